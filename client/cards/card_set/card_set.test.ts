@@ -7,10 +7,11 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { GenerateCards } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
-const { DisableCards, EditLater, MultiLineCard } = BuiltInPowerupCode;
+const { DisableCards, EditLater, MultiLineCard, Slot } = BuiltInPowerupCode;
 
 async function openCards() {
   const model = await openModel(server);
@@ -69,6 +70,21 @@ test.each([
   const zib = await cards.createZib("userA", fields);
   await zib.ensureCardsExistForZib();
   expect(await cardsOf(zib)).toBe(expected);
+});
+
+test("a cell is asked where its column says so, and its clozes always", async () => {
+  const column = await cards.createZib("userA", { key: ["capital"] });
+  await column.addPowerupByCode(Slot);
+  const cell = await cards.createZib("userA", {
+    key: [{ i: "q", _id: column._id }],
+    value: [cloze("c1"), " is a capital"],
+  });
+  await cell.setParent(await cards.createZib("userA", { key: ["Paris"] }));
+  await cell.ensureCardsExistForZib();
+  expect(await cardsOf(cell)).toBe("c1");
+  await column.update({ generate_cards_for_column: GenerateCards.FORWARD });
+  await cell.ensureCardsExistForZib();
+  expect(await cardsOf(cell)).toBe("c1 f");
 });
 
 test("cards follow their note, and one that was practised is never lost", async () => {

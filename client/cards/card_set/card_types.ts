@@ -39,7 +39,9 @@ export function cardTypesInZibForActiveNextTime(zib: ZibObject): CardType[] {
 export function cardTypesInZibThatShouldExist(zib: ZibObject): CardType[] {
   if (!canHaveCards(zib)) return [];
   const clozes = clozeIdsOfZib(zib);
-  return hasFrontAndBack(zib) ? [FORWARD_CARD_TYPE, BACKWARD_CARD_TYPE, ...clozes] : clozes;
+  return hasFrontAndBack(zib) && !isOfColumnWithoutCards(zib)
+    ? [FORWARD_CARD_TYPE, BACKWARD_CARD_TYPE, ...clozes]
+    : clozes;
 }
 
 export function canGenerateCards(zib: ZibObject): boolean {
@@ -86,8 +88,11 @@ function hasText(value: RichText | null | undefined): boolean {
 
 function canHaveCards(zib: ZibObject): boolean {
   if (zib.type === ZibType.PORTAL || zib.isPowerup() || zib.getIsSlot()) return false;
-  if (zib.rcrp || zib.deprecated_represents_powerup_property_list_item) return false;
-  // The value of a property is a card only where its column says so.
+  return !zib.rcrp && !zib.deprecated_represents_powerup_property_list_item;
+}
+
+/** The value of a property is asked only where its column says so. Clozes in it always are. */
+function isOfColumnWithoutCards(zib: ZibObject): boolean {
   const slot = zib.getSlotThisRepresents();
-  return !slot || !!slot.generate_cards_for_column;
+  return !!slot && !slot.generate_cards_for_column;
 }

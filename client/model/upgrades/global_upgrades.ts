@@ -162,6 +162,7 @@ const steps: Record<number, GlobalUpgrade> = {
   125: { name: "flagZibsOfNotYetLearnedCards", action: flagZibsOfNotYetLearnedCards },
   126: { name: "examLearningPlan", action: inCards("examLearningPlan") },
   127: { name: "comparePicturesByAddress", action: recomputeDerivedFields },
+  128: { name: "cardsOfClozesInCells", action: inCards("checkCards") },
 };
 
 for (const number of retired) steps[number] = { name: "retired", action: async () => {} };

@@ -25,20 +25,20 @@ test("steps run once each, a failed one again at the next start, and none for no
       ran.push(number);
     },
   });
-  const upgrades = new Map([19, 20, 49, 127].map((number) => [number, step(number)]));
+  const upgrades = new Map([19, 20, 49, 128].map((number) => [number, step(number)]));
   const start = async (owner: string) => {
     await runUpgradeMigration(owner, upgrades);
     const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner });
-    return [19, 20, 49, 127].filter(isDone);
+    return [19, 20, 49, 128].filter(isDone);
   };
 
   await createZib("userA", { v: 4 });
   await flush();
   expect(await start("userA")).toEqual([19]);
   fails = false;
-  expect(await start("userA")).toEqual([19, 20, 49, 127]);
-  expect(await start("other")).toEqual([127]);
-  expect(ran).toEqual([19, 20, 49, 127]);
+  expect(await start("userA")).toEqual([19, 20, 49, 128]);
+  expect(await start("other")).toEqual([128]);
+  expect(ran).toEqual([19, 20, 49, 128]);
 });
 
 test("the newest step is the one that says that all are done", async () => {
