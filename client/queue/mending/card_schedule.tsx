@@ -173,6 +173,23 @@ function SchedulerStateSummary({ scheduler, history }: SummaryProps): ReactNode 
 }
 
 /** The card is on screen right now, and not answered. */
+function ExplanationOfNext({ text }: { text: string }): ReactElement {
+  const [before, emphasized, after] = translate("Explanation for *the next* repetition:").split("*");
+  const label = (
+    <>
+      {before}
+      <em>{emphasized}</em>
+      {after}
+      <span className="block whitespace-pre-line">{text}</span>
+    </>
+  );
+  return (
+    <Tooltip label={label}>
+      <span className="block text-sm zq-clr-content-secondary">{text}</span>
+    </Tooltip>
+  );
+}
+
 function PracticeInProgress({ nextTime }: { nextTime: number }): ReactElement {
   const now = currentTimeMs();
   return (
@@ -301,7 +318,10 @@ function RepetitionHistoryTable({ card, history, lineIds, ofMainCard, owner }: H
                 )}
               </Table.Cell>
               <Table.Cell>
-                <div className="max-w-72 whitespace-normal">{extraWords(row).join(" · ")}</div>
+                <div className="max-w-72 whitespace-normal">
+                  {extraWords(row).join(" · ")}
+                  {row.explanation?.text && <ExplanationOfNext text={row.explanation.text} />}
+                </div>
               </Table.Cell>
             </tr>
           ))}

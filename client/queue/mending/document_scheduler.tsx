@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useState } from "react";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,6 +9,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -37,6 +38,12 @@ function DocumentScheduler({ document }: { document: ZibObject }): ReactElement 
     [document],
     "schedulerOfDocument",
   );
+  /** While it is being written. */
+  const [name, setName] = useState<string>();
+  const saveName = async () => {
+    if (name?.trim() && name.trim() !== own?.name) await own?.update({ name: name.trim() });
+    setName(undefined);
+  };
   const choose = async (hasOwn: boolean) => {
     try {
       const chosen = hasOwn ? await copyOf(await document.getSpacedRepetitionScheduler(), document) : null;
@@ -57,12 +64,28 @@ function DocumentScheduler({ document }: { document: ZibObject }): ReactElement 
           )}
         />
         {own && (
-          <SchedulerEditor
-            owner={owner}
-            scheduler={{ ...own }}
-            write={(change) => own.update(change)}
-            documentId={document._id}
-          />
+          <>
+            <SettingRow
+              title={translate("Name")}
+              hint={translate("It stands with each card that comes back by it.")}
+              control={(titleId) => (
+                <TextField
+                  key={own._id}
+                  className="w-64"
+                  aria-labelledby={titleId}
+                  value={name ?? own.name ?? ""}
+                  onChange={setName}
+                  onBlur={() => void saveName()}
+                />
+              )}
+            />
+            <SchedulerEditor
+              owner={owner}
+              scheduler={{ ...own }}
+              write={(change) => own.update(change)}
+              documentId={document._id}
+            />
+          </>
         )}
       </div>
       <div className="mt-4 flex justify-end">

@@ -86,7 +86,6 @@ export function extraWords({ entry, explanation }: Pick<RepetitionRow, "entry" |
     forceEase === undefined ? "" : translate("Ease: {{ease}}", { ease: forceEase }),
     forceNextRevealDate ? translate("Date: {{date}}", { date: formatDateWithRelative(forceNextRevealDate) }) : "",
     isUnusual ? explanation.type : "",
-    explanation?.text ?? "",
   ].filter(Boolean);
 }
 
