@@ -188,7 +188,7 @@ function waysOn({ props: { embedded } }: Practice, numLeft: number): SlideAction
 }
 
 function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): SlideAction[] {
-  const { beforeExam, examLeft, toLearn, unlearnedCardIds } = outlook;
+  const { beforeExam, dueSoon, examLeft, toLearn, unlearnedCardIds } = outlook;
   const { embedded, knowledgeBaseId, subQueueAllMode, subQueueId } = practice.props;
   if (numLeft > 0 && !practice.queue.isAllLeftForLater) {
     return [{ label: translate("Go on"), run: () => void practice.queue.goOn() }];
@@ -206,6 +206,7 @@ function waysToGoOn(practice: Practice, outlook: Outlook, numLeft: number): Slid
     ...(toLearn ? [wayToLearn(toLearn)] : []),
     ...(examLeft ? [wayToExam(examLeft)] : []),
     ...(beforeExam ? [wayToPractiseEarly(beforeExam)] : []),
+    ...(dueSoon && !subQueueAllMode ? [wayToThoseDueSoon(dueSoon)] : []),
     ...(unlearnedCardIds.length > 0 ? [unlearned] : []),
     ...(subQueueAllMode ? [again] : subQueueId ? [everything] : []),
   ];
@@ -235,6 +236,16 @@ function wayToPractiseEarly({ count, exam }: CardsOfExam): SlideAction {
         ? translate("Practice tomorrow's card for {{examName}} now", { examName })
         : translate("Practice tomorrow's {{count, number}} cards for {{examName}} now", { count, examName }),
     run: () => void exam.practiceCardsDueBy(endOfNextDay()),
+  };
+}
+
+function wayToThoseDueSoon({ count, deck }: CardsDueSoon): SlideAction {
+  return {
+    label:
+      count === 1
+        ? translate("Practice the card that is due within the hour")
+        : translate("Practice the {{count, number}} cards that are due within the hour", { count }),
+    run: () => void deck.practiceCardsThatWillBecomeDueInAnHour(),
   };
 }
 
@@ -305,10 +316,16 @@ interface Outlook {
   unlearnedCardIds: readonly string[];
   /** An exam with new cards for today: what is due does not include them. */
   toLearn?: CardsOfExam;
+  dueSoon?: CardsDueSoon;
   /** Another exam than the one practised here. */
   examLeft?: CardsOfExam;
   /** An exam so near that cards of the next day would come too late for it. */
   beforeExam?: CardsOfExam;
+}
+
+interface CardsDueSoon {
+  deck: ZibObject;
+  count: number;
 }
 
 const LOOK_INTERVAL_MS = 60_000;
@@ -358,13 +375,15 @@ async function outlookFor({ cardIds, embedded, knowledgeBaseId, subQueueId }: Qu
     const [toLearn, beforeExam] = await Promise.all([nextExamToLearnFor(exams), findCardsToPractiseBeforeExam(exams)]);
     return { hasCards, nextPracticeTime, unlearnedCardIds: [], toLearn, beforeExam };
   }
-  const [examLeft, beforeExam, numCards, nextPracticeTime, unlearnedCardIds] = await Promise.all([
+  const [examLeft, beforeExam, numCards, nextPracticeTime, unlearnedCardIds, numDueSoon] = await Promise.all([
     findExamLeftForToday(exams, knowledgeBaseId, deck._id),
     findCardsToPractiseBeforeExam([deck]),
     deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards(),
     deck.deckNextPracticeTime(),
     deck.notYetLearnedCardIdsInDeck(),
+    deck.cardsThatWillBecomeDueInAnHourCount(),
   ]);
+  const dueSoon = numDueSoon > 0 ? { deck, count: numDueSoon } : undefined;
   const hasCards = numCards + unlearnedCardIds.length > 0;
-  return { hasCards, nextPracticeTime, unlearnedCardIds, examLeft, beforeExam };
+  return { hasCards, nextPracticeTime, unlearnedCardIds, dueSoon, examLeft, beforeExam };
 }
