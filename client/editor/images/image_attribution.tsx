@@ -9,15 +9,22 @@ const archiveNamesByHost = new Map([
   ["en.wikipedia.org", "Wikipedia"],
 ]);
 
-/** Where an image from an archive comes from, as its licence asks to be said. For one with a valid `attributionUrl`. */
+export const hasAttribution = (image: ImageElement): boolean =>
+  URL.canParse(image.attributionUrl ?? "") || !!(image.attributionLicenseName || image.attributionLicenseSource);
+
+/** Where an image from an archive comes from, as its licence asks to be said. */
 export function ImageAttribution({ image }: { image: ImageElement }): ReactElement {
-  const { attributionLicenseName: license, attributionLicenseSource: source } = image;
-  const { hostname } = new URL(image.attributionUrl!);
+  const { attributionLicenseName: license, attributionLicenseSource: source, attributionUrl = "" } = image;
+  const hostname = URL.canParse(attributionUrl) && new URL(attributionUrl).hostname;
   return (
     <span className="block max-w-[240px] select-none font-normal">
-      {translate("Image sourced from")}{" "}
-      <Name text={archiveNamesByHost.get(hostname) ?? hostname} url={image.attributionUrl} />.
-      {license && source && (
+      {hostname && (
+        <>
+          {translate("Image sourced from")}{" "}
+          <Name text={archiveNamesByHost.get(hostname) ?? hostname} url={attributionUrl} />.
+        </>
+      )}
+      {source && (license || !hostname) && (
         <>
           {` ${translate("From")} `}
           <Name text={source} url={image.attributionLicenseSourcePageURL} />

@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from "react";
-import { ImageAttribution } from "#client/editor/images/image_attribution.tsx";
+import { hasAttribution, ImageAttribution } from "#client/editor/images/image_attribution.tsx";
 import { downloadImage, showLarge } from "#client/editor/images/image_menu.tsx";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -49,7 +49,7 @@ export function ImageShifter({ images, onLoadError }: ImageShifterProps): ReactE
             <IconButton icon={ChevronRightIcon} label={translate("Next picture")} onClick={() => shift(1)} />
           </>
         )}
-        {URL.canParse(image.attributionUrl ?? "") && <ImageAttribution image={image} />}
+        {hasAttribution(image) && <ImageAttribution image={image} />}
       </figcaption>
     </figure>
   );

@@ -32,6 +32,8 @@ import {
   titleOfInsight,
 } from "./insight_sections.ts";
 
+const { AI_DATA, CORRECTNESS_CHECKED_AT_GENERATION, SHOW_AI_FLASHCARD_EXPLANATION } = ZibFieldKeys;
+
 interface InsightsPanelProps {
   zib: ZibObject;
   texts: InsightTexts;
@@ -49,10 +51,14 @@ export function InsightsPanel({ hasAi, ...card }: InsightsPanelProps & { hasAi: 
 
 /** What an AI has to say about the card. It chooses what comes first, the user can have the rest too. */
 function AiInsights({ texts, zib }: InsightsPanelProps): ReactElement {
-  const [shown, setShown] = useState<readonly InsightSection[]>();
+  const isToBeExplained = !!zib[SHOW_AI_FLASHCARD_EXPLANATION];
+  const [shown, setShown] = useState<readonly InsightSection[] | undefined>(
+    isToBeExplained ? ["Explanation"] : undefined,
+  );
   const offered = useReactive(() => offeredInsightSections(texts), [texts], "insightSections");
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
   useEffect(() => {
+    if (isToBeExplained) return;
     const stop = new AbortController();
     const first = chooseInsightSections(texts, zib, stop.signal).catch((): InsightSection[] => []);
     void first.then((chosen) => {
@@ -179,7 +185,6 @@ function InsightImage({ texts, zib }: InsightsPanelProps): ReactElement {
   );
 }
 
-const { AI_DATA, CORRECTNESS_CHECKED_AT_GENERATION } = ZibFieldKeys;
 const IGNORED = "IGNORE_CARD_CORRECTNESS_CHECK";
 
 /** Tells of a mistake in the card, unless the user wants to hear nothing of it. */
