@@ -8,6 +8,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
+import { Env } from "#libs/shared/env.ts";
 import { questions } from "../card_settings/needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -90,7 +91,8 @@ defineZibMethods<DeckStatuses>(
     },
     isExpandedOnFlashcardHome() {
       const isCollapsed = this[ZibFieldKeys.COLLAPSED_ON_FLASHCARDS_HOME];
-      return this.getDeckStatus() === DeckStatus.NoPriority ? isCollapsed === false : !isCollapsed;
+      const isClosedAtFirst = Env.mobile.mode.isPhone || this.getDeckStatus() === DeckStatus.NoPriority;
+      return isClosedAtFirst ? isCollapsed === false : !isCollapsed;
     },
 
     getDeckTopicsRichText() {

@@ -2,12 +2,12 @@ import { type ReactElement, useEffect } from "react";
 import { getDateBucket } from "#client/cards/learning_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { countExamWarnings, typesOfExamWarnings } from "../controller/exam_goals.ts";
 import { flashcardScreens } from "../needs.ts";
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
-import { QueueSlide, SlidePicture } from "./queue_slide.tsx";
+import { QueueSlide } from "./queue_slide.tsx";
 
 /** Before the first card: an exam may need more than today's goal asks for. Each warning has its own buttons. */
 export function ExamWarningsSlide({ practice }: { practice: Practice }): ReactElement {
@@ -22,7 +22,10 @@ export function ExamWarningsSlide({ practice }: { practice: Practice }): ReactEl
     queue.leaveSlide();
   };
   return (
-    <QueueSlide picture={<SlidePicture of={ExamPadFilledIcon} />} title={translate("Review Your Exam Schedule")}>
+    <QueueSlide
+      picture={<GraduationCapMascot pose="surprised" size={96} decorative />}
+      title={translate("Review Your Exam Schedule")}
+    >
       <div className="mt-6 flex w-full flex-col gap-3">
         {StudyWarnings && <StudyWarnings types={typesOfExamWarnings} onSkipForNow={skip} />}
       </div>

@@ -3,7 +3,8 @@ import { getQueueActionsTodayIncludingPending } from "#client/cards/goals/daily_
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CheckIcon, LockIcon, OfflineIcon, TargetIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, LockIcon, TargetIcon } from "#client/ui/icons/icons.ts";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { nameOf } from "../faces/card_context.tsx";
 import { aboutGradingButtons, GradingModePicker } from "../grading_choice/grading_mode_picker.tsx";
 import { SignUpSlide } from "../guest/sign_up_slide.tsx";
@@ -41,7 +42,7 @@ export function Slide({ item, practice }: SlideProps): ReactElement {
     case "OfflineCards":
       return (
         <QueueSlide
-          picture={<SlidePicture of={OfflineIcon} />}
+          picture={<GraduationCapMascot pose="confused" size={96} decorative />}
           title={translate("Offline Mode")}
           text={translate("Your cards with images will become available when you reconnect.")}
           onContinue={leaveForLater(practice)}
