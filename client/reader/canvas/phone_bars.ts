@@ -21,7 +21,7 @@ export function hideBarsWhileReading({ zoomModule }: PageCanvas): () => void {
     else if (areShown.getNonReactive() ? moved > DOWN : moved < 0) {
       areShown.set(moved < 0);
       reference = y;
-    } else if (moved < 0) reference = y;
+    } else if (moved < 0 || !areShown.getNonReactive()) reference = y;
   });
   return () => {
     stop();
