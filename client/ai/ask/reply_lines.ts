@@ -1,5 +1,6 @@
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
-import { type CopiedLine, indentOf } from "#client/editor/clipboard/copied_lines.ts";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { indentOf } from "#client/editor/clipboard/line_nesting.ts";
 
 /** A line that a model has written. */
 export interface ReplyLine {

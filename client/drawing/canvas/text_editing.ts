@@ -1,5 +1,5 @@
-import { areOwnLines } from "#client/editor/clipboard/copied_lines.ts";
 import { copiedNoteId } from "#client/editor/clipboard/copied_note.ts";
+import { areOwnLines } from "#client/editor/clipboard/line_nesting.ts";
 import { wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";

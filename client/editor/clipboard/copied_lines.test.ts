@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { type CopiedLine, linesOfText, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
+import { type CopiedLine, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
 import { linesFromElsewhere } from "./foreign_lines.ts";
+import { linesOfText } from "./line_nesting.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
   const lines = [{ key: ["a < b"], value: ["c"], children: [{ key: ["d"], children: [] }] }];
@@ -28,7 +29,9 @@ test("the words alone are read back, with signs that belong to them", () => {
   const below = [line("- b\n1. c", { isListItem: true }), line("d", { todo: "open" }, [line("e")])];
   const withoutKinds = (lines: CopiedLine[]): unknown[] =>
     lines.map(({ key, children }) => ({ key, children: withoutKinds(children) }));
-  const lines = [line("a", {}, below), line("[x]")];
+  const letter = [line("dear b", { hasNoBullet: true }), line("thank you", { hasNoBullet: true })];
+  expect(linesToText(letter)).toBe("dear b\nthank you");
+  const lines = [line("a", {}, below), ...letter, line("[x]")];
   expect(linesOfText(linesToText(lines))).toEqual(withoutKinds(lines));
 });
 

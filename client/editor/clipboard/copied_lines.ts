@@ -12,54 +12,9 @@ export interface CopiedLine extends LineText {
   children: CopiedLine[];
 }
 
-export function countLines(lines: readonly CopiedLine[]): number {
-  let count = 0;
-  const rest = [lines];
-  for (let some = rest.pop(); some; some = rest.pop()) {
-    count += some.length;
-    for (const { children } of some) if (children.length > 0) rest.push(children);
-  }
-  return count;
-}
-
-/**
- * Puts lines that come one after the other below each other: a line stands below the last one with a smaller level. What shows no
- * lines below itself gets none.
- */
-export class LineNesting {
-  readonly lines: CopiedLine[] = [];
-  private readonly path = [{ level: Number.NEGATIVE_INFINITY, children: this.lines }];
-
-  add(line: CopiedLine, level: number, { isTableRow = false } = {}): void {
-    while (this.path.at(-1)!.level >= level) this.path.pop();
-    this.path.at(-1)!.children.push(line);
-    const { codeLanguage, isDivider, table } = line.kind ?? {};
-    if (codeLanguage === undefined && !isDivider && !table && !isTableRow)
-      this.path.push({ level, children: line.children });
-  }
-}
-
-/** Lines under headings stand below them, so they are further in than any heading. */
-export const BELOW_HEADINGS = 10;
-
-export function indentOf(row: string): number {
-  let indent = 0;
-  for (const character of row) {
-    if (character === "\t") indent += 4;
-    else if (/\s/.test(character)) indent++;
-    else break;
-  }
-  return indent;
-}
-
-/** `indent`: so many blanks before each row belong to the text around the code. */
-export function codeLine(rows: readonly string[], codeLanguage: string, indent = 0): CopiedLine {
-  const text = rows.map((row) => row.slice(Math.min(indent, row.length - row.trimStart().length))).join("\n");
-  return { key: text ? [text] : [], kind: { codeLanguage }, children: [] };
-}
-
-const INDENT = "    ";
-const OWN_LINES = "data-kessaro-lines";
+export const INDENT = "    ";
+/** On the list, for who reads it back. */
+export const OWN_LINES = "data-kessaro-lines";
 
 /** Further rows of a line stand below its words, so that they stay in its place in the list. */
 export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
@@ -69,34 +24,13 @@ export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
     .flatMap(rowsAsLines)
     .map((line) => {
       number = line.kind?.isListItem ? number + 1 : 0;
-      const sign = number ? `${number}. ` : "- ";
+      const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
       const text = RichTextStore.toString(richTextOfLine(line), { latexDelimiters: true });
       const rows = text.replaceAll("\n", `\n${indent}${" ".repeat(sign.length)}`);
       const own = `${indent}${sign}${todoSignOf(line)}${rows}`;
       return line.children.length > 0 ? `${own}\n${linesToText(line.children, depth + 1)}` : own;
     })
     .join("\n");
-}
-
-/** Reads back the words alone. The signs before them were only to show others what is a list. */
-export function linesOfText(text: string): CopiedLine[] {
-  const nesting = new LineNesting();
-  let last: { key: string[]; textBegins: number } | undefined;
-  for (const row of text.split("\n")) {
-    const [, indent, sign, todo = "", words] = /^( *)(- |\d+\. )?(\[[ x]\] )?(.*)$/.exec(row)!;
-    if (sign && indent.length % INDENT.length === 0) {
-      const key = [words];
-      last = { key, textBegins: indent.length + sign.length };
-      if (words) nesting.add({ key, children: [] }, indent.length);
-    } else if (last) last.key[0] += `\n${row.slice(last.textBegins)}`;
-    else nesting.add({ key: [todo + words], children: [] }, 0);
-  }
-  return nesting.lines;
-}
-
-/** By the text for other programs, which is all that a paste without formatting can see. */
-export function areOwnLines(html: string): boolean {
-  return html.includes(OWN_LINES);
 }
 
 export function copiedLinesToHtml(lines: readonly CopiedLine[]): string {
@@ -108,7 +42,8 @@ export function linesToHtml(lines: readonly CopiedLine[]): string {
   const items = lines.map((line, i) => {
     const list = listOf(line);
     const below = line.children.length > 0 ? linesToHtml(line.children) : "";
-    const item = `<li>${lineToHtml(line)}${below}</li>`;
+    const look = line.kind?.hasNoBullet && list === "ul" ? ' style="list-style-type:none"' : "";
+    const item = `<li${look}>${lineToHtml(line)}${below}</li>`;
     const [begin, end] = [listOf(lines[i - 1]) !== list, listOf(lines[i + 1]) !== list];
     return `${begin ? `<${list}>` : ""}${item}${end ? `</${list}>` : ""}`;
   });

@@ -15,6 +15,8 @@ export interface LineKind {
   codeLanguage?: string;
   /** What stands between the front and the back of its card: ">>", "::" and the like. */
   cardDelimiter?: string;
+  /** It was shown without one. Where it is pasted, it has what the lines there have. */
+  hasNoBullet?: boolean;
   /** The line is a table, and has no text of its own. */
   table?: readonly TableRowText[];
   isCardItem?: boolean;

@@ -4,9 +4,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { notices } from "../line/needs.ts";
-import { type CopiedLine, codeLine, countLines } from "./copied_lines.ts";
+import type { CopiedLine } from "./copied_lines.ts";
 import { htmlToLineTree } from "./html/html_lines.ts";
 import { hasLocalPictures, withPicturesOfRtf } from "./html/local_pictures.ts";
+import { codeLine, countLines } from "./line_nesting.ts";
 import { pieceOf } from "./markdown/line_syntax.ts";
 import { textToLineTree } from "./markdown/text_lines.ts";
 

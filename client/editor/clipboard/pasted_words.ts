@@ -1,7 +1,8 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
-import { areOwnLines, type CopiedLine, linesOfText } from "./copied_lines.ts";
+import type { CopiedLine } from "./copied_lines.ts";
 import { copiedNoteId } from "./copied_note.ts";
+import { areOwnLines, linesOfText } from "./line_nesting.ts";
 
 type Paste = Pick<LinePaste, "entries" | "html" | "text">;
 

@@ -22,7 +22,6 @@ import { listenToDrops } from "./pasting/dropping.ts";
 import { isImagePaste, pasteImagesBehindSelection } from "./pasting/image_paste.ts";
 import { loadPastedLines } from "./pasting/line_clipboard.ts";
 import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
-import { tagSelectedLines } from "./pasting/tag_by_paste.ts";
 import { LinePresses } from "./pointer/line_presses.ts";
 import { timed } from "./timing.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
@@ -545,9 +544,8 @@ export class MountedOutline implements OutlineDisplay {
     event.preventDefault();
     const paste = readPaste(data);
     if (isImagePaste(paste)) pasteImagesBehindSelection(this.controller, paste);
-    else if (tagSelectedLines(this.controller, paste)) return;
     else if (copiedNoteId(paste))
-      void import("./pasting/pasted_notes.ts").then((notes) => notes.pasteNoteBehindSelection(paste, this.controller));
+      void import("./pasting/pasted_notes.ts").then((notes) => notes.pasteNoteOntoLines(paste, this.controller));
     else this.controller.clipboard.paste(paste);
   }
 

@@ -2,9 +2,10 @@ import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts
 import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
-import { BELOW_HEADINGS, type CopiedLine, codeLine, indentOf, LineNesting } from "../copied_lines.ts";
+import type { CopiedLine } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
+import { BELOW_HEADINGS, codeLine, indentOf, LineNesting } from "../line_nesting.ts";
 import { endOfCode, INLINE_CODE, rowsInCode } from "./code_rows.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";

@@ -1,5 +1,5 @@
 import { fenceAround } from "#client/model/rich_text/markdown.ts";
-import { indentOf } from "../copied_lines.ts";
+import { indentOf } from "../line_nesting.ts";
 import { rowsInCode } from "./code_rows.ts";
 import { delimiter } from "./line_syntax.ts";
 import { withLinksInPlace } from "./named_links.ts";

@@ -24,7 +24,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     hasChildren: zib.anyChildrenThatAreVisibleInEditor() && !hasOnlyPropertiesElsewhere(zib),
     isCollapsed: zib.getIsCollapsed(),
     hiddenChildren: hiddenChildrenIn(zib).length || undefined,
-    hasNoBullet: zib.renderAsNoBullet() || zib.getIsIndividualNoBullet(),
+    hasNoBullet: isWithoutBullet(zib),
     hidesBullets: zib.hideBulletsInDoc(),
     isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
     isForLater: zib.isInEditLater(),
@@ -47,6 +47,7 @@ export function formatOfZib(zib: ZibObject): Partial<LineLook> {
     isConcept: zib.type === ZibType.CONCEPT,
     isDescriptor: zib.type === ZibType.DESCRIPTOR,
     tags: tagsOf(zib),
+    hasNoBullet: isWithoutBullet(zib.portalContext(zib._id)),
   };
   if (!zib[APPLIED_POWERUPS]) return format;
   return {
@@ -83,6 +84,7 @@ export function kindOfLook(look: Partial<LineLook>): LineKind | undefined {
     look;
   const kind: LineKind = { todo, isListItem, isQuote, isDivider, headingLevel, highlight, isCardItem, tags };
   kind.hasChoices = look.hasOptions;
+  kind.hasNoBullet = look.hasNoBullet;
   kind.isRightChoice = look.isRightOption;
   if (look.isCallout) kind.callout = look.calloutIcon ?? "";
   if (isCode) kind.codeLanguage = look.codeLanguage ?? "";
@@ -90,6 +92,8 @@ export function kindOfLook(look: Partial<LineLook>): LineKind | undefined {
     kind.cardDelimiter = look.isConcept ? "::" : look.isDescriptor ? ";;" : delimiterOf[cardDirection];
   return Object.values(kind).some(Boolean) || isCode || look.isCallout ? kind : undefined;
 }
+
+const isWithoutBullet = (zib: PortalView) => zib.renderAsNoBullet() || zib.getIsIndividualNoBullet();
 
 const delimiterOf = { forward: ">>", backward: "<<", both: "<>" } as const;
 

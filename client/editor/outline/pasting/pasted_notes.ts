@@ -12,6 +12,7 @@ import {
 } from "../../clipboard/copied_note.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
+import { noteOfLink } from "../../references/note_links.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -51,10 +52,24 @@ export async function addPortal(zibId: string, outline: Outline, node: EditorTre
   if (!isSelected && edits.isEmpty(node)) edits.removeLines([node], { keepFocus: true });
 }
 
-/** Onto selected lines: a portal comes behind the last one, and what would stand in a text gets a line there. */
-export function pasteNoteBehindSelection(paste: LinePaste, outline: Outline): Promise<void> {
-  const last = outline.focus.selectedNodes.at(-1)!;
-  return holdingKeys(async () => {
+/**
+ * Selected lines get the note as their tag, unless it was copied to be something else: a portal comes behind the last one, and what
+ * would stand in a text gets a line there.
+ */
+export async function pasteNoteOntoLines(paste: LinePaste, outline: Outline): Promise<void> {
+  const { notes, writes } = outline;
+  const { selectedNodes } = outline.focus;
+  const last = selectedNodes.at(-1);
+  const noteId = copiedZibId(paste);
+  const tagId = copiedTagId(paste) ?? noteId;
+  // An address alone leads to a note, and makes no tag of it.
+  if (!last || (noteId && noteOfLink(paste.text) === noteId)) return;
+  if (tagId) {
+    const zibIds = selectedNodes.map(({ zibId }) => zibId);
+    await writes.add("pasteTagsOntoSelectedText", () => notes.tag(zibIds, tagId));
+    return;
+  }
+  await holdingKeys(async () => {
     const zib = await findCopied(paste, outline);
     if (zib && copiedPortalId(paste) && outline.placeOf(last).holds.has("portal"))
       return addPortal(zib._id, outline, last);

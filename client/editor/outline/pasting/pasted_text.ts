@@ -1,4 +1,5 @@
-import { areOwnLines, type CopiedLine, indentOf, LineNesting, linesOfText } from "../../clipboard/copied_lines.ts";
+import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import { areOwnLines, indentOf, LineNesting, linesOfText } from "../../clipboard/line_nesting.ts";
 import { plainTextOf } from "../../line/input/clipboard.ts";
 import { isInCode } from "../../line/input/typing_shortcuts.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
