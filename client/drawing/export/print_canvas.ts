@@ -3,6 +3,7 @@ import { layOutForPrint, printElement } from "#client/editor/printing/print_elem
 import { saveExportBlob } from "#client/model/files/save_export.ts";
 import { ipcPrintToPdf } from "#client/runtime/desktop_host.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { showNoticeSoon } from "#client/ui/popups/notice_soon.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { drawnBox } from "../items/item_box.ts";
@@ -17,6 +18,8 @@ const MARGIN_ON_PAPER_MM = 10;
 /** Each page on a sheet of its own size, with words that can be selected: dark ink on white whatever the theme. */
 export async function exportPagesAsPdf(controller: DrawingCanvasController): Promise<void> {
   const { pdf: below } = controller;
+  // Hundreds of pages take a quarter of a minute.
+  const hideNotice = showNoticeSoon(translate("Making the PDF…"));
   const printSheets = async (sheets: HTMLElement, boxes: readonly Box[], pagesWithMarkers: readonly number[]) => {
     const [first] = boxes;
     const setup = { ...setupOf(first!), hideBackgroundHighlights: false };
@@ -37,12 +40,13 @@ export async function exportPagesAsPdf(controller: DrawingCanvasController): Pro
       pdf = await ipcPrintToPdf();
     });
     const whole = below ? await below.exportWithDrawings({ file: pdf!, pagesWithMarkers }) : pdf;
+    hideNotice();
     await saveExportBlob(
       new Blob([whole as Uint8Array<ArrayBuffer>], { type: "application/pdf" }),
       `${nameOf(controller)}.pdf`,
     );
   };
-  await withSheets(controller, printSheets, { onPdf: below !== undefined });
+  await withSheets(controller, printSheets, { onPdf: below !== undefined }).finally(hideNotice);
 }
 
 /** Each page on a sheet, as large as the paper in the printer lets it be. */

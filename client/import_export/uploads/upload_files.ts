@@ -13,13 +13,12 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
+import { showNoticeSoon } from "#client/ui/popups/notice_soon.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 
 /** Only a PDF of them can be read here. */
 const officeFile = /\.(docx?|pptx?|odt|odp|rtf|pages|key)$/i;
-/** Most are there sooner: no notice is to flash by. */
-const NOTICE_AFTER_MS = 400;
 
 /** Makes a source of each file, and puts it where it belongs. A file that fails is told of, and the others go on. */
 export async function uploadFiles(files: readonly File[], place: UploadPlace): Promise<ZibObject[]> {
@@ -28,7 +27,7 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
   const sources: ZibObject[] = [];
   let hideNotice: (() => void) | undefined;
   for (const file of files) {
-    if (isTakenAsItIs(file)) hideNotice ??= showNoticeSoon();
+    if (isTakenAsItIs(file)) hideNotice ??= showNoticeSoon(translate("Uploading..."));
     else {
       hideNotice?.();
       hideNotice = undefined;
@@ -58,17 +57,6 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
 
 /** For other files a question comes first, and a notice of their own when a server converts them. */
 const isTakenAsItIs = (file: File) => importedFileKinds.of(file) !== undefined && !officeFile.test(file.name);
-
-function showNoticeSoon(): () => void {
-  let shown: string | undefined;
-  const timer = setTimeout(() => {
-    shown = toast.info(translate("Uploading..."), { autoClose: false });
-  }, NOTICE_AFTER_MS);
-  return () => {
-    clearTimeout(timer);
-    if (shown) toast.dismiss(shown);
-  };
-}
 
 async function makeSource(file: File, knowledgeBaseId: string): Promise<ZibObject | undefined> {
   const kind = importedFileKinds.of(file);
