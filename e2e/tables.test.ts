@@ -92,10 +92,10 @@ test("arrow keys lead through a table into the lines around it", async () => {
   await expect.poll(async () => (await cells()).at(-1)).toContain("z");
 });
 
-test("signs that give a line a tag or a portal are words in a cell", async () => {
+test("the sign of a tag gives one to the row, and that of a portal is words in a cell", async () => {
   await beginTable("Signs");
-  await press(page, "a ##b", "Enter", "((c", "Enter");
-  await expect.poll(async () => (await cells()).slice(1)).toEqual(["a ##b||", "((c||", "*||"]);
+  await press(page, "a ##b", "Enter", "Enter", "((c", "Enter");
+  await expect.poll(async () => (await cells()).slice(1)).toEqual(["a ||", "((c||", "*||"]);
 });
 
 test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {
