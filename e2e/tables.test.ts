@@ -98,6 +98,16 @@ test("the sign of a tag gives one to the row, and that of a portal is words in a
   await expect.poll(async () => (await cells()).slice(1)).toEqual(["a ||", "((c||", "*||"]);
 });
 
+test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {
+  await beginTable("Copied");
+  await press(page, "emma", "Tab", "5", "Escape", "Control+ArrowDown", "ArrowDown", "behind");
+  await press(page, "Control+a", "Control+a", "Control+c");
+  await writeDocument(page, "Copies", "");
+  await press(page, "Control+v");
+  await expect.poll(() => indentedLines(page)).toEqual(["behind"]);
+  await expect.poll(async () => (await cells()).slice(0, 2)).toEqual(["Name|Column 1|Column 2", "emma|5|"]);
+});
+
 test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {
   await beginTable("Lists");
   await press(page, "emma", "Tab", "one", "Escape", "F2", "/ctl");
