@@ -18,7 +18,11 @@ export function SameQueryTables({ portal }: { portal: ZibObject }): ReactElement
   const tableCount = tables.length;
   const names = (
     <div className="flex flex-col items-start gap-1">
-      <b>{translate("{{tableCount,number}} Tables With Duplicate Filters", { tableCount })}</b>
+      <b>
+        {tableCount === 1
+          ? translate("1 Table With Duplicate Filters")
+          : translate("{{tableCount,number}} Tables With Duplicate Filters", { tableCount })}
+      </b>
       {tables.map((table) => (
         <button
           key={table._id}
