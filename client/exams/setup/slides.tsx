@@ -229,8 +229,8 @@ function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: 
       <div className="w-full rounded-md border p-4 text-left text-sm zq-clr-border-accent">
         <SegmentedBar
           segments={[
-            { key: deck._id, label: name, target: Math.max(1, ofExam), studied: 0 },
-            ...others.map((part) => ({ ...part, key: part.scopeKey, studied: 0, isMuted: true })),
+            { key: deck._id, label: name, target: Math.max(1, ofExam), studied: 0, isHighlighted: true },
+            ...others.map((part) => ({ ...part, key: part.scopeKey, studied: 0 })),
           ]}
         />
         <p className="mt-2 font-medium">

@@ -8,8 +8,8 @@ export interface BarSegment {
   label: string;
   target: number;
   studied: number;
-  /** Of what the bar is about only in part. */
-  isMuted?: boolean;
+  /** The one that the text beside the bar is about. */
+  isHighlighted?: boolean;
 }
 
 /** Several goals that make one, each as wide as it is large. What they are called stands in the tooltip. */
@@ -42,10 +42,10 @@ export function SegmentedBar({ segments }: { segments: readonly BarSegment[] }):
         aria-label={segments.map((segment) => `${segment.label}: ${figures(segment)}`).join(", ")}
         className="flex h-2 w-full gap-0.5"
       >
-        {segments.map(({ isMuted, key, studied, target }) => (
+        {segments.map(({ isHighlighted, key, studied, target }) => (
           <span
             key={key}
-            className={`min-w-1.5 overflow-hidden rounded-full ${isMuted ? "bg-(--border-strong)" : "bg-(--content-accent)/20"}`}
+            className={`min-w-1.5 overflow-hidden rounded-full ${isHighlighted ? "bg-(--content-accent)" : "bg-(--content-accent)/20"}`}
             style={{ flexGrow: target }}
           >
             <span
