@@ -117,7 +117,9 @@ export function provideAi(): void {
           await lookup.settle();
           const { zibs, document, isInTitle } = lookup;
           const { makeCardsOfNotes } = await import("./cards/cards_of_notes.ts");
-          await makeCardsOfNotes(isInTitle && document ? await document.childrenZibAsync() : zibs);
+          await (isInTitle && document
+            ? makeCardsOfNotes(await document.childrenZibAsync(), document)
+            : makeCardsOfNotes(zibs));
         },
       },
     },

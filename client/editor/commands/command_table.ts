@@ -461,7 +461,7 @@ const commands = {
     keycode: "AddAllSlots",
     keywords: "slots fields template",
   }),
-  aiFlashcards: command("Make AI Flashcards", AiTools, "aic", onLines, { keywords: "generate create cards" }),
+  aiFlashcards: command("Make AI Flashcards", AiTools, "aic", onNotes, { keywords: "generate create cards" }),
 
   // Several lines together
   wrapInPortal: command("Wrap In Portal", References, "wip", all(onSelectedLines, outsideBacklinks), {

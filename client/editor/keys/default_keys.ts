@@ -168,8 +168,8 @@ export const defaultKeysByPlace = {
     SwitchToTab10: "",
     CycleTabForward: "",
     CycleTabBackward: "",
-    AddNewTabBrowser: "opt+t",
-    CloseTabBrowser: "opt+w",
+    AddNewTabBrowser: "",
+    CloseTabBrowser: "",
     // The main process begins with the same.
     OperatingSystemQuickAdd: "mod+opt+shift+`",
     OperatingSystemFocus: "mod+opt+shift+r",

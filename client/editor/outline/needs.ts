@@ -77,9 +77,11 @@ export const embeddedQueues = service<{ draw(place: BlockPlace): Promise<Outline
 
 /** Tables in what is pasted. Where none can stand, their rows become lines. */
 export const pastedTables = service<{
+  /** Somebody draws them. */
+  areDrawn: boolean;
   /** Of cells that come alone, at the caret. */
   insert(table: HtmlTable, outline: OutlineOnScreen): Promise<void>;
-}>("pastedTables", { async insert() {} });
+}>("pastedTables", { areDrawn: false, async insert() {} });
 
 export interface LinesForCell {
   lines: readonly CopiedLine[];

@@ -12,6 +12,7 @@ export function provideTables(): void {
   outlineAdditions.add(async (outline) => new (await import("./note_properties.ts")).NoteProperties(outline));
   const load = () => import("./new_table.ts");
   provide(pastedTables, {
+    areDrawn: true,
     insert: async (table, outline) => (await load()).insertPastedTable(table, outline),
   });
   provide(listsInCells, {

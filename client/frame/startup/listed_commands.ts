@@ -9,6 +9,7 @@ import { PuzzlePieceIcon, SettingsIcon, TrashIcon } from "#client/ui/icons/icons
 import { settingsPage } from "#client/ui/needs.ts";
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
+import { pageBridge } from "#libs/shared/page_bridge.ts";
 import { beginDocument } from "../documents/create_menu.ts";
 import { documentMenu } from "../documents/document_menu.ts";
 import { router } from "../routes/page_router.ts";
@@ -19,6 +20,7 @@ export function listedCommands(lookup: CommandLookup): SlashCommand[] {
     ...getDocumentCommands(lookup),
     ...getSiteMapCommands(),
     getSettingsCommand(),
+    ...getZoomCommands(),
     ...getCreationCommands(),
     ...getPluginCommands(),
   ];
@@ -106,6 +108,27 @@ function getSiteMapCommands(): SlashCommand[] {
       isOmnibarOnly: true,
       action: () => router.go(route),
     }));
+}
+
+/** As the menu of the window does it, which few people look into. */
+function getZoomCommands(): SlashCommand[] {
+  const bridge = pageBridge();
+  if (!bridge) return [];
+  const [smallest, largest] = [0.25, 5];
+  const command = (id: string, name: string, step: number): SlashCommand => ({
+    id,
+    name,
+    category: "Settings",
+    icon: SettingsIcon,
+    quickCode: "",
+    keywords: "text size font larger smaller bigger",
+    isOmnibarOnly: true,
+    action: () => bridge.setZoomFactor(Math.min(largest, Math.max(smallest, bridge.getZoomFactor() * step))),
+  });
+  return [
+    command("zoomWindowIn", translate("Zoom In: Larger Text"), Math.sqrt(1.2)),
+    command("zoomWindowOut", translate("Zoom Out: Smaller Text"), 1 / Math.sqrt(1.2)),
+  ];
 }
 
 /** There at once: its panes and rows are listed when they have loaded. */

@@ -37,7 +37,8 @@ export async function pasteClipboardIntoEditor(
   // The next key, perhaps the one for undo, is meant for the lines that come.
   const rest = await holdingKeys(async () => {
     const onScreen = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
-    const outlineForTables = onScreen?.controller.placeOf(target).holds.has("table") ? onScreen : undefined;
+    const hasRoom = pastedTables().areDrawn && onScreen?.controller.placeOf(target).holds.has("table");
+    const outlineForTables = hasRoom ? onScreen : undefined;
     if (outlineForTables && (await pasteTable(paste, outlineForTables, place))) return undefined;
     const lines = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined });
     const [line] = lines;
