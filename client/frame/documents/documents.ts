@@ -3,6 +3,7 @@ import { createDocument } from "#client/model/documents/new_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { openedFolderPicture } from "#client/records/document_pictures.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -105,9 +106,10 @@ export function useZib(zibId: string): ZibObject | undefined {
   return useReactive(() => findZib(zibId), [zibId], "useZib");
 }
 
-export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder()): Icon {
+export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder(), isOpen = false): Icon {
   const { AudioRecording, Document, HandwrittenDocument } = BuiltInPowerupCode;
-  const chosen = emojiIcon(zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon));
+  const stored = zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon);
+  const chosen = emojiIcon(isOpen && stored ? openedFolderPicture(stored) : stored);
   if (chosen) return chosen;
   if (isFolder) return FolderOneIcon;
   if (zib?.hasPowerup(AudioRecording)) return RecordLectureIcon;

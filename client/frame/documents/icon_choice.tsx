@@ -1,14 +1,17 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { documentPictures, folderPictures } from "#client/records/document_pictures.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { emojiAssetName } from "#client/ui/illustrations/emoji_assets.ts";
 import { LazyEmojiPicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { emojiIcon } from "./emoji_icon.tsx";
 
 const { Document } = BuiltInPowerupCode;
 const { BulletIcon } = PowerupSlotCodes.Document;
 
-/** An emoji that stands for the document wherever it is listed. */
+/** A picture or an emoji that stands for the document wherever it is listed. */
 export function openDocumentIconPicker(document: ZibObject): void {
   const choose = async (emoji: string | undefined) => {
     await closePopup(true);
@@ -16,6 +19,16 @@ export function openDocumentIconPicker(document: ZibObject): void {
   };
   const content = (
     <div className="flex flex-col items-start gap-3 px-5 pb-5">
+      <div className="flex max-w-[340px] flex-wrap gap-0.5">
+        {(document.isFolder() ? folderPictures : documentPictures).map((path) => (
+          <IconButton
+            key={path}
+            icon={emojiIcon(path)!}
+            label={emojiAssetName(path)}
+            onClick={() => void choose(path)}
+          />
+        ))}
+      </div>
       <LazyEmojiPicker onSelectEmoji={({ native }) => void choose(native)} />
       {document.getPowerupProperty(Document, BulletIcon) && (
         <Button onClick={() => void choose(undefined)}>{translate("Remove Icon")}</Button>

@@ -171,7 +171,7 @@ interface DocumentRowProps extends ListedDocument {
 function DocumentRow(props: DocumentRowProps): ReactElement {
   const { document, depth, isCurrent, isOpen, isDropTarget, onPress, onMove } = props;
   const zib = useZib(document.zibId);
-  const DocumentIcon = iconOf(zib, document.isFolder);
+  const DocumentIcon = iconOf(zib, document.isFolder, document.toggledOpen);
   const Chevron = document.toggledOpen ? ChevronDownIcon : ChevronRightIcon;
   const toggle = () => void zib?.update({ [ZibFieldKeys.FOLDER_OPEN]: !document.toggledOpen });
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
+import { folderPictures } from "#client/records/document_pictures.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -54,7 +55,7 @@ declare module "../zib/zib_object.ts" {
 }
 
 const { Document, SuperPrivate, UploadedFile } = BuiltInPowerupCode;
-const { DeprecatedSource, FullWidth, IsFolder, Status } = PowerupSlotCodes.Document;
+const { BulletIcon, DeprecatedSource, FullWidth, IsFolder, Status } = PowerupSlotCodes.Document;
 const { AUTO_TURNED_INTO_DOCUMENT, CREATED_AT, DOC_UPDATED, DONT_AUTO_TURN_INTO_DOC } = ZibFieldKeys;
 
 defineZibMethods<Documents>(
@@ -110,6 +111,10 @@ defineZibMethods<Documents>(
       const wasDocument = this.isTaggedAsDocument();
       await this.setPowerupPropertyAsEnum(Document, IsFolder, isFolder ? "true" : "");
       await this.setIsDocument(isFolder || wasDocument);
+      if (isFolder && !this.getPowerupProperty(Document, BulletIcon)) {
+        const picture = folderPictures[Math.floor(Math.random() * folderPictures.length)]!;
+        await this.setPowerupProperty(Document, BulletIcon, [picture]);
+      }
       temporaryForceMakeZibEditable.set(this._id, true);
     },
 

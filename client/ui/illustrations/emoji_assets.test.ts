@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { documentPictures, folderPictures, openedFolderPicture } from "#client/records/document_pictures.ts";
 import { drawEmojiPictures } from "./emoji_artwork.ts";
 import { defaultEmojiAssets, emojiAssetName, emojiAssetPath, isEmojiAssetOfKind } from "./emoji_assets.ts";
 
@@ -8,7 +9,8 @@ test("no picture that a note may have stored is missing", () => {
   const kinds = ["folder", "document", "nested-document", "drawing-page"];
   expect(kinds.map((kind) => paths.filter((path) => isEmojiAssetOfKind(path, kind)).length)).toEqual([48, 16, 2, 3]);
   const stored = [...Object.values(defaultEmojiAssets), "/offline_assets/emoji/folder-blue-light-filled-open.svg"];
-  expect(paths).toEqual(expect.arrayContaining(stored));
+  const offered = [...folderPictures, ...folderPictures.map(openedFolderPicture), ...documentPictures];
+  expect(paths).toEqual(expect.arrayContaining([...stored, ...offered]));
 });
 
 test.each([

@@ -87,7 +87,8 @@ function needsReActivation(): boolean {
   const { lastActiveTime, reActivationDates } = onboardingSettings;
   const lastActivity = lastActiveTime.get() ?? Accounts.user()?.createdAt?.getTime();
   const isRecent = (time: number) => Math.floor((currentTimeMs() - time) / ONE_DAY_MS) <= LONGEST_ABSENCE_DAYS;
-  return !(lastActivity !== undefined && isRecent(lastActivity)) && !reActivationDates.get().some(isRecent);
+  // Of whom nothing is known, nobody can say that they were away.
+  return lastActivity !== undefined && !isRecent(lastActivity) && !reActivationDates.get().some(isRecent);
 }
 
 async function enableReActivationOnboarding(): Promise<void> {
