@@ -14,6 +14,7 @@ import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
 import { bulletKeyOf } from "../../state/topic_tree.ts";
 import { findSource } from "../exam/exam_store.ts";
+import { loadCourseRulesForQuiz } from "../writing/course_rules.ts";
 import { promptOfExamFormat } from "../writing/exam_catalog.ts";
 import { bulletKeysByNumber, keepBullets } from "../writing/quiz_outline.ts";
 import { formatOf, type OralExamSetup, oralExamDifficulties, oralExamLengths } from "./oral_exam_tables.ts";
@@ -121,6 +122,7 @@ export async function writeOralExamPlan(setup: OralExamSetup, material: OralExam
       translate("There are no topics left to quiz in this selection. Choose other topics and try again."),
     );
   }
+  const rules = await Promise.all(material.sources.map(loadCourseRulesForQuiz));
   const written = await ask("oral_exam_plan", plan, material, {
     materialTitle: material.title,
     format: formatOf(setup).description,
@@ -128,7 +130,7 @@ export async function writeOralExamPlan(setup: OralExamSetup, material: OralExam
     difficulty: descriptionOf(difficulty),
     questionCount: String(oralExamLengths.find(({ id }) => id === length)!.questionCount),
     focus: focus.trim() || "none",
-    courseRules: "none",
+    courseRules: [...new Set(rules.flatMap((each) => each?.promptText ?? []))].join("\n") || "none",
     material: outlineWithoutPages.slice(0, LONGEST_MATERIAL),
   });
   if (written.questions.length === 0) throw new Error(translate("No exam questions could be written."));

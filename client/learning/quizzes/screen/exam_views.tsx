@@ -103,7 +103,7 @@ export function UnwrittenQuestions({ exam, onWriteRest }: UnwrittenQuestionsProp
   return (
     <div
       role="status"
-      className="mx-auto mb-4 flex max-w-[720px] flex-wrap items-center gap-x-4 gap-y-2 rounded-lg border px-4 py-3 text-ui zq-clr-background-primary"
+      className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-lg border px-4 py-3 text-ui zq-clr-background-primary"
     >
       <p className="min-w-0 flex-1 basis-60">
         <strong className="font-semibold">

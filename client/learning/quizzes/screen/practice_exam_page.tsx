@@ -68,6 +68,7 @@ import {
   PracticeExamModeSwitcher,
   UnwrittenQuestions,
 } from "./exam_views.tsx";
+import { QuestionsOutsideCourse } from "./outside_course.tsx";
 import { askTutorToExplain } from "./question_context.ts";
 import { QuestionTopicDebugButton } from "./question_debug.tsx";
 import { QuestionView } from "./question_view.tsx";
@@ -273,9 +274,32 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     await goOnAmong(shown.filter((i) => i !== index));
   };
 
+  /** Others on the same matter. */
+  const leaveOutAll = async (found: readonly number[]) => {
+    await attempt.flush();
+    const isOpenIn = ({ questions }: PracticeExam, i: number) =>
+      found.includes(i) && !isQuestionDone(questions[i]!, skipped);
+    const left = found.filter((i) => isOpenIn(exam, i));
+    if (left.length === 0) return;
+    await examStore.change(examId, sourceId, (now) => ({
+      ...now,
+      questions: now.questions.map((each, i) => (isOpenIn(now, i) ? { ...each, removedByCourseRule: true } : each)),
+    }));
+    toast.info(
+      left.length === 1
+        ? translate("1 more question was left out: your course doesn’t ask for it.")
+        : translate("{{count, number}} more questions were left out: your course doesn’t ask for them.", {
+            count: left.length,
+          }),
+    );
+    const toReplace = left.filter((i) => !stored[i]!.courseRuleReplacement).length;
+    if (props.isSession && toReplace > 0) void replaceQuestion(toReplace);
+    if (left.includes(index)) await goOnAmong(shown.filter((i) => !left.includes(i)));
+  };
+
   /** The quiz is as good without it. */
-  const replaceQuestion = () =>
-    writeMoreSessionQuizQuestions(examId, exam, { count: 1, areReplacements: true }).catch((error: unknown) =>
+  const replaceQuestion = (count = 1) =>
+    writeMoreSessionQuizQuestions(examId, exam, { count, areReplacements: true }).catch((error: unknown) =>
       reportErrorToSentry("Quiz replacement question failed", { extra: { error, examId } }),
     );
 
@@ -363,7 +387,15 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { Menu: CourseScopeMenu } = courseScope();
   const task = (
     <>
-      <UnwrittenQuestions exam={exam} onWriteRest={props.onWriteRest} />
+      <div className="mx-auto max-w-[720px] px-4 pt-6 empty:hidden">
+        <UnwrittenQuestions exam={exam} onWriteRest={props.onWriteRest} />
+      </div>
+      <QuestionsOutsideCourse
+        sourceId={sourceId}
+        questions={questions}
+        isOpen={(i) => !!stored[i] && !isQuestionDone(stored[i], skipped)}
+        onLeaveOut={(found) => void leaveOutAll(found)}
+      />
       <div ref={asked}>
         <QuestionSetFrame
           questions={questions}

@@ -1,13 +1,13 @@
 import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
-import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { type CourseRulesForQuiz, courseScope } from "#client/ui/registries/course_scope.ts";
+import type { CourseRulesForQuiz } from "#client/ui/registries/course_scope.ts";
 import { learnPdfPageGetSectionById, skipTopics } from "../../state/sections.ts";
 import { learnPdfPageGetState } from "../../state/source_state.ts";
 import { learnPdfPageGetPracticeExamQuestionTextsForSection } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
+import { loadCourseRulesForQuiz } from "./course_rules.ts";
 import { writeExamStyleQuizQuestions } from "./exam_style_quiz.ts";
 import { loadClassExampleQuestions } from "./example_questions.ts";
 import { exhibitKeeper } from "./exhibits.ts";
@@ -89,17 +89,6 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
 }
 
 const examDescriptionOf = (source: ZibObject): string => `Source: ${source.getKeyAsString()}`;
-
-/** What the course does not ask for. A quiz goes on without it. */
-async function loadCourseRulesForQuiz(source: ZibObject): Promise<CourseRulesForQuiz | undefined> {
-  try {
-    const rules = await courseScope().rulesForQuiz?.(source);
-    return rules?.matchTexts.length ? rules : undefined;
-  } catch (error) {
-    reportErrorToSentry("Loading course rules for a quiz failed", { extra: { error } });
-    return undefined;
-  }
-}
 
 type OnQuestions = (questions: readonly GeneratedQuizQuestion[]) => void;
 
