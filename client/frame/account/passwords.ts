@@ -33,7 +33,7 @@ export async function askForNewPassword(): Promise<string | undefined> {
   const password = await askForPassword(translate("Please choose a new password"), {
     hint: hintForPassword(),
     acceptButtonLabel: translate("Continue"),
-    problemWith: async (typed) => (typed.length < SHORTEST_PASSWORD ? hintForPassword() : undefined),
+    problemWith: async (typed) => (typed.length < SHORTEST_PASSWORD ? translate("This is too short.") : undefined),
   });
   if (!password) return undefined;
   return askForPassword(translate("Please type the new password once more"), {
