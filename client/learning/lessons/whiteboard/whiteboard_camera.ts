@@ -13,7 +13,8 @@ import type { Rect } from "./rectangles.ts";
 
 const MARGIN = 40;
 const FOLLOW_MS = 650;
-const SMALLEST_FOR_STUDENT = 0.6;
+/** What somebody has to answer must be read without effort. Where the drawing has no room beside it, its lower part stays in view. */
+const SMALLEST_FOR_STUDENT = 0.9;
 /** A twitch of the hand takes nothing over. */
 const TAKES_OVER_PX = 8;
 /** A press without more than this is one on what lies there. */
