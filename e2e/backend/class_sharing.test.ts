@@ -26,7 +26,7 @@ test("what classmates have shared is looked through before it goes to the notes,
   await button("Begin with a name").click();
   await page.getByRole("dialog").getByRole("textbox").first().fill("Biology");
   await page.keyboard.press("Enter");
-  await main().getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("menuitem", { name: "Join a class…" }).click();
   await page.getByLabel("Find your class").fill("Biol");
   await button("BIO 1 Biology").click();
@@ -66,7 +66,7 @@ test("an administrator sees a mail about what was shared before it goes to the c
   }, signIn);
   await page.locator("aside").getByText("Courses").click();
   await main().getByRole("button", { name: "Biology", exact: true }).click();
-  await main().getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("menuitem", { name: "Make a picture for the class…" }).click();
   await page.getByRole("img", { name: "The new picture" }).waitFor();
   await button("Done").click();

@@ -78,7 +78,7 @@ test("what classmates have shared goes into the course", async () => {
   for (const entry of ["Leave the class", "Join a class…"]) {
     await expect
       .poll(async () => {
-        await main.getByRole("button", { name: "Add", exact: true }).click();
+        await page.getByRole("button", { name: "Add", exact: true }).click();
         const item = page.getByRole("menuitem", { name: entry });
         if ((await item.count()) > 0) return item.click().then(() => true);
         await page.keyboard.press("Escape");
@@ -158,7 +158,7 @@ test("a learning session is ended from its page also when its homework was delet
   await page.keyboard.press("Escape");
   await openCourses();
   await main.getByRole("button", { name: "BIO 1 Biology", exact: true }).last().click();
-  await main.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("menuitem", { name: "New task" }).click();
   await page.getByLabel("What needs to be done").fill("Essay");
   await page.keyboard.press("Enter");

@@ -80,11 +80,10 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   await page.getByText("Question Review").waitFor();
   await page.getByText("1/2").waitFor();
 
-  // Whoever asks the tutor about an answer comes back to the results, although a question is still open.
+  // Whoever asks the tutor about an answer keeps the results beside it, although a question is still open.
   await button(/It boils|number 2/).click();
   await button("Show Explanation").click();
   await page.getByPlaceholder("Ask about your notes").waitFor();
-  await button("Back").first().click();
   await page.getByText("1/2").waitFor();
 });
 
@@ -102,6 +101,23 @@ test("a quiz whose writing broke off says so, is no triumph, and gets its other 
   await button("Write the rest").click();
   await button("Question 4").waitFor();
   expect(await page.getByText("Not all questions were written.").count()).toBe(0);
+});
+
+test("what a course doesn't ask for goes out of the whole quiz", async () => {
+  await runCommand("Generate AI Quiz");
+  const text = "# The nucleus\nBrown saw it. It holds the DNA. Watson drew that.";
+  await page.getByPlaceholder("Paste your text here").fill(text);
+  await button("Generate Quiz").click();
+  await button("Create Practice Exam").click();
+  await button("Question 3").waitFor();
+  backend.reply("course_scope_categories", { names: { noul: 0.9 } });
+  const isCovered = (question: string) => question.includes("number 3");
+  backend.reply("course_scope_rule_match", ({ body }: { body: any }) => ({
+    covered: { noul: isCovered(body.args.question) ? 0.9 : 0 },
+  }));
+  await button("Don’t need to know this for my course").click();
+  await page.getByRole("menuitem", { name: "Names of people" }).click();
+  await page.getByText("1 more question was left out").waitFor();
 });
 
 test("a quiz from a text asks in the styles that were picked", async () => {
@@ -191,11 +207,10 @@ test("a quiz that was killed before its first question goes on, and what can't b
   await button("Finish now").click();
   await page.getByText("3/3").waitFor();
 
-  // Whoever asks the tutor about an answer comes back to the results.
+  // Whoever asks the tutor about an answer keeps the results beside it.
   await button(/number 2/).click();
   await button("Show Explanation").click();
   await page.getByPlaceholder("Ask about your notes").waitFor();
-  await page.getByRole("button", { name: "Back", exact: true }).click();
   await page.getByText("3/3").waitFor();
 });
 
