@@ -111,13 +111,16 @@ test("what a course doesn't ask for goes out of the whole quiz", async () => {
   await button("Create Practice Exam").click();
   await button("Question 3").waitFor();
   backend.reply("course_scope_categories", { names: { noul: 0.9 } });
-  const isCovered = (question: string) => question.includes("number 3");
   backend.reply("course_scope_rule_match", ({ body }: { body: any }) => ({
-    covered: { noul: isCovered(body.args.question) ? 0.9 : 0 },
+    covered: { noul: body.question.includes("number 3") ? 0.9 : 0 },
   }));
+  // Others would take their places.
+  backend.disturb("make_practice_exam", { kind: "refuse", code: "server-error" });
   await button("Don’t need to know this for my course").click();
   await page.getByRole("menuitem", { name: "Names of people" }).click();
   await page.getByText("1 more question was left out").waitFor();
+  await page.getByText("1 of 1").waitFor();
+  backend.calm();
 });
 
 test("a quiz from a text asks in the styles that were picked", async () => {
@@ -224,6 +227,8 @@ test("a quiz like a real exam has its screen: marked words outlive a kill, and s
   await page.getByRole("radio", { name: "MCAT" }).click();
   await button("Start quiz").click();
   await page.getByText("1/10").waitFor();
+  // The last quiz was taken as a test.
+  await page.getByText("Study Mode").click();
   await page.getByText("Ice floats on water because").dblclick({ position: { x: 8, y: 8 } });
   await button("Highlight").click();
   const marked = () =>
