@@ -296,6 +296,22 @@ test("a line in a portal is drawn anew when one below it is hidden there, and an
   await expect.poll(() => drawn?.hiddenChildren).toBe(1);
 });
 
+test("a line in a portal counts anew what is hidden below it when more lines come there", async () => {
+  await outline.notes.showInPortalAt(["a"], { portalId: "doc", parentId: "doc", afterId: "c" });
+  await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a");
+  const inPortal = outline.nodesAsList.at(-1)!;
+  let drawn: LineLook | undefined;
+  outline.display = {
+    rowsChanged() {},
+    treeChanged() {},
+    redraw(nodes) {
+      if (nodes.includes(inPortal)) drawn = outline.notes.look(inPortal.zibId, inPortal.portalId);
+    },
+  } as Partial<OutlineDisplay> as OutlineDisplay;
+  for (const name of ["a2", "a3"]) await createChildZib(zib("a"), { key: [name] });
+  await expect.poll(() => drawn?.hiddenChildren).toBe(3);
+});
+
 test("an empty line stays when lines have come below it before its removal is written", async () => {
   outline.focusOnChild("doc", "b");
   outline.onPressedEnter();
