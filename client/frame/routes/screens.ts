@@ -42,7 +42,6 @@ const LEARNING_ROUTES = new Set([
   "LearnSummary",
   "LearnMCQ",
   "Next.quiz",
-  "Next.learningSession",
   "NeedToLearnQueue",
 ]);
 
