@@ -58,7 +58,7 @@ test("a question reaches support with what was answered, and a repair from there
     .poll(() => lastMessage().text)
     .toMatch(/Connection Check: Passed.*Upload Time: Last 7 days.*since the move$/s);
   const body = lastMessage();
-  expect(body.attachments).toEqual([{ label: "Sync and upload details", url: expect.stringContaining("/log1") }]);
+  expect(body.attachments).toEqual([{ label: "Sync and upload details", url: expect.stringMatching(/logId=log1$/) }]);
 
   const js = "await sleep(1); document.title = typeof rebuildTinyGraph;";
   backend.reply("/support/get_ticket", { _id: "t1", js });
