@@ -4,6 +4,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
+import { searchTagsWhileTyping } from "#client/search/tag_search.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
@@ -34,13 +35,18 @@ export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup
   const { place } = new CommandLookup(options.outline);
   if (trigger === tag + tag && !(place?.note && place.holds.has("tag"))) return undefined;
   if (trigger === "((" && !place?.holds.has("portal")) return undefined;
-  if (trigger === tag + tag) return noteMenu(options, addTag, recentTags);
+  if (trigger === tag + tag) return noteMenu(options, addTag, recentTags, searchTagsWhileTyping);
   if (trigger === "((") return noteMenu(options, insertPortal, recentPortals);
   if (trigger === "!!") return dayMenu(options);
   return trigger === "%%" ? emojiMenu(options) : undefined;
 }
 
-function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>, recent: RecentChoices): LookupPopup {
+function noteMenu(
+  options: CaretMenuOptions,
+  choose: ChoiceAt<SearchHit>,
+  recent: RecentChoices,
+  find = searchWhileTyping,
+): LookupPopup {
   const { lookup, outline } = options;
   const { knowledgeBaseId } = outline.notes;
   const searchContextZibId = outline.focus.focusedZibId;
@@ -50,9 +56,7 @@ function noteMenu(options: CaretMenuOptions, choose: ChoiceAt<SearchHit>, recent
     lookup,
     search: new LookupSession<SearchHit>(
       (query) =>
-        query === ""
-          ? recent.hits(knowledgeBaseId)
-          : searchWhileTyping(query, searchOptions).then(withOfferBeforePartialHits),
+        query === "" ? recent.hits(knowledgeBaseId) : find(query, searchOptions).then(withOfferBeforePartialHits),
       whenRecentWritingCanBeFound(knowledgeBaseId),
     ),
     toSuggestion: suggestionOfHit,

@@ -15,6 +15,8 @@ export interface CommandListProps {
   activeIndex: number | undefined;
   /** Puts a heading above those that belong together. */
   groupBy?: "category" | "subCategory";
+  /** As high as what stands beside it, in place of a height of its own. */
+  fillsPlace?: boolean;
   /** In front of the page, where nobody types a slash. */
   isInPalette?: boolean;
   onActivate(index: number): void;
@@ -25,13 +27,16 @@ export function CommandList({
   commands,
   activeIndex = -1,
   groupBy,
+  fillsPlace,
   isInPalette,
   onActivate,
   onChoose,
 }: CommandListProps): ReactElement {
   const typedSigns = isInPalette ? [] : getTypedSigns();
   return (
-    <div className={`overflow-y-auto ${isInPalette ? "max-h-full text-ui" : "max-h-[360px] w-[320px]"}`}>
+    <div
+      className={`overflow-y-auto ${isInPalette ? "max-h-full text-ui" : `w-[320px] ${fillsPlace ? "absolute inset-0" : "max-h-[360px]"}`}`}
+    >
       <SuggestionList
         aria-label={translate("Commands")}
         suggestions={commands.map((command) => ({
@@ -101,8 +106,12 @@ export function CommandCategories({
           </div>
         ))}
       </div>
-      <div ref={panel} className="flex flex-col" onPointerMove={() => (wayToPanel.current = undefined)}>
-        <CommandList groupBy="subCategory" {...commands} />
+      <div
+        ref={panel}
+        className="relative min-h-[360px] w-[320px]"
+        onPointerMove={() => (wayToPanel.current = undefined)}
+      >
+        <CommandList groupBy="subCategory" fillsPlace {...commands} />
       </div>
     </div>
   );

@@ -117,10 +117,12 @@ function NoteField({ type, zibId, choose, isFixed }: NoteFieldProps): ReactEleme
   );
   const name = useReactive(() => zib?.getKeyAsString(), [zib], "noteOfCondition");
   if (isSearching || !zibId) {
+    const wantsTag = type === "Tag" || type === "TagWithoutInheritance";
     return (
       <NoteSearch
         autoFocus={isSearching}
-        label={type === "Tag" || type === "TagWithoutInheritance" ? translate("Find a tag") : translate("Find a note")}
+        label={wantsTag ? translate("Find a tag") : translate("Find a note")}
+        wantsTag={wantsTag}
         options={{ knowledgeBaseId: owner }}
         onChoose={(hit) => {
           setSearching(false);

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import type { SearchOptions } from "#client/search/search.ts";
 import type { ZibHit } from "#client/search/search_hits.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
+import { searchTagsWhileTyping } from "#client/search/tag_search.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -16,6 +17,8 @@ export interface NoteSearchProps {
   icon?: Icon;
   autoFocus?: boolean;
   options?: SearchOptions;
+  /** Notes that are tags already come first. */
+  wantsTag?: boolean;
   onChoose(hit: ZibHit): void;
   /** The field has lost the caret, or Escape was pressed. */
   onLeave?(): void;
@@ -26,13 +29,22 @@ export interface NoteSearchProps {
 const NUM_RESULTS = 8;
 
 /** A field in which a note is searched for. The notes found stand below it. */
-export function NoteSearch({ label, options, onChoose, onLeave, className, ...field }: NoteSearchProps): ReactElement {
+export function NoteSearch({
+  label,
+  options,
+  wantsTag,
+  onChoose,
+  onLeave,
+  className,
+  ...field
+}: NoteSearchProps): ReactElement {
   const [query, setQuery] = useState("");
   const [activeIndex, setActiveIndex] = useState(0);
   const [session] = useState(
     () =>
       new LookupSession(async (text) => {
-        const hits = await searchWhileTyping(text, { numResults: NUM_RESULTS, ...options });
+        const find = wantsTag ? searchTagsWhileTyping : searchWhileTyping;
+        const hits = await find(text, { numResults: NUM_RESULTS, ...options });
         return hits.filter((hit) => hit.type === "zib");
       }),
   );

@@ -11,6 +11,7 @@ import {
 import type { ZibSearchInfo } from "#client/search/search_info.ts";
 import { searchWhileTyping } from "#client/search/search_session.ts";
 import { normalizeSearchQuery } from "#client/search/search_words.ts";
+import { searchTagsWhileTyping } from "#client/search/tag_search.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { FuzzyMatcher } from "#client/ui/hooks/use_fuzzy_search.ts";
 import { leftDocuments, openDocuments } from "../needs.ts";
@@ -39,7 +40,8 @@ export async function findEntries(
   if (request.kind === "remove-tag") return tagsOf(request, query);
   const places = ["move", "quickAddTarget"].includes(request.kind) ? placesNamed(query) : [];
   if (query.trim() === "") return [...(await suggestions(request)), ...places];
-  const hits = await searchWhileTyping(query, { ...searchOptionsOf(request), numResults });
+  const find = request.kind === "tag" ? searchTagsWhileTyping : searchWhileTyping;
+  const hits = await find(query, { ...searchOptionsOf(request), numResults });
   const isFound = places.length > 0 || hits.some(({ type }) => type === "zib");
   // What can be done instead stands below.
   return isFound ? [...places, ...hits] : hits.map((hit) => ({ ...hit, category: translate("No results") }));
