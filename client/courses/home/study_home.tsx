@@ -79,7 +79,7 @@ export function NextHomePage(): ReactElement {
             </Button>
           </aside>
         )}
-      </div>{" "}
+      </div>
     </Page>
   );
 }

@@ -52,7 +52,7 @@ export function TutorialsPage(): ReactElement {
             <TutorialText key={tutorial.topic} tutorial={tutorial} isAskedFor={tutorial.topic === asked} />
           ))}
         {category === "notes" && <TypedSigns />}
-      </div>{" "}
+      </div>
     </Page>
   );
 }
