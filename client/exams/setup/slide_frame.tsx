@@ -74,7 +74,8 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
       ref={form}
       onSubmit={submit}
       onKeyDown={onKeyDown}
-      className="mx-auto flex w-[632px] max-w-full flex-col items-center text-center"
+      // The way on stays where it is from question to question, unless one takes more room.
+      className="mx-auto flex min-h-[min(480px,60vh)] w-[632px] max-w-full flex-col items-center text-center"
     >
       <h1 className="mt-3 font-semibold text-[21px] leading-[31px] tracking-[-.012em]">{title}</h1>
       {subtitle && (
@@ -84,7 +85,7 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
       )}
       {children && <div className="mt-6 flex w-full flex-col items-center">{children}</div>}
       {/* In a low window the answers scroll, and the way on stays. */}
-      <div className="sticky bottom-0 mt-2 flex w-full justify-center pt-4 pb-1 zq-clr-background-elevated">
+      <div className="sticky bottom-0 mt-auto flex w-full justify-center pt-6 pb-1 zq-clr-background-elevated">
         <Button
           type="submit"
           kind="primary"

@@ -29,24 +29,26 @@ function waitProgress(elapsed: number, expected: number): number {
 
 export function GeneratingPracticeExamView({ exam }: { exam: PracticeExam }): ReactElement {
   return (
-    <div className="mx-auto max-w-[720px] px-6 pt-14" role="status">
-      <div className="rounded-lg border p-8 shadow-10 zq-clr-background-primary">
-        <div className="flex items-center gap-2 font-medium text-base">
-          <ExamPadFilledIcon size={18} />
-          {translate("Generating practice exam...")}
+    <div className="h-full overflow-y-auto zq-clr-background-secondary">
+      <div className="mx-auto max-w-[720px] px-4 pt-14 pb-10" role="status">
+        <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-elevated">
+          <div className="flex items-center gap-2 font-medium text-base">
+            <ExamPadFilledIcon size={18} />
+            {translate("Generating practice exam...")}
+          </div>
+          <div className="mt-4">
+            <SessionQuizWaitProgressBar seconds={writingSeconds(exam)} />
+          </div>
         </div>
-        <div className="mt-4">
-          <SessionQuizWaitProgressBar seconds={writingSeconds(exam)} />
+        <div className="mt-8 flex animate-pulse flex-col gap-5 px-8" aria-hidden>
+          <span className="h-[18px] w-[100px] rounded-xs zq-clr-background-tertiary" />
+          {["60%", "45%", "70%", "50%"].map((width) => (
+            <span key={width} className="flex items-center gap-3">
+              <span className="size-[22px] shrink-0 rounded-full border" />
+              <span className="h-3 rounded-xs zq-clr-background-tertiary" style={{ width }} />
+            </span>
+          ))}
         </div>
-      </div>
-      <div className="mt-8 flex animate-pulse flex-col gap-5 px-8" aria-hidden>
-        <span className="h-[18px] w-[100px] rounded-xs zq-clr-background-tertiary" />
-        {["60%", "45%", "70%", "50%"].map((width) => (
-          <span key={width} className="flex items-center gap-3">
-            <span className="size-[22px] shrink-0 rounded-full border" />
-            <span className="h-3 rounded-xs zq-clr-background-tertiary" style={{ width }} />
-          </span>
-        ))}
       </div>
     </div>
   );
