@@ -49,6 +49,10 @@ export function provideImportExport(): void {
         run: async (lookup) => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup),
       },
     },
+    importAnki: importOf("Anki package", "apkg colpkg deck"),
+    importBackup: importOf("Kessaro backup", "zib restore"),
+    importText: importOf("Markdown or text files", "md txt"),
+    importFolder: importOf("Folder of Markdown files", "md vault"),
     export: {
       action: {
         opens: true,
@@ -111,3 +115,18 @@ function showImportsOfOtherWindows(): void {
 const backgroundUploads = () => import("./uploads/background_uploads.ts");
 const popup = () => import("./dialog/import_popup.tsx");
 const dialog = () => import("./dialog/import_dialog.tsx");
+
+/** `name` is that of its kind in the import dialog. */
+function importOf(name: string, keywords: string) {
+  return {
+    row: {
+      name: `Import from ${name}`,
+      category: "Import / Export",
+      quickCode: "",
+      when: "always",
+      keywords,
+      isOmnibarOnly: true,
+    },
+    action: { run: async () => (await import("./dialog/import_dialog.tsx")).chooseFilesToImport(name) },
+  } as const;
+}

@@ -36,5 +36,14 @@ async function whereItWasAdded({ uploadDevice }: ImageElement): Promise<string[]
     return [translate("This image was uploaded on this device on {{date}}.", { date })];
   }
   const deviceName = uploadDevice.name || translate("device");
-  return [translate("This image was uploaded on {{date}} on your {{deviceName}} App.", { date, deviceName })];
+  return [
+    translate("This image was uploaded on {{date}} on your {{deviceName}} App.", { date, deviceName }),
+    ...(uploadDevice.id
+      ? [
+          translate(
+            "The image is stored on that device but has not yet been uploaded to the internet. Open this document on that device with the internet to upload it.",
+          ),
+        ]
+      : []),
+  ];
 }

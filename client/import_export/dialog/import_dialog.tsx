@@ -82,6 +82,19 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
   });
 }
 
+/** The choice of files of one kind, without the dialog before it. */
+export function chooseFilesToImport(name: string): void {
+  const { endings, isFolder = false, takesOne = false } = ownKinds.find((kind) => kind.name === name)!;
+  const input = Object.assign(document.createElement("input"), {
+    type: "file",
+    accept: endings.join(),
+    multiple: !takesOne,
+    webkitdirectory: isFolder,
+  });
+  input.onchange = () => void importFiles([...(input.files ?? [])]);
+  input.click();
+}
+
 /** Each kind of file has its own way in. Answers the sources that were made at once. */
 export async function importFiles(
   given: File[],

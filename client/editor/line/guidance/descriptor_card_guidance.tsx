@@ -30,6 +30,11 @@ export function DescriptorCardGuidance({ zib }: { zib: ZibObject }): ReactElemen
     [zib],
     "DescriptorCardGuidance",
   );
+  const isAnswerSuggested = useReactive(
+    () => zib.value?.length === 0 && zib.getDefinition() !== undefined,
+    [zib],
+    "isAnswerSuggested",
+  );
   const title = translate("Descriptor Cards");
   return (
     <div
@@ -47,6 +52,11 @@ export function DescriptorCardGuidance({ zib }: { zib: ZibObject }): ReactElemen
           <CheckIcon size={14} className={isDone ? "zq-clr-content-success" : "invisible"} />
         </p>
       ))}
+      {isAnswerSuggested && (
+        <p className="mt-1.5 border-t pt-1.5">
+          {translate("or")} {translate("Press “tab” to auto-fill definition")}
+        </p>
+      )}
     </div>
   );
 }

@@ -13,6 +13,7 @@ import type { ZibTextCache } from "../../line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { noteTyping } from "../editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
 import { pasteAs, pasteKindOfKey } from "../pasting/paste_kinds.ts";
 import { pastePluginsFor } from "../pasting/paste_plugins.ts";
@@ -137,9 +138,11 @@ export class LiveLine {
     return this.outline.notes.isCode(this.node.zibId);
   }
 
-  /** In code it goes on in the same line; a second one at its end leads out. */
+  /** In code it goes on in the same line; a second one at its end leads out. A drawing opens, as by a click on its bullet. */
   private pressEnter(withAlt: boolean): void {
-    const { editor, outline } = this;
+    const { editor, node, outline } = this;
+    const zib = node === outline.tree.root ? undefined : findZib(outline, node.zibId);
+    if (zib?.isDrawing()) return void zib.zoomIntoZib();
     const { core, commands } = editor;
     const isAfterEmptyRow = core.selectionOffsets()?.focus === core.length && core.charBeforeSelection() === "\n";
     if (this.isCode && !withAlt && !isAfterEmptyRow) {
