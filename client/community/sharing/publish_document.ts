@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
+import { shareClassContentPublicly } from "#client/settings/experiments/feature_switches.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
@@ -62,7 +63,8 @@ export async function unpublishDocument(document: ZibObject, articleId: string):
 /** For a class. Who can find it stays as it is. */
 export async function publishForClass(document: ZibObject, institutionId: string): Promise<string> {
   const article = await findArticleOf(document._id, Accounts.userId()!);
-  const publishingLevel = article?.publishingLevel ?? PublishingLevel.UNLISTED;
+  const publishingLevel =
+    article?.publishingLevel ?? (shareClassContentPublicly() ? PublishingLevel.PUBLIC : PublishingLevel.UNLISTED);
   return publishFolderOrDocument(document, { publishingLevel, institutionId });
 }
 

@@ -152,7 +152,7 @@ export function StudyPlanOptionPills({
   return (
     <section className="mt-8">
       <h2 className="mb-2 font-semibold text-ui">{translate("Something else?")}</h2>
-      <div className="flex flex-wrap gap-2">
+      <div className="flex gap-2 overflow-x-auto [scrollbar-width:none]">
         {options.map((option) => (
           <Tooltip key={option.kind} label={option.title}>
             <button

@@ -1,5 +1,6 @@
 import { getZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
 import { registeredPowerupDefinitions } from "#client/model/powerups/registry.ts";
+import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -77,8 +78,9 @@ function belowName({ zibName }: Of<"DescendantsOfName">): PluginScope {
     async hasAccessToZib(zib) {
       const ancestors = (await zib?.getAncestorsAsync()) ?? [];
       return ancestors.some((ancestor) => {
-        const key = ancestor[ZibFieldKeys.KEY] ?? [];
-        return key.length === 1 && key[0] === zibName;
+        // Bold or coloured, it is still this name.
+        const texts = (ancestor[ZibFieldKeys.KEY] ?? []).map(textOfItem);
+        return !texts.includes(undefined) && texts.join("") === zibName;
       });
     },
   };
