@@ -54,14 +54,15 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
   const isAllCorrect = score.totalQuestions > 0 && score.correctCount === score.totalQuestions;
   const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.sm})`);
   // What comes later changes the page below, not what was said.
-  const [pick] = useState(Math.random);
-  const message = pickResultsMessage(
-    {
-      scorePercent: score.scorePercent,
-      topicsNeedingReviewCount: summary?.wrongTopics.length ?? 0,
-      showProgressUpdate: progressUpdateState !== "idle",
-    },
-    pick,
+  const [message] = useState(() =>
+    pickResultsMessage(
+      {
+        scorePercent: score.scorePercent,
+        topicsNeedingReviewCount: summary?.wrongTopics.length ?? 0,
+        showProgressUpdate: progressUpdateState !== "idle",
+      },
+      Math.random(),
+    ),
   );
   const isWhole = !unwrittenQuestionsOf(exam);
   const showsNextSection = isAllCorrect && isWhole && nextSection && isReady;
