@@ -122,6 +122,11 @@ class UndoHistory {
     }
   }
 
+  /** Nothing while no step is on its way. What follows from notes by itself waits: a half of a step is nothing to go by. */
+  whenSettled(): Promise<void> | undefined {
+    return this.travelling.triggered ? this.travelling.waitUntilFalse() : undefined;
+  }
+
   /** `staysHere`: what is taken back is seen where the user is. Else the place where it was done comes back on screen. */
   undo({ staysHere = false } = {}): Promise<void> {
     return this.travelling.withLock(() => this.undoNow(staysHere));

@@ -1,5 +1,6 @@
 import { toasts } from "#client/model/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -199,10 +200,13 @@ export class LivePortal {
   private async write(found: readonly string[]): Promise<void> {
     const { portal } = this;
     const rowIds = await rowsOfSimpleTable(portal, found);
+    const settled = undoHistory.whenSettled();
+    // Never waited for here: the step may wait for whoever has asked for this run.
+    if (settled) return void settled.then(() => this.rewrite()).catch(reportFailure);
     const changes = () =>
       changesForRows(portal, rowIds, {
         isSorted: !!portal[TABLE_SORT]?.length,
-        areHeld: this.mayMissRows() || areRowsHeld(portal),
+        areHeld: this.mayMissRows() || this.isToRunAnew || areRowsHeld(portal),
         keepsPlaces: !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter)),
       });
     if (Object.keys(changes()).length === 0) return;
@@ -212,6 +216,14 @@ export class LivePortal {
     await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
     // The user may have dragged a row meanwhile.
     await portal.update(changes(), OF_A_RUN);
+  }
+
+  /**
+   * What it looks for has changed since this search: a portal that comes back by a redo gets its query behind its rows. Taken out
+   * now, they would lose their places.
+   */
+  private get isToRunAnew(): boolean {
+    return this.needsRun || this.soon.isRunning;
   }
 
   /**
