@@ -3,6 +3,8 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { writeDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
@@ -47,6 +49,23 @@ test("what is typed into the search stays in its field, also once it has found t
   await page.keyboard.type("s");
   expect(await page.getByRole("textbox", { name: "Search settings" }).inputValue()).toBe("shortcuts");
   await page.keyboard.press("Escape");
+});
+
+test("styles of one's own come back with the window", async () => {
+  await openMenu("Settings");
+  await page.keyboard.type("custom css");
+  await page.getByRole("button", { name: "Open page" }).click();
+  await page.locator(".outline-title", { hasText: "Custom CSS" }).click();
+  await press(page, "Enter", "aside { opacity: 0.9 }");
+  const opacity = () =>
+    page
+      .locator("aside")
+      .first()
+      .evaluate((sidebar) => getComputedStyle(sidebar).opacity);
+  await expect.poll(opacity).toBe("0.9");
+  await page.locator("aside").getByText("All notes").click();
+  await reload(page);
+  await expect.poll(opacity).toBe("0.9");
 });
 
 test("the only knowledge base is deleted: another one begins everywhere, and the old one lies aside for good", async () => {

@@ -38,6 +38,6 @@ const followPage = memoizeAsyncOnce(async () => {
 });
 
 function readStyles(): string[] {
-  const lines = getCachedZibForPowerup(CustomCSS)?.childrenZibLazy() ?? [];
+  const lines = getCachedZibForPowerup(CustomCSS)?.childrenZibAsyncReactive() ?? [];
   return lines.filter((line) => line.getTodoStatus() !== "Finished").map((line) => line.getKeyAsString());
 }
