@@ -91,3 +91,13 @@ test("a document was edited when a line in it was, but not when a document below
   expect(await graph.get_documents_edited_in_date_range(minute(15), minute(25))).toEqual(["folder"]);
   expect(await graph.get_documents_edited_in_date_range(minute(45), minute(60))).toEqual(["inner"]);
 });
+
+test("what tables show in their columns is nothing that opens below a line", async () => {
+  const { graph, numberOf } = await makeGraph({
+    card: {},
+    deck: { parent: "card", fields: { [Z.IS_NOT_SHOWN_IN_EDITOR]: true } },
+    heading: {},
+    line: { parent: "heading" },
+  });
+  expect(["card", "heading"].map((zib) => graph.anyChildShownInEditor(numberOf(zib)))).toEqual([false, true]);
+});

@@ -112,7 +112,7 @@ export class NoteQuestions extends GraphUpdates {
   }
 
   anyChildShownInEditor(zib: number): boolean {
-    return hasOutlineChildren(this.graph, zib, { embeddedSearches: true, hiddenNotes: true });
+    return hasOutlineChildren(this.graph, zib, { embeddedSearches: true, hiddenNotes: true, notesOutOfSight: true });
   }
 
   childrenPowerupPropertyNumberIds(zib: number): number[] {

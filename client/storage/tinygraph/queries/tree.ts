@@ -76,6 +76,8 @@ export function isPowerupProperty(graph: Graph, zib: number): boolean {
 interface OutlineChildrenOptions {
   embeddedSearches?: boolean;
   hiddenNotes?: boolean;
+  /** Such as the deck of an imported card. Tables show them in their columns. */
+  notesOutOfSight?: boolean;
 }
 /** On such children programs keep what nobody reads as lines. */
 const hiddenKinds = [BuiltInPowerupCode.DrawingItems, BuiltInPowerupCode.LearnPDFContent];
@@ -93,5 +95,6 @@ function isOutlineChild(graph: Graph, child: number, without: OutlineChildrenOpt
   const kind = graph.kind(child);
   if (without.embeddedSearches && isEmbeddedSearch(kind)) return false;
   if (without.hiddenNotes && hiddenKinds.some((code) => hasPowerup(kind, code))) return false;
+  if (without.notesOutOfSight && hasMark(kind, ZibMark.NOT_SHOWN_IN_EDITOR)) return false;
   return !isPowerupProperty(graph, child);
 }
