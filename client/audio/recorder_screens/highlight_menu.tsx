@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { FlagIcon, LargeImageIcon, NotesIcon } from "#client/ui/icons/icons.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
@@ -30,6 +31,7 @@ async function flagInOwnWords(notes: ZibObject): Promise<void> {
   const text = await askForWord(translate("What is it about?"), {
     title: translate("Highlight Key Moment"),
     acceptButtonLabel: translate("Add"),
+    draft: keptDraft("draft", `keyMoment.${notes._id}`),
   });
   if (text?.trim()) await addFlag(notes, text.trim(), markedAt);
 }
@@ -39,6 +41,7 @@ async function writeNote(notes: ZibObject): Promise<void> {
   const text = await askForWord(translate("What do you want to keep of it?"), {
     title: translate("Note"),
     acceptButtonLabel: translate("Add"),
+    draft: keptDraft("draft", `recordingNote.${notes._id}`),
   });
   if (text?.trim()) await addNote(notes, text.trim(), markedAt);
 }

@@ -15,6 +15,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useCommunityV2PageData } from "#client/ui/hooks/use_server_data.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
@@ -129,6 +130,7 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
     const reason = await askForWord(translate("What is wrong with it?"), {
       title: translate("Report"),
       acceptButtonLabel: translate("Report"),
+      draft: keptDraft("draft", `report.${article.id}`),
     });
     if (!reason?.trim()) return;
     try {

@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import { createCourse } from "../record/course_writes.ts";
 
@@ -14,6 +15,7 @@ export async function askForNewCourse(): Promise<ZibObject | undefined> {
   const name = await askForWord(translate("What is the course called?"), {
     title: translate("New course"),
     acceptButtonLabel: translate("Create"),
+    draft: keptDraft("draft", "newCourse"),
   });
   return name?.trim() ? createCourse(name.trim()) : undefined;
 }

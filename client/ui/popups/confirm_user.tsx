@@ -25,6 +25,8 @@ export interface ConfirmOptions {
   className?: string;
   /** What is wrong with what was typed. The dialog stays open and says it. */
   problemWith?(typed: string): Promise<string | undefined>;
+  /** What is typed stands there again the next time, until it is accepted. */
+  draft?: { get(): string; set(text: string): void };
 }
 
 interface Question extends ConfirmOptions {
@@ -60,6 +62,7 @@ function ask(asked: Omit<Question, "id" | "answer">): Promise<string | undefined
       id: ++lastId,
       answer(isAccepted, typed = "") {
         openQuestions.set(openQuestions.getNonReactive().filter((each) => each !== question));
+        if (isAccepted) asked.draft?.set("");
         resolve(isAccepted ? typed : undefined);
         showBeforeNextKey();
       },
@@ -93,10 +96,11 @@ function QuestionDialog({
   className,
   asksFor,
   problemWith,
+  draft,
   answer,
 }: Question): ReactElement {
   const isDangerous = buttonKind === "danger";
-  const [typed, setTyped] = useState("");
+  const [typed, setTyped] = useState(() => draft?.get() ?? "");
   const [problem, setProblem] = useState<string>();
   const accept = useAsyncAction(async () => {
     const found = await problemWith?.(typed);
@@ -156,7 +160,10 @@ function QuestionDialog({
           className="mt-2"
           value={typed}
           error={problem}
-          onChange={setTyped}
+          onChange={(text) => {
+            setTyped(text);
+            draft?.set(text);
+          }}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
             // Else it would also press the button that has the focus once the question is gone.
