@@ -49,15 +49,15 @@ export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePi
   };
 
   return (
-    <div className="w-max max-w-full select-none text-ui">
-      <div className="flex items-center ps-2">
+    <div className="w-full max-w-80 select-none text-ui">
+      <div className="flex items-center">
         <span aria-live="polite" className="flex-1 font-semibold">
           {format({ month: "long", year: "numeric" })(cursor)}
         </span>
         <IconButton icon={ChevronLeftIcon} label={translate("Previous month")} onClick={() => turnMonth(-1)} />
         <IconButton icon={ChevronRightIcon} label={translate("Next month")} onClick={() => turnMonth(1)} />
       </div>
-      <div className="grid grid-cols-7 gap-0.5 text-center tabular-nums">
+      <div className="grid grid-cols-[repeat(7,minmax(2rem,1fr))] gap-0.5 text-center tabular-nums">
         {days.slice(0, 7).map((day) => (
           <span key={day.getDay()} aria-hidden className="py-1 text-xs zq-clr-content-tertiary">
             {weekday(day)}
@@ -83,7 +83,7 @@ export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePi
                 setCursor(day);
                 onChange(day);
               }}
-              className={`relative h-8 w-8 max-w-full rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
+              className={`relative h-8 rounded-sm disabled:opacity-40 ${isSame(value) ? "bg-(--content-accent) font-semibold zq-clr-content-on-accent" : unchosen}`}
             >
               {day.getDate()}
               {markOf?.(day) && (
