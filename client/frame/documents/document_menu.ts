@@ -99,7 +99,7 @@ export function documentMenu(
 const isTag = (zib: ZibObject) => zib.hasPowerup(BuiltInPowerupCode.UsedAsTag) || zib.numTypeChildrenZib() > 0;
 
 const newTemplate = (tag: ZibObject): MenuEntry => ({
-  label: translate("New template"),
+  label: translate("New Template"),
   artwork: TextDocumentIcon,
   action: async () => (await import("#client/model/templates/new_template.ts")).openNewTemplate(tag),
 });
