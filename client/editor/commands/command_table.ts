@@ -226,7 +226,7 @@ const commands = {
   goForward: windowCommand("Forward", Navigate, "fwd", always, { keycode: "GoForward", keywords: "next history" }),
   flashcardsHome: windowCommand("Flashcards Home", Navigate, "fc", cards, {
     keycode: "OpenFlashcardsHome",
-    keywords: "cards decks",
+    keywords: "cards decks exams goals statistics",
   }),
   practice: windowCommand("Practice Flashcards", Navigate, "pf", cards, {
     keycode: "OpenGlobalQueue",

@@ -13,6 +13,7 @@ import { pageBridge } from "#libs/shared/page_bridge.ts";
 import { beginDocument } from "../documents/create_menu.ts";
 import { documentMenu } from "../documents/document_menu.ts";
 import { router } from "../routes/page_router.ts";
+import { changeTextSize } from "../screen/text_size.ts";
 
 /** Commands that stand in no table, because a menu or the routes know them already. */
 export function listedCommands(lookup: CommandLookup): SlashCommand[] {
@@ -88,7 +89,7 @@ function getSiteMapCommands(): SlashCommand[] {
   const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
   const pages = [
     { route: "Search", name: translate("Search Page"), keywords: "find all results" },
-    { route: "Tags", name: translate("Tags"), keywords: "all labels pinned new create" },
+    { route: "Tags", name: translate("Tags"), keywords: "all labels pinned new create templates" },
     ...(UserDataStore.enableTodoPage.getNonReactive()
       ? [{ route: "Todos", name: translate("To-dos"), keywords: "tasks due open done" }]
       : []),
@@ -110,12 +111,10 @@ function getSiteMapCommands(): SlashCommand[] {
     }));
 }
 
-/** As the menu of the window does it, which few people look into. */
+/** Few people look into the menu of the window, where these stand too. */
 function getZoomCommands(): SlashCommand[] {
-  const bridge = pageBridge();
-  if (!bridge) return [];
-  const [smallest, largest] = [0.25, 5];
-  const command = (id: string, name: string, step: number): SlashCommand => ({
+  if (!pageBridge()) return [];
+  const command = (id: string, name: string, levels: 1 | -1): SlashCommand => ({
     id,
     name,
     category: "Settings",
@@ -123,11 +122,11 @@ function getZoomCommands(): SlashCommand[] {
     quickCode: "",
     keywords: "text size font larger smaller bigger",
     isOmnibarOnly: true,
-    action: () => bridge.setZoomFactor(Math.min(largest, Math.max(smallest, bridge.getZoomFactor() * step))),
+    action: () => changeTextSize(levels),
   });
   return [
-    command("zoomWindowIn", translate("Zoom In: Larger Text"), Math.sqrt(1.2)),
-    command("zoomWindowOut", translate("Zoom Out: Smaller Text"), 1 / Math.sqrt(1.2)),
+    command("zoomWindowIn", translate("Zoom In: Larger Text"), 1),
+    command("zoomWindowOut", translate("Zoom Out: Smaller Text"), -1),
   ];
 }
 

@@ -8,9 +8,11 @@ import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { Env, webAppBaseUrl } from "#libs/shared/env.ts";
+import { pageBridge } from "#libs/shared/page_bridge.ts";
 import { globalRTLMode } from "../../language/interface_language.ts";
 import { SpellCheckLanguages } from "../../language/spell_check_languages.tsx";
 import { openCustomStyles } from "../../screen/custom_css.ts";
+import { changeTextSize } from "../../screen/text_size.ts";
 import { CustomizeSidebarButton } from "../../sidebar/sidebar_customization.tsx";
 import { sidebarLinkSettings } from "../../sidebar/sidebar_links.tsx";
 import { syncingIndicatorDot } from "../../sync_status/sync_dot.tsx";
@@ -47,6 +49,17 @@ export function generalSettings(): SettingsGroup[] {
             { value: "dark", label: translate("Dark") },
           ],
         }),
+        {
+          kind: "buttons",
+          title: translate("Text size"),
+          description: translate("Everything in the window grows and shrinks with it."),
+          keywords: translate("zoom font bigger"),
+          isShown: () => pageBridge() !== undefined,
+          buttons: [
+            { settingButtonName: translate("Smaller"), action: () => changeTextSize(-1) },
+            { settingButtonName: translate("Larger"), action: () => changeTextSize(1) },
+          ],
+        },
         {
           kind: "switch",
           title: translate("Preview references on hover"),
