@@ -100,6 +100,8 @@ export interface LineLook {
   isCallout?: boolean;
   /** Stands in place of its bullet. */
   calloutIcon?: string;
+  /** Words that were marked in a source. */
+  isPassage?: boolean;
   /** Something is still to be done about it. */
   isForLater?: boolean;
   /** What is to be done. */

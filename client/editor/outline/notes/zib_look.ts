@@ -14,7 +14,7 @@ import { describeTaskDates } from "../badges/task_dates.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
 const { Callout, Divider, Document, EditLater, Header, Highlight, MultiLineCard, MultipleChoice } = BuiltInPowerupCode;
-const { Quote, SingleColumn, Todo } = BuiltInPowerupCode;
+const { AudioHighlight, HTMLHighlight, PDFHighlight, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 
 const MOST_LOOKED_AT = 200;
 
@@ -61,6 +61,7 @@ export function formatOfZib(zib: ZibObject): Partial<LineLook> {
     calloutIcon: calloutIconOf(zib),
     headingLevel: headingLevelOf(zib),
     isQuote: zib.hasPowerup(Quote),
+    isPassage: [PDFHighlight, HTMLHighlight, AudioHighlight].some((code) => zib.hasPowerup(code)),
     isDivider: zib.hasPowerup(Divider),
     ...(zib.getIsCode() && lookOfCode(zib)),
     highlight: zib.hasPowerup(Highlight)

@@ -183,6 +183,7 @@ const lookByClass = {
   bound: "isBound",
   callout: "isCallout",
   "for-later": "isForLater",
+  passage: "isPassage",
   private: "isPrivate",
   document: "isDocument",
   "top-level": "isTopLevelInPortal",
