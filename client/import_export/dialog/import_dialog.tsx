@@ -1,6 +1,6 @@
 import { type ReactElement, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
@@ -147,9 +147,7 @@ function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): Reac
     ...ownKinds.map(({ endings, name }) => ({ endings, name: translate(name) })),
     ...importedFileKinds.all().map(({ endings, getLabel }) => ({ endings, name: getLabel() })),
   ].filter(({ endings }) => endings.length > 0);
-  const names = new Intl.ListFormat(getInterfaceLocale(), { type: "conjunction" }).format(
-    kinds.map(({ name }) => name),
-  );
+  const names = kinds.map(({ name }) => name).join(" · ");
   const place = folder === null ? translate("Top level") : folder?.getKeyAsString() || translate("Uploads");
   return (
     <div className="flex flex-col text-ui">
