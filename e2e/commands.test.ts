@@ -303,7 +303,7 @@ test("a card comes on the day that the user has set, also after a new ease", asy
   ] as const) {
     await press(page, "/srs", "Enter");
     await page.getByLabel(field).fill(value);
-    await press(page, "Enter");
+    await page.getByRole("button", { name: "Save" }).click();
     await expect.poll(async () => (await cards())[0].h).toHaveLength(entries);
     expect(new Date((await cards())[0].nextTime).toDateString()).toBe(new Date(2090, 0, 15).toDateString());
   }

@@ -9,6 +9,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
@@ -73,7 +74,7 @@ function SrsDataEditor(props: { cards: readonly Card[]; onSave(schedule: Schedul
           ? translate("For 1 flashcard. Its past answers are kept.")
           : translate("For {{count, number}} flashcards. Their past answers are kept.", { count: cards.length })}
       </p>
-      <TextField type="date" max="9999-12-31" label={translate("Next practice")} value={day} onChange={setDay} />
+      <DateField label={translate("Next practice")} value={day} onChange={setDay} mayBeEmpty />
       <TextField
         type="number"
         min={LOWEST_EASE}
