@@ -13,7 +13,6 @@ import { pageBridge } from "#libs/shared/page_bridge.ts";
 import { beginDocument } from "../documents/create_menu.ts";
 import { documentMenu } from "../documents/document_menu.ts";
 import { router } from "../routes/page_router.ts";
-import { changeTextSize } from "../screen/text_size.ts";
 
 /** Commands that stand in no table, because a menu or the routes know them already. */
 export function listedCommands(lookup: CommandLookup): SlashCommand[] {
@@ -122,7 +121,7 @@ function getZoomCommands(): SlashCommand[] {
     quickCode: "",
     keywords: "text size font larger smaller bigger",
     isOmnibarOnly: true,
-    action: () => changeTextSize(levels),
+    action: async () => (await import("../screen/text_size.ts")).changeTextSize(levels),
   });
   return [
     command("zoomWindowIn", translate("Zoom In: Larger Text"), 1),

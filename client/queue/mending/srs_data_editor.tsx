@@ -62,6 +62,7 @@ function SrsDataEditor(props: { cards: readonly Card[]; onSave(schedule: Schedul
   const hasNewDay = day !== "" && day !== dayBefore;
   const submit = (event: FormEvent) => {
     event.preventDefault();
+    if (!hasNewDay && !ease) return void closePopup(true);
     onSave({
       nextDate: hasNewDay ? dayjs(day).hour(getNextDayStartsAtHour()).valueOf() : undefined,
       ease: ease ? Number(ease) / 100 : undefined,
@@ -88,7 +89,7 @@ function SrsDataEditor(props: { cards: readonly Card[]; onSave(schedule: Schedul
         value={ease}
         onChange={setEase}
       />
-      <Button type="submit" kind="primary" className="self-end" shortcut="Enter" disabled={!hasNewDay && !ease}>
+      <Button type="submit" kind="primary" className="self-end" shortcut="Enter">
         {translate("Save")}
       </Button>
     </form>
