@@ -5,6 +5,7 @@ import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
+import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
@@ -73,19 +74,23 @@ export class TableClipboard {
         if (!copied && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
         // Without a text there is nothing that could take the place of what stands there.
         if (copied || paste.text) void this.paste(copied, paste.text);
-        else if (paste.files.length > 0) void this.pasteFiles(paste.files);
+        else if (paste.files.length > 0) void this.pasteFiles(paste);
       },
       { signal },
     );
   }
 
-  private async pasteFiles(files: readonly File[]): Promise<void> {
+  private async pasteFiles(paste: LinePaste): Promise<void> {
     const { focus, notes } = this.block;
-    if (!focus || notes.fieldOf(focus.place) !== "value") return;
+    if (!focus) return;
+    if (notes.fieldOf(focus.place) === "key") {
+      this.pasteIntoText(paste);
+      return;
+    }
     const type = notes.typeOf(focus.place);
     if (type !== FieldType.IMAGE && type !== FieldType.TEXT) return;
     const { addImageFiles } = await import("./cell_pickers.tsx");
-    await addImageFiles(cellsOfTable(this.block), focus.place, files);
+    await addImageFiles(cellsOfTable(this.block), focus.place, paste.files);
   }
 
   /** As if somebody had written in the selected cell. Answers whether it has a text. */
@@ -93,14 +98,15 @@ export class TableClipboard {
     const { block } = this;
     const place = block.focus?.place;
     if (!place || !isTyped(block.notes.typeOf(place))) return false;
-    // A tag goes to the row, and a list goes on.
-    const replaces = !copiedTagId(paste) && !block.notes.listAt(place);
+    // A tag goes to the row, a picture stands beside the words, and a list goes on.
+    const replaces = !copiedTagId(paste) && !isImagePaste(paste) && !block.notes.listAt(place);
     block.type(place, { isReplacing: replaces });
     const core = block.outline.focus.editor?.core;
     // On selected words, a copied note would become a link.
     if (core && replaces && copiedZibId(paste)) deleteRange(core, core.selectionAt(0, core.length));
     const again = new DataTransfer();
     for (const [type, text] of Object.entries(paste.entries)) again.setData(type, text);
+    for (const file of paste.files) again.items.add(file);
     pressInTurn([again]);
     return true;
   }
