@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
-import { paste } from "./paste.ts";
+import { paste, pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
@@ -96,6 +96,16 @@ test("the sign of a tag gives one to the row, and that of a portal is words in a
   await beginTable("Signs");
   await press(page, "a ##b", "Enter", "Enter", "((c", "Enter");
   await expect.poll(async () => (await cells()).slice(1)).toEqual(["a ||", "((c||", "*||"]);
+});
+
+test("the first head of a grid is no row that could get a tag, and a picture can be pasted onto it", async () => {
+  await writeDocument(page, "Heads", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter", "a ##b", "Enter");
+  await shown("a ##b||", "*||", "||", "||");
+  await press(page, "ArrowUp");
+  await pastePicture(page);
+  await page.locator(".outline-table-cell", { hasText: "a ##b" }).locator("img").waitFor();
 });
 
 test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {

@@ -68,10 +68,10 @@ export class LiveCell {
     texts.release(this.zibId);
   }
 
-  /** In the header there are columns only, and no row. */
+  /** In the header there are columns only, and no row: the first is the tag of the table, which has to stay as it is. */
   private get textPlace(): TextPlace {
     const { field, place, type } = this.options;
-    const isHeader = field === "key" && this.zibId !== place.rowId;
+    const isHeader = field === "key" && (this.zibId !== place.rowId || place.rowId === place.columnId);
     return {
       text: {
         noteId: () => {
