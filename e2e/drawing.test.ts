@@ -4,6 +4,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
@@ -258,6 +259,17 @@ test("a covered part of a page is asked in practice", async () => {
   await page.locator('.is-drawing [data-look="asked"]').waitFor();
   await page.keyboard.press("Space");
   await page.locator('.is-drawing [data-look="shown"]').waitFor();
+});
+
+test("a picture that is pasted among the words of a drawing stands beside them, and undo takes it back", async () => {
+  await openNewDrawing();
+  await page.locator('[data-test="Drawing Tool: text"]').click();
+  await page.locator(".drawing-canvas").click({ position: { x: 200, y: 200 } });
+  await press(page, "words");
+  await pastePicture(page);
+  await expect.poll(() => typesOn(page)).toEqual(["text", "image"]);
+  await press(page, "Control+z");
+  await expect.poll(() => typesOn(page)).toEqual(["text"]);
 });
 
 test("a branch of a mind map goes to the node on which it is dropped", async () => {

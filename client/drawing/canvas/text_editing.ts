@@ -131,9 +131,11 @@ export class TextEditing {
 
   /** Notes and lines come as their words, a picture as an item of its own. */
   private paste(line: LineEditor, paste: LinePaste): boolean {
-    const { knowledgeBaseId, pasteImage } = this.options;
+    const { canvas, knowledgeBaseId, pasteImage } = this.options;
     if (isImagePaste(paste)) {
       this.finish();
+      // Undo would go on in the notes.
+      canvas.focus({ preventScroll: true });
       paste.files.forEach(pasteImage);
       return true;
     }
