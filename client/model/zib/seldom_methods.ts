@@ -10,6 +10,7 @@ import "../moves/sorting.ts";
 import "../payloads/drawing_saves.ts";
 import "../payloads/learning_content.ts";
 import "../portals/portal_making.ts";
+import "../properties/property_writing.ts";
 import "../references/export_closure.ts";
 import "../removal/removal.ts";
 import "../search_portals/embedded_searches.ts";

@@ -37,7 +37,6 @@ import "../powerups/powerup_reading.ts";
 import "../powerups/powerup_writing.ts";
 import "../properties/missing_properties.ts";
 import "../properties/property_reading.ts";
-import "../properties/property_writing.ts";
 import "../properties/slots.ts";
 import "../references/reference_reading.ts";
 import "../search_portals/queries.ts";
@@ -90,6 +89,8 @@ announceZibMethods(
     "mergeAll",
     "mergeAndSetAlias",
     "mergeWithConceptsWithMatchingKey",
+    "getOrCreatePropertyOptionWithText",
+    "getOrCreateSlotChildAsync",
     "notYetLearnedCardCountInDeck",
     "notYetLearnedCardIdsInDeck",
     "practicedTodayCounts",
@@ -102,6 +103,8 @@ announceZibMethods(
     "setDrawingItemDiffs__RUNS_IN_WORKER__",
     "setDrawingItems__RUNS_IN_WORKER__",
     "setParentMove",
+    "setSlotValue",
+    "setZibTypeAndCardDirectionForSlotInstance",
     "sortChildren",
     "updateThisInstanceToMatchTemplate",
   ],
