@@ -59,7 +59,9 @@ async function exportAs(format: string): Promise<Buffer<ArrayBuffer>> {
 /** Those of tables aside. */
 const shownImages = () =>
   page.evaluate(() => {
-    const inNotes = [...document.images].filter((image) => !image.closest(".outline-table-cell"));
+    const inNotes = [...document.images].filter(
+      (image) => image.closest(".outline") && !image.closest(".outline-table-cell"),
+    );
     return inNotes.filter(({ naturalWidth }) => naturalWidth > 0).length;
   });
 /** Behind "Paris " stands what the player says. */
@@ -199,7 +201,7 @@ test("a kill while an import holds everything up takes nothing that has waited f
   await importThatHangs("Lakes");
   await page.getByText("Importing cards").waitFor();
   await change("kept meanwhile");
-  await page.getByText("Your latest changes are saved when the import ends.").waitFor();
+  await page.getByRole("dialog").getByText("Your latest changes are saved when the import ends.").waitFor();
   // The browser keeps them every few seconds.
   await page.waitForTimeout(6000);
   expect(texts()).not.toContain("kept meanwhile");

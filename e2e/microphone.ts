@@ -35,7 +35,8 @@ export async function startRecording(page: Page, title: string): Promise<void> {
   await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
 }
 
-export const recorderOf = (page: Page) => page.getByLabel("Recording", { exact: true });
+export const recorderOf = (page: Page) =>
+  page.getByLabel("Recording", { exact: true }).and(page.locator(":not([role=tab])"));
 
 /** A WAV file with one channel of 16 bits. */
 export function soundFile(): Buffer {

@@ -108,7 +108,10 @@ test("what a course doesn't ask for goes out of the whole quiz", async () => {
   const text = "# The nucleus\nBrown saw it. It holds the DNA. Watson drew that.";
   await page.getByPlaceholder("Paste your text here").fill(text);
   await button("Generate Quiz").click();
+  // The last quiz, which has as many questions, is on screen until the new one is.
+  const lastQuiz = page.url();
   await button("Create Practice Exam").click();
+  await expect.poll(() => page.url()).not.toBe(lastQuiz);
   await button("Question 3").waitFor();
   backend.reply("course_scope_categories", { names: { noul: 0.9 } });
   backend.reply("course_scope_rule_match", ({ body }: { body: any }) => ({

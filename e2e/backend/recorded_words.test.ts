@@ -68,6 +68,8 @@ test("passages of what was said can be marked, and the slides that were shown pl
   const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
   application = started.application;
   const { page } = started;
+  // The slides, the recording and the notes stand side by side.
+  await page.setViewportSize({ width: 1900, height: 900 });
   await startRecording(page, "Biology");
   await page.keyboard.press("Control+/");
   await page.keyboard.type("add source");
