@@ -86,12 +86,11 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
       className={drop.isOver ? "outline-2 outline-dashed -outline-offset-8" : ""}
       action={<AddButtons course={course} items={items} />}
     >
-      <div className="flex flex-col gap-10 @min-[1100px]:flex-row @min-[1100px]:gap-12">
+      <div className="flex flex-col gap-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
           <CourseTitle key={title} course={course} title={title} />
           <ExamCountdowns items={items} />
-          {/* With room for both, the schedule stands beside the lectures. */}
-          <div className={`mt-5 w-max ${view === "lectures" ? "@min-[1100px]:hidden" : ""}`}>
+          <div className="mt-5 w-56">
             <SegmentedControl<View>
               theme="pill"
               segments={[
@@ -122,19 +121,17 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
           {view === "lectures" && <PracticeExams course={course} />}
           {view === "lectures" && <CommunityLectures course={course} items={items} />}
         </div>
-        <aside
-          className={`top-10 w-full shrink-0 self-start @min-[1100px]:sticky @min-[1100px]:w-[260px] ${view === "lectures" ? "hidden @min-[1100px]:block" : "@min-[1100px]:hidden"}`}
-        >
-          <div className="mb-4 flex h-[30px] items-center justify-between">
-            <h2 className="font-semibold text-ui">{translate("Schedule")}</h2>
-            <ImportScheduleButton course={course} />
-          </div>
-          <CourseCalendar deadlines={items.deadlines} onOpenDay={showDay} />
-          <NextCourseTodos course={course} />
-        </aside>
+        {view === "lectures" && (
+          <aside className="top-10 w-full shrink-0 self-start @2xl:sticky @2xl:w-[260px]">
+            <div className="mb-4 flex h-[30px] items-center justify-between">
+              <h2 className="font-semibold text-ui">{translate("Schedule")}</h2>
+              <ImportScheduleButton course={course} />
+            </div>
+            <CourseCalendar deadlines={items.deadlines} onOpenDay={showDay} />
+            <NextCourseTodos course={course} />
+          </aside>
+        )}
       </div>
-      {/* In a small window the tutor's round button would lie on the last rows. */}
-      <div className="h-14 @min-[1100px]:hidden" />
     </Page>
   );
 }
