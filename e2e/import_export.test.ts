@@ -200,12 +200,18 @@ test("a kill while an import holds everything up takes nothing that has waited f
   const change = await holdLine(page, "changed meanwhile");
   await importThatHangs("Lakes");
   await page.getByText("Importing cards").waitFor();
-  await change("kept meanwhile");
-  await page.getByRole("dialog").getByText("Your latest changes are saved when the import ends.").waitFor();
+  const isTold = page.getByRole("dialog").getByText("Your latest changes are saved when the import ends.");
+  let kept = "";
+  // What is written before the import holds the database is still stored.
+  for (let count = 1; (await isTold.count()) === 0; count++) {
+    kept = `kept ${count}`;
+    await change(kept);
+    await page.waitForTimeout(1000);
+  }
   // The browser keeps them every few seconds.
   await page.waitForTimeout(6000);
-  expect(texts()).not.toContain("kept meanwhile");
+  expect(texts()).not.toContain(kept);
   await application.restart();
   page = await application.window();
-  await expect.poll(texts).toContain("kept meanwhile");
+  await expect.poll(texts).toContain(kept);
 });
