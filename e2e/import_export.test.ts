@@ -187,9 +187,15 @@ test("what is written while an import hangs is told of in time, and stored once 
   const change = await holdLine(other, "one line");
   await importThatHangs("Rivers");
   await other.getByText("Importing cards").waitFor();
+  const stop = other.getByRole("dialog").getByRole("button", { name: "Stop the import" });
+  // What is written before the import holds the database is still stored.
+  for (let count = 1; (await stop.count()) === 0; count++) {
+    await change(`changed ${count}`);
+    await other.waitForTimeout(1000);
+  }
   await change("changed meanwhile");
   const isTold = page.getByText("The import was stopped").waitFor();
-  await other.getByRole("dialog").getByRole("button", { name: "Stop the import" }).click();
+  await stop.click();
   await isTold;
   await expect.poll(texts).toContain("changed meanwhile");
   expect(await page.getByRole("dialog").count()).toBe(0);
