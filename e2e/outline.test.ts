@@ -277,7 +277,7 @@ test("lines are copied with what is below them, and cut lines move", async () =>
   expect(await stored()).toBe("a\n  a1\nb\na\n  a1");
   await line("b").locator(".outline-text").click();
   await press("Shift+ArrowDown", "Control+x", "ArrowUp", "ArrowUp", "Control+v");
-  expect(await stored()).toBe("a\n  a1\n  b\na\n  a1");
+  await expect.poll(stored).toBe("a\n  a1\n  b\na\n  a1");
 });
 
 test("cut lines are dimmed until they are pasted", async () => {
@@ -288,7 +288,8 @@ test("cut lines are dimmed until they are pasted", async () => {
   expect(await dimmed()).toEqual(["a", "a1"]);
   await line("b").locator(".outline-text").click();
   await press("Control+v");
-  expect([await dimmed(), await stored()]).toEqual([[], "b\na\n  a1"]);
+  await expect.poll(stored).toBe("b\na\n  a1");
+  expect(await dimmed()).toEqual([]);
 });
 
 test("cut lines that were deleted before the paste come back as copies", async () => {

@@ -55,6 +55,19 @@ test("typed words wait for a pause, but not for the window that closes", async (
   expect(stored()[0]?.freeResponseAnswer).toBe("Water");
 });
 
+test("what is stored stays on screen until the reading of the exam has it too", async () => {
+  const { attempt, exam, store } = open([typed("0")]);
+  const before = exam.getNonReactive();
+  const late = new ReactiveVar(before, Object.is);
+  store.readReactive = () => late.get();
+  attempt.type(0, "Water");
+  await attempt.flush();
+  await attempt.changeMode("test");
+  expect(attempt.examNow()).toMatchObject({ mode: "test", questions: [{ freeResponseAnswer: "Water" }] });
+  late.set({ ...exam.getNonReactive(), questions: [typed("changed elsewhere")] });
+  expect(attempt.examNow()?.questions).toEqual([typed("changed elsewhere")]);
+});
+
 test("at most four answers are graded at a time, and one that can't be graded keeps its words and has no grade", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   let running = 0;

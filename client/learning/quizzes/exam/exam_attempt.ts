@@ -31,6 +31,13 @@ interface WaitingPatch {
   patch: AnswerPatch;
 }
 
+/** What is stored already, but may not have reached the reading that views have: that one comes a little later. */
+interface UnseenChange {
+  /** The `updatedAt` that it gave the exam. */
+  at: number;
+  change: (exam: PracticeExam) => PracticeExam;
+}
+
 export interface GradingRequest {
   questionText: string;
   sampleAnswer: string;
@@ -57,6 +64,8 @@ export class ExamAttempt {
   /** The tutor was asked about the results and takes their place. Who comes back from there goes on with them. */
   isDiscussed = false;
   private readonly waiting = new ReactiveVar<readonly WaitingPatch[]>([], Object.is, "examAnswers");
+  /** Without these, a field would go back to older words for a moment, and take what is typed then into those. */
+  private readonly unseen = new ReactiveVar<readonly UnseenChange[]>([], Object.is, "examChanges");
   /** Typed words, by question, before the pause. */
   private readonly drafts = new ReactiveVar<ReadonlyMap<number, string>>(new Map(), Object.is, "examDrafts");
   private readonly beingGraded = new ReactiveVar<ReadonlySet<number>>(new Set(), Object.is, "examGradings");
@@ -94,8 +103,9 @@ export class ExamAttempt {
 
   /** Reactive. Nothing while it loads, or when it is gone. */
   exam(): PracticeExam | undefined {
-    const stored = this.store.readReactive(this.examId, this.sourceId);
-    if (!stored) return undefined;
+    const read = this.store.readReactive(this.examId, this.sourceId);
+    if (!read) return undefined;
+    const stored = this.unseen.get().reduce((exam, { at, change }) => (isSeen(at, read) ? exam : change(exam)), read);
     const attempt = attemptNumberOf(stored);
     const typed = [...this.drafts.get()].map(([index, text]) => ({
       attempt,
@@ -144,7 +154,7 @@ export class ExamAttempt {
   /** Shows at once, too. */
   async changeMode(mode: NonNullable<PracticeExam["mode"]>): Promise<void> {
     this.mode.set(mode);
-    await this.store.change(this.examId, this.sourceId, (exam) => ({ ...exam, mode, updatedAt: currentTimeMs() }));
+    await this.change((exam) => ({ ...exam, mode }));
     if (this.mode.getNonReactive() === mode) this.mode.set(undefined);
   }
 
@@ -231,14 +241,23 @@ export class ExamAttempt {
   private async writeAll(): Promise<void> {
     while (this.waiting.getNonReactive().length > 0) {
       const written = this.waiting.getNonReactive();
-      await this.store.change(this.examId, this.sourceId, (exam) => ({
-        ...withAnswers(exam, written),
-        updatedAt: currentTimeMs(),
-      }));
+      await this.change((exam) => withAnswers(exam, written));
       this.waiting.set(this.waiting.getNonReactive().filter((each) => !written.includes(each)));
     }
   }
+
+  private async change(change: UnseenChange["change"]): Promise<void> {
+    let at = 0;
+    await this.store.change(this.examId, this.sourceId, (exam) => {
+      at = Math.max(currentTimeMs(), (exam.updatedAt ?? 0) + 1);
+      return { ...change(exam), updatedAt: at };
+    });
+    const read = Tracker.nonreactive(() => this.store.readReactive(this.examId, this.sourceId));
+    this.unseen.set([...this.unseen.getNonReactive(), { at, change }].filter((each) => !isSeen(each.at, read)));
+  }
 }
+
+const isSeen = (at: number, read?: PracticeExam) => at <= (read?.updatedAt ?? 0);
 
 /** The first answer of a new attempt makes the exam unfinished again. */
 function withAnswers(exam: PracticeExam, patches: readonly WaitingPatch[]): PracticeExam {
