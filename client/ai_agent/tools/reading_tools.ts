@@ -8,7 +8,7 @@ import {
   sharedLine,
   sharedName,
 } from "#client/editor/note_views/shared_notes.ts";
-import { today } from "#client/model/daily/daily_documents.ts";
+import { getOrCreateDailyDocument, today } from "#client/model/daily/daily_documents.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { singletonKey } from "#client/model/zib/derived_fields.ts";
 import { findZibsBySingletonKey } from "#client/model/zib/zib_by_key.ts";
@@ -239,13 +239,17 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           'Could not parse date. Use ISO (for example "2026-02-16") or relative dates like "today" or "yesterday".',
         );
       }
-      // Looked up only: reading must not leave a page for each day that somebody asks about.
-      const day = toDayText(date.trim().toLowerCase() === "today" ? today() : new Date(time));
-      const pages = await findZibsBySingletonKey(
-        resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
-        singletonKey(DailyDocument, day),
-      );
-      const document = pages.find(isShared);
+      const asked = date.trim().toLowerCase() === "today" ? today() : new Date(time);
+      const day = toDayText(asked);
+      // What is planned can be written there. Of past days nobody wants an empty page.
+      const pages =
+        day >= toDayText(today())
+          ? [await getOrCreateDailyDocument(asked)]
+          : await findZibsBySingletonKey(
+              resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+              singletonKey(DailyDocument, day),
+            );
+      const document = pages.find((page) => page && isShared(page));
       if (!document) return makeToolErrorResult("There is no daily document for that date.");
       return { result: { ok: true, ...namesOf(document), resolved_date: day } };
     },
