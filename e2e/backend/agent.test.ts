@@ -31,7 +31,8 @@ test("an answer about the open document comes, and is there again after a reload
   backend.agent.says("It holds the **DNA**.");
   await ask("What does the nucleus hold?");
   await chat().getByText("It holds the DNA.").waitFor();
-  expect(turns()[0]!.body.userMessage).toMatch(/The nucleus holds the DNA\.[\s\S]*USER_MESSAGE:\n====\nWhat does/);
+  const { userMessage } = turns()[0]!.body;
+  expect(userMessage).toMatch(/CARET IS IN THIS LINE: The nucleus[\s\S]*OPEN DOCUMENT: On cells[\s\S]*\nWhat does/);
   await page.reload();
   await chat().getByText("It holds the DNA.").waitFor();
 });

@@ -20,5 +20,5 @@ export function classifyAIAgentContextKind(snapshot: AIAgentContextSnapshot | un
   if (has("visible_zibs", ({ isFolder }) => isFolder === true)) return "folder";
   if (has("visible_pages", ({ isHandwritten }) => isHandwritten === true)) return "handwritten_document";
   if (has("visible_pages") || has("learning_source_file") || has("source_highlight")) return "pdf";
-  return has("visible_zibs") || has("selected_zibs") ? "text_document" : null;
+  return has("visible_zibs") || has("zib") || has("selected_zibs") ? "text_document" : null;
 }

@@ -22,21 +22,31 @@ test("what a view shows of a document is not given once that stands in something
   expect((await captureAIAgentContextSnapshot()).primary_context).toBeNull();
 });
 
-test("of an article beside the notes the tutor gets the words, and not only what was written about it", async () => {
+test("of an article beside the notes the tutor gets the words, which it can cite, and knows that the notes are about it", async () => {
   await openModel(server);
   const { provide } = await import("#libs/shared/service.ts");
   const { createZib } = await import("#client/model/zib/new_zib.ts");
   const { agentWindow, sourceWords } = await import("../needs.ts");
+  const { AgentZibIds } = await import("../controller/agent_zib_ids.ts");
+  const { Citations, findCitation } = await import("../controller/citations.ts");
+  const { formatContextSnapshotForModel } = await import("./context_text.ts");
   const { captureAIAgentContextSnapshot } = await import("./page_contexts.ts");
   const article = await createZib(undefined, { key: ["Pumps"] });
   await article.addPowerupByCode(BuiltInPowerupCode.Link);
-  provide(agentWindow, { ...agentWindow(), openDocumentIds: () => [article._id] });
-  provide(sourceWords, { read: async () => "Sodium leaves the cell." });
-  const texts = async () => {
-    const { primary_context, additional_contexts } = await captureAIAgentContextSnapshot();
-    return [primary_context, ...additional_contexts].map((context) => context?.text).join("\n");
+  const notes = await createZib(undefined, { key: ["On cells"] });
+  await notes.setIsDocument(true);
+  await notes.addSource(article);
+  provide(agentWindow, { ...agentWindow(), openDocumentIds: () => [notes._id, article._id] });
+  provide(sourceWords, { ...sourceWords(), read: async () => "PAGE 2:\n\nSodium leaves the cell." });
+  const capture = async () => {
+    const citations = new Citations();
+    const seen = await captureAIAgentContextSnapshot([], (pages) => citations.numberSentences(pages));
+    return new AgentZibIds().mapZibIdsToAgentIds(formatContextSnapshotForModel(seen));
   };
-  expect(await texts()).toMatch(/Sodium leaves/);
+  const modelText = await capture();
+  expect(modelText).toMatch(/WRITTEN FROM: Pumps <zib>\$2<\/zib> \(web_page\)/);
+  const message = { id: "1", type: "user", displayText: "", modelText } as const;
+  expect(findCitation([message], "1")).toEqual({ documentNumber: "2", page: 2, sentence: "Sodium leaves the cell." });
   await article.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
-  expect(await texts()).not.toMatch(/Sodium/);
+  expect(await capture()).not.toMatch(/Sodium|Pumps/);
 });

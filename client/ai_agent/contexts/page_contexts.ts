@@ -1,4 +1,10 @@
-import { findSharedNote, idTag, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import {
+  findSharedNote,
+  idTag,
+  readSharedOutline,
+  sharedLine,
+  sharedName,
+} from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
@@ -7,6 +13,7 @@ import { agentWindow, pdfPages, studySession } from "../needs.ts";
 import { wordsByPage } from "../tools/source_words.ts";
 import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
 import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
+import { kindOfSource, namesOfSources } from "./source_names.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
 const MOST_LINES = 2000;
@@ -14,6 +21,8 @@ const MOST_LINES = 2000;
 const PAGES_AROUND = 10;
 /** Of an article or a transcript. */
 const MOST_WORDS_OF_SOURCE = 6000;
+/** What is numbered ends here. */
+const NOTES_ON_SOURCE = "NOTES ON IT:";
 
 /** What the user looks at now, without anything private: what views tell of themselves, selected lines, open documents. */
 export async function captureAIAgentContextSnapshot(
@@ -31,8 +40,10 @@ export async function captureAIAgentContextSnapshot(
   const session = studySession();
   if (session.current()) contexts.push(...screensWithActions().map(contextOfScreen));
   const shared = selected.filter((zib) => zib !== undefined);
-  if (shared.length > 0) contexts.push(await contextOfSelection(shared));
-  for (const document of documents) if (document) contexts.push(await contextOfDocument(document, numberSentences));
+  const open: AIAgentContext[] = [];
+  for (const document of documents) if (document) open.push(await contextOfDocument(document, numberSentences));
+  const pointedAt = shared.length > 0 ? await contextOfSelection(shared) : open.length > 0 && (await contextOfCaret());
+  contexts.push(...(pointedAt ? [pointedAt] : []), ...open);
   if (session.current()) contexts.push({ type: "study_plan", text: session.describe() });
   let left = MOST_WORDS;
   const [primary = null, ...others] = contexts.map((context) => {
@@ -98,30 +109,46 @@ async function contextOfSelection(zibs: readonly ZibObject[]): Promise<AIAgentCo
   return { type: "selected_zibs", text: `SELECTED LINES:\n${texts.map(({ text }) => text).join("\n")}` };
 }
 
+/** Who asks about "this line" has left it for the chat. The title is no line of its own. */
+async function contextOfCaret(): Promise<AIAgentContext | undefined> {
+  const { focus, tree } = agentWindow().documentOutline() ?? {};
+  const { zibId, portalId } = focus?.lastFocusedZib ?? {};
+  const isThere = zibId !== tree?.rootId && tree?.getNodeForZibAndPortal(zibId, portalId) !== undefined;
+  const line = isThere ? await findSharedNote(zibId!) : undefined;
+  return line && { type: "zib", text: `THE CARET IS IN THIS LINE: ${sharedLine(line)} ${idTag(line._id)}` };
+}
+
 async function contextOfDocument(
   document: ZibObject,
   numberSentences: (pages: string) => string,
 ): Promise<AIAgentContext> {
-  const name = `${sharedName(document)} ${idTag(document._id)}`;
-  const isPdf = document.hasPowerup(UploadedFile);
   const { text: notes } = await readSharedOutline(document, MOST_LINES);
-  if (document.isDrawing()) {
-    const head = `OPEN DRAWING: ${name}. read_handwritten_or_visual_pdf reads what is written on it.`;
-    return { ...kindOfDocument(document), text: `${head}\nNOTES ON IT:\n${notes}` };
-  }
-  if (!isPdf) {
-    const { text: words, isCut } = firstWords(await wordsByPage(document), MOST_WORDS_OF_SOURCE);
-    const said = words && `${words}${isCut ? "\n(find_quotes finds more of it.)" : ""}\nNOTES ON IT:\n`;
-    const kind = document.getLearningSourceFileName()?.toUpperCase() ?? "DOCUMENT";
-    return { ...kindOfDocument(document), text: `OPEN ${kind}: ${name}\n${said}${notes}` };
-  }
-  const { page, selectedText } = (await pdfPages().inView(document)) ?? {};
+  const sources = await namesOfSources(document);
+  const writtenFrom = sources.length > 0 ? `WRITTEN FROM: ${sources.join(", ")}\n` : "";
+  const context = (kind: string, words = "") => ({
+    ...kindOfDocument(document),
+    text: `OPEN ${kind.toUpperCase()}: ${sharedName(document)} ${idTag(document._id)}${words}\n${writtenFrom}${notes}`,
+  });
+  if (document.isDrawing())
+    return context("drawing", `. read_handwritten_or_visual_pdf reads what is written on it.\n${NOTES_ON_SOURCE}`);
+  const kind = kindOfSource(document);
+  if (!kind) return context("document");
+  const read = document.hasPowerup(UploadedFile) ? pagesInView : beginningOf;
+  return context(kind, `${await read(document, numberSentences)}\n${NOTES_ON_SOURCE}`);
+}
+
+async function beginningOf(source: ZibObject, numberSentences: (pages: string) => string): Promise<string> {
+  const { text, isCut } = firstWords(await wordsByPage(source), MOST_WORDS_OF_SOURCE);
+  return `\n${numberSentences(text)}${isCut ? "\n(find_quotes finds more of it.)" : ""}`;
+}
+
+async function pagesInView(pdf: ZibObject, numberSentences: (pages: string) => string): Promise<string> {
+  const { page, selectedText } = (await pdfPages().inView(pdf)) ?? {};
   const from = Math.max(1, (page ?? 1) - 1);
   const { text, pageCount } = await pdfPages()
-    .read(document, from, from + PAGES_AROUND - 1)
+    .read(pdf, from, from + PAGES_AROUND - 1)
     .catch(() => ({ text: "", pageCount: 0 }));
   const onScreen = page === undefined ? "" : ` On screen: page ${page}.`;
-  const selected = selectedText ? `SELECTED IN IT:\n${selectedText}\n` : "";
-  const head = `OPEN PDF: ${name}, ${pageCount} pages.${onScreen} read_pdf reads the others.`;
-  return { ...kindOfDocument(document), text: `${head}\n${numberSentences(text)}\n${selected}NOTES ON IT:\n${notes}` };
+  const selected = selectedText ? `\nSELECTED IN IT:\n${selectedText}` : "";
+  return `, ${pageCount} pages.${onScreen} read_pdf reads the others.\n${numberSentences(text)}${selected}`;
 }

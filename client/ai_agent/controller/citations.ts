@@ -68,11 +68,11 @@ function endOfLastCitation(text: string): number {
 }
 
 /** As `page_contexts.ts` writes it. */
-const openPdf = /^OPEN PDF: .*<zib>\$(\d+)<\/zib>.*\n([\s\S]*?)^NOTES ON IT:$/gm;
+const openSource = /^OPEN (?!DOCUMENT:)\w+: .*<zib>\$(\d+)<\/zib>.*\n([\s\S]*?)^NOTES ON IT:$/gm;
 
 function sourcesOf(event: AIAgentEvent): { documentNumber: string; text: string }[] {
   if (event.type === "user") {
-    return [...event.modelText.matchAll(openPdf)].map(([, documentNumber, text]) => ({
+    return [...event.modelText.matchAll(openSource)].map(([, documentNumber, text]) => ({
       documentNumber: documentNumber!,
       text: text!,
     }));

@@ -21,10 +21,11 @@ import { searchRows } from "#client/search/search.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
-import { agentWindow, pdfPages } from "../needs.ts";
+import { describeSource } from "../contexts/source_names.ts";
+import { agentWindow } from "../needs.ts";
 import { parseDateBound } from "./date_bounds.ts";
 import { findQuotes } from "./find_quotes.ts";
-import { wordsByPage } from "./source_words.ts";
+import { readPages, wordsByPage } from "./source_words.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
 const { DailyDocument, UploadedFile } = BuiltInPowerupCode;
@@ -93,7 +94,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           zib_id: zib._id,
           bullet_text: sharedName(zib),
           ...timestampsOf(zib, "matched_zib"),
-          ...namesOf(document),
+          ...(await namesOf(document)),
           surroundingText: lines.slice(Math.max(0, at - LINES_AROUND), at + LINES_AROUND + 1).join("\n"),
         },
       };
@@ -129,12 +130,15 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       return {
         result: {
           ok: true,
-          documents: sorted.map(([document, matches]) => ({
-            doc_id: document._id,
-            document: sharedName(document),
-            descendant_count: document.numDescendants(),
-            matches: matches.map((zib) => `${sharedLine(zib)} ${idTag(zib._id)}`),
-          })),
+          documents: await Promise.all(
+            sorted.map(async ([document, matches]) => ({
+              doc_id: document._id,
+              document: sharedName(document),
+              ...(await describeSource(document)),
+              descendant_count: document.numDescendants(),
+              matches: matches.map((zib) => `${sharedLine(zib)} ${idTag(zib._id)}`),
+            })),
+          ),
           ...openPdfMatch,
         },
       };
@@ -151,30 +155,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const pdf = await findSharedNote(id);
       if (!pdf) return makeToolErrorResult("Document not found.");
       if (!pdf.hasPowerup(UploadedFile)) return makeToolErrorResult("Document is not an uploaded PDF source.");
-      const read = await pdfPages().read(pdf, from, to);
-      const { text: words, isCut } = firstWords(read.text, MOST_WORDS);
-      // Of what was cut off, the pages are still to be read.
-      const endPage = isCut
-        ? Number(
-            words
-              .match(/^PAGE \d+:/gm)
-              ?.at(-1)
-              ?.slice(5, -1) ?? from,
-          )
-        : read.endPage;
-      return {
-        result: {
-          ok: true,
-          ...namesOf(pdf),
-          is_learning_source_file: true,
-          learning_source_file_kind: "pdf",
-          start_page: Math.max(1, from),
-          end_page: endPage,
-          total_pages: read.pageCount,
-          pdf_text: words,
-          ...((isCut || read.isCut) && { guidance: `The text was cut on page ${endPage}. Read on from there.` }),
-        },
-      };
+      return { result: { ok: true, ...(await namesOf(pdf)), ...(await readPages(pdf, from, to)) } };
     },
     sourceTexts: ({ pdf_text }) => [pdf_text],
   },
@@ -187,7 +168,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const text = (await wordsByPage(document)) || (await readSharedOutline(document, MOST_LINES)).text;
       const quotes = findQuotes(text, queries);
       if (quotes === "") return makeToolErrorResult("No passage with these words was found.");
-      return { result: { ok: true, ...namesOf(document), search_queries: queries, pdf_text: quotes } };
+      return { result: { ok: true, ...(await namesOf(document)), search_queries: queries, pdf_text: quotes } };
     },
     sourceTexts: ({ pdf_text }) => [pdf_text],
     getResultSummary: ({ search_queries }) =>
@@ -216,7 +197,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           ok: true,
           start_iso_date: range[0],
           end_iso_date: range[1],
-          documents: shared.slice(0, MOST_EDITED_DOCUMENTS).map(namesOf),
+          documents: await Promise.all(shared.slice(0, MOST_EDITED_DOCUMENTS).map(namesOf)),
           truncated_count: Math.max(0, shared.length - MOST_EDITED_DOCUMENTS),
           guidance: "Use read_docs with any returned document_id to inspect those documents in detail.",
         },
@@ -251,7 +232,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
             );
       const document = pages.find((page) => page && isShared(page));
       if (!document) return makeToolErrorResult("There is no daily document for that date.");
-      return { result: { ok: true, ...namesOf(document), resolved_date: day } };
+      return { result: { ok: true, ...(await namesOf(document)), resolved_date: day } };
     },
     getResultSummary: ({ document_name }) =>
       translate("Loaded daily document: {{documentName}}", { documentName: document_name }),
@@ -272,7 +253,7 @@ async function findInOpenPdf(query: string): Promise<Record<string, unknown> | u
   if (pdf_text === "") return undefined;
   const explanation =
     "This came from a PDF open on the screen. If you answer using these quotes, include the numbered citation tags from them as <citation>n</citation> on the relevant factual statements. If you need surrounding context, inspect the nearby pages with read_pdf before answering.";
-  return { ...namesOf(pdf), pdf_text, explanation };
+  return { ...(await namesOf(pdf)), pdf_text, explanation };
 }
 
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
@@ -283,11 +264,14 @@ async function documentOf(zib: ZibObject): Promise<ZibObject> {
   return (await notes().findOneAsync(documentId)) ?? zib;
 }
 
-const namesOf = (document: ZibObject) => ({
-  document_id: document._id,
-  document_name: sharedName(document),
-  ...timestampsOf(document, "document"),
-});
+async function namesOf(document: ZibObject) {
+  return {
+    document_id: document._id,
+    document_name: sharedName(document),
+    ...(await describeSource(document)),
+    ...timestampsOf(document, "document"),
+  };
+}
 
 const MOST_BACKLINKS = 30;
 
@@ -321,7 +305,7 @@ async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_doc
       );
       const title = sharedName(zib);
       if (isCut || outline.isCut) truncated.push({ document_id: zib._id, title });
-      return { ...namesOf(zib), title, content, ...(await surroundingsOf(zib)) };
+      return { ...(await namesOf(zib)), title, content, ...(await surroundingsOf(zib)) };
     }),
   );
   const guidance =

@@ -5,6 +5,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { screensWithActions } from "#client/ui/registries/screen_actions.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { type CourseText, pdfPages, studySession } from "../needs.ts";
+import { wordsByPage } from "./source_words.ts";
 import { type AIAgentToolHandler, type AIAgentToolOutcome, makeToolErrorResult } from "./tool_handler.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -154,7 +155,7 @@ async function filesOf(fileIds: readonly string[]): Promise<ZibObject[]> {
 /** Of a PDF its pages, each below "PAGE 1:" and so on. */
 async function textOf(file: ZibObject): Promise<string> {
   if (!file.hasPowerup(UploadedFile)) return (await readSharedOutline(file, MOST_LINES)).text;
-  return (await pdfPages().read(file, 1, Number.POSITIVE_INFINITY)).text;
+  return wordsByPage(file);
 }
 
 function findPages(file: ZibObject, text: string, query: string) {

@@ -9,7 +9,7 @@ import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_c
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { pdfPages, type StudySession, sourceWords, studySession } from "../needs.ts";
 import { figuresOfPages, findFigureForPage } from "./pdf_figures.ts";
-import { wordsByPage } from "./source_words.ts";
+import { readPages, wordsByPage } from "./source_words.ts";
 import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -95,9 +95,8 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
         const files = pdfs.map((each) => ({ document_id: each._id, document_name: sharedName(each) }));
         return { result: { ok: true, files, guidance: "Call this again with the id of one of them." } };
       }
-      const { text, pageCount } = await pdfPages().read(pdf, from, to);
       const names = { document_id: pdf._id, document_name: sharedName(pdf) };
-      return { result: { ok: true, ...names, total_pages: pageCount, pdf_text: text } };
+      return { result: { ok: true, ...names, ...(await readPages(pdf, from, to)) } };
     },
     sourceTexts: ({ pdf_text }) => [pdf_text],
   },

@@ -1,5 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { sourceWords } from "../needs.ts";
+import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { pdfPages, sourceWords } from "../needs.ts";
 
 /** What a source says by itself, beside the notes on it: all pages of a PDF, an article, a transcript. Empty for notes. */
 export async function wordsByPage(source: ZibObject): Promise<string> {
@@ -9,4 +10,25 @@ export async function wordsByPage(source: ZibObject): Promise<string> {
         .read(source)
         .catch(() => "")
     : "";
+}
+
+/** Pages of a PDF, under the names that results of tools give them. */
+export async function readPages(pdf: ZibObject, from: number, to: number) {
+  const read = await pdfPages().read(pdf, from, to);
+  const { text, isCut } = firstWords(read.text, MOST_WORDS);
+  // Of what was cut off, the pages are still to be read.
+  const lastPage = isCut
+    ? text
+        .match(/^PAGE \d+:/gm)
+        ?.at(-1)
+        ?.slice(5, -1)
+    : undefined;
+  const endPage = lastPage ? Number(lastPage) : read.endPage;
+  return {
+    start_page: Math.max(1, from),
+    end_page: endPage,
+    total_pages: read.pageCount,
+    pdf_text: text,
+    ...((isCut || read.isCut) && { guidance: `The text was cut on page ${endPage}. Read on from there.` }),
+  };
 }
