@@ -56,10 +56,15 @@ export const pdfPages = service<{
   draw: async () => undefined,
 });
 
-/** All words of PDFs, web pages, recordings and videos. Fails for what has none. */
-export const sourceWords = service<{ read(source: ZibObject): Promise<string> }>("sourceWords", {
-  read: async () => "",
-});
+/** All words of PDFs, web pages, recordings and videos. What has no pages is cut into places, which are numbered like them. */
+export const sourceWords = service<{
+  /** Fails for what has none. */
+  read(source: ZibObject): Promise<string>;
+  /** Leads to a sentence on a page, or plays from where it is said. */
+  show(source: ZibObject, page: number, sentence: string): Promise<void>;
+  /** "04:00" for a recording. Nothing for a source with pages. */
+  nameOfPlace(source: ZibObject, page: number): Promise<string | undefined>;
+}>("sourceWords", { read: async () => "", async show() {}, nameOfPlace: async () => undefined });
 
 /** How the tutor speaks. It is the voice that also reads texts aloud. */
 export const tutorVoice = service<{

@@ -1,10 +1,11 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AIAgentCitation } from "../controller/citations.ts";
-import { pdfPages } from "../needs.ts";
+import { sourceWords } from "../needs.ts";
 import { useNoteName } from "./note_link.tsx";
 
 /** Where a statement comes from. A number that stands for nothing is not shown. */
@@ -29,10 +30,10 @@ interface CitationProps {
 function Citation({ conversation, number, citation }: CitationProps): ReactElement {
   const { zib: source, name } = useNoteName(conversation.zibIdOf(citation.documentNumber));
   const { sentence, page } = citation;
-  const place = page === undefined ? name : translate("{{name}}, page {{page}}", { name, page });
+  const time = useAsync(async () => source && page && sourceWords().nameOfPlace(source, page), [source, page]);
   const show = () => {
     if (!source) return;
-    const shown = page === undefined ? source.goToZib() : pdfPages().show(source, page);
+    const shown = page === undefined ? source.goToZib() : sourceWords().show(source, page, sentence);
     shown.catch(() => toast.error(translate("This page could not be opened.")));
   };
   return (
@@ -40,7 +41,7 @@ function Citation({ conversation, number, citation }: CitationProps): ReactEleme
       label={
         <span>
           {sentence}
-          <span className="mt-1 block opacity-75">{place}</span>
+          <span className="mt-1 block opacity-75">{placeOf(name, page, time)}</span>
         </span>
       }
     >
@@ -55,4 +56,9 @@ function Citation({ conversation, number, citation }: CitationProps): ReactEleme
       </button>
     </Tooltip>
   );
+}
+
+function placeOf(name: string, page?: number, time?: string | number): string {
+  if (time) return `${name}, ${time}`;
+  return page === undefined ? name : translate("{{name}}, page {{page}}", { name, page });
 }

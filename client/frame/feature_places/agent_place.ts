@@ -5,6 +5,8 @@ import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { learningSession } from "#client/courses/session/session_store.ts";
 import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
+import { sourceReading } from "#client/learning/needs.ts";
+import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { tutorChat } from "#client/queue/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -127,6 +129,13 @@ export function provideAgentPlace(): void {
       const { getFileTextForSourceFile } = await import("#client/learning/source_text/source_text.ts");
       return getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: true });
     },
+    async show(source, page, sentence) {
+      await sourceReading().openAtPage(source, page, sentence);
+      // Without pages that is only near it.
+      if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) await sourceOnScreen().showSentence(source, sentence);
+    },
+    nameOfPlace: async (...place) =>
+      (await import("#client/learning/source_text/source_places.ts")).nameOfPlace(...place),
   });
   provide(pdfPages, {
     read: async (...pages) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPages(...pages),
