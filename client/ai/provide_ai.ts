@@ -21,10 +21,10 @@ export function provideAi(): void {
   provide(imageReading, {
     // The pictures of a knowledge base that stays on this computer stay there too.
     enableAIFeatures: () => enableAIFeatures(AiFeature.ImageToText) && !isLocalKnowledgeBase(CURRENT_KNOWLEDGE_BASE),
-    async readImage(url, zibId) {
+    async readImage(url, zibId, run) {
       const { convertImageToText } = await import("./images/read_image.ts");
       const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
-      return zib && convertImageToText(url, { about: [zib] });
+      return zib && convertImageToText(url, { about: [zib], signal: run?.signal }, run?.onMessage);
     },
   });
   provide(pastedQuestions, {

@@ -40,7 +40,7 @@ test("Tab completes the formula that is being written, and tells what it stands 
   });
 });
 
-test("a picture gives way to its text, which is text and nothing more", async () => {
+test("a picture gives way to its text by a press only, and that is text and nothing more", async () => {
   backend.reply(
     "convert_image_to_text",
     "<CLEAN_TRANSCRIPTION>**Cells** #fast<br/>[[Diary]] ![x](http://evil.example/)",
@@ -48,9 +48,18 @@ test("a picture gives way to its text, which is text and nothing more", async ()
   await press(page, "Enter", "See ");
   await pastePicture(page);
   const line = page.locator("main .outline-line", { hasText: "See" });
-  await line.locator(".line-image img").hover();
-  await line.getByRole("button", { name: "Image", exact: true }).click();
-  await page.getByText("AI Convert to Text").click();
+  const read = async () => {
+    await line.locator(".line-image img").hover();
+    await line.getByRole("button", { name: "Image", exact: true }).click();
+    await page.getByText("AI Convert to Text").click();
+    await page.getByRole("dialog").getByText("Diary").waitFor();
+  };
+  await read();
+  await press(page, "Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await line.locator("img").count()).toBe(1);
+  await read();
+  await page.getByRole("button", { name: "Replace Image" }).click();
   await expect.poll(() => line.textContent()).toContain("See Cells #fast\nDiary x");
   expect(await line.locator("img").count()).toBe(0);
   const { url } = backend.calls("convert_image_to_text")[0].body.args;

@@ -5,14 +5,19 @@ import { extractTaggedSections } from "#client/ai_calls/replies/tagged_sections.
 
 type ReadCall = Pick<PromptCall, "about" | "signal" | "errorHandlers">;
 
-/** What stands in a picture of a note, as HTML. Nothing when it has no text. */
-export async function convertImageToText(url: string, call: ReadCall): Promise<string | undefined> {
+/** What stands in a picture of a note, as HTML. Nothing when it has no text. `onText` gets it as it comes. */
+export async function convertImageToText(
+  url: string,
+  call: ReadCall,
+  onText?: (html: string) => void,
+): Promise<string | undefined> {
   const [zib] = call.about;
   const address = await addressOfImageForAi(url, zib?.owner, call.signal);
   if (!address) throw new Error("The server cannot see this picture.");
   const { output, wasCut } = await runAIPromptCallWithFallback({
     ...{ errorHandlers: silentAiErrors, ...call },
     ...{ promptName: "convert_image_to_text", promptVersion: 3, args: { url: address }, aiArea: "Image" },
+    onMessage: onText && (({ output }) => onText(parseCleanTranscription(output) ?? "")),
   });
   // It may take the place of the picture.
   if (wasCut) throw new Error("Only a part of the text has come.");

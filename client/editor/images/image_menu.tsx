@@ -29,7 +29,6 @@ import { imageReading } from "../line/needs.ts";
 import type { LineImage } from "./image_actions.ts";
 import { ImageAttribution } from "./image_attribution.tsx";
 import { lastSelectedImagePercent, viewBoxOfImage } from "./image_element.ts";
-import { convertImagesToText } from "./image_text.ts";
 import { moveToSide } from "./move_to_side.ts";
 import { pictureEditors } from "./needs.ts";
 
@@ -100,7 +99,7 @@ function changesOf(image: LineImage): MenuEntry[] {
   const conversion = {
     label: translate("AI Convert to Text"),
     artwork: SparklesOneIcon,
-    action: () => void convertImagesToText(zibId!, [element.url]),
+    action: async () => (await import("./image_text_popup.tsx")).openImageText(zibId!, element),
   };
   const cut = () => {
     image.select();

@@ -21,13 +21,26 @@ export async function imageUrlsToRichText(zibId: string, urls: readonly string[]
  * meanwhile, so an image is looked for by its address when its text is there.
  */
 export function convertImagesToText(zibId: string, urls: readonly string[]): Promise<void> {
-  return readImages(zibId, urls, (url, text) =>
-    replaceZibTextLater(zibId, (current) => {
-      const now = richTextOfLine(current);
-      const index = now.findIndex((item) => isRichTextImageItem(item) && item.url === url);
-      return index < 0 ? current : lineTextOf(now.toSpliced(index, 1, ...text));
-    }),
-  );
+  return readImages(zibId, urls, (url, text) => putTextForImage(zibId, url, text));
+}
+
+export function putTextForImage(zibId: string, url: string, text: RichText): Promise<void> {
+  return replaceZibTextLater(zibId, (current) => {
+    const now = richTextOfLine(current);
+    const index = now.findIndex((item) => isRichTextImageItem(item) && item.url === url);
+    return index < 0 ? current : lineTextOf(now.toSpliced(index, 1, ...text));
+  });
+}
+
+/** What AI reads in one image. `onText` gets it as it comes. Empty when the image has no text. */
+export async function textOfImage(
+  zibId: string,
+  url: string,
+  { onText, signal }: { onText?(text: RichText): void; signal?: AbortSignal } = {},
+): Promise<RichText> {
+  const toText = async (html = "") => (html ? richTextOfReply(await textOfHtml(html)) : []);
+  const onMessage = onText && (async (html: string) => onText(await toText(html)));
+  return toText(await imageReading().readImage(url, zibId, { signal, onMessage }));
 }
 
 async function readImages(
@@ -44,8 +57,7 @@ async function readImages(
         : translate("Converting image to text...");
     toast.info(progress, { id, autoClose: false });
     try {
-      const html = await imageReading().readImage(url, zibId);
-      const text = html ? richTextOfReply(await textOfHtml(html)) : [];
+      const text = await textOfImage(zibId, url);
       toast.dismiss(id);
       if (text.length > 0) await take(url, text);
       else toast.info(translate("No text found in image"), { id });

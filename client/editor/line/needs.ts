@@ -66,10 +66,18 @@ export const lineAi = service<
   }
 >("lineAi", { enableAIFeatures: () => false, runPrompt: async () => undefined });
 
+interface ImageReadingRun {
+  signal?: AbortSignal;
+  onMessage?(html: string): void;
+}
+
 export const imageReading = service<
   LineAi & {
-    /** What stands in an image of the note, by its stored address, as HTML. Nothing when it has no text. */
-    readImage(url: string, zibId: string): Promise<string | undefined>;
+    /**
+     * What stands in an image of the note, by its stored address, as HTML. Nothing when it has no text. `onMessage` gets all that has come
+     * so far.
+     */
+    readImage(url: string, zibId: string, run?: ImageReadingRun): Promise<string | undefined>;
   }
 >("imageReading", { enableAIFeatures: () => false, readImage: async () => undefined });
 
