@@ -269,6 +269,17 @@ test("selected words are explained beside them, with what the notes say of the c
   await line("holds DNA").getByText("Cell nucleus").waitFor();
   await press(page, "Control+z");
   await line("A cell nucleus holds DNA").waitFor();
+
+  // Ways to remember come also where no explanation does.
+  backend.disturb("flashcard_insight_explanation", { kind: "refuse", code: "NOT_FOUND" });
+  await press(page, "End", "Control+Shift+ArrowLeft", "Control+/");
+  await page.getByPlaceholder("Find a command").fill("explain selection");
+  await page.getByRole("option", { name: "Explain Selection" }).waitFor();
+  await press(page, "Enter");
+  await explanation.getByRole("button", { name: "Remember" }).click();
+  await explanation.getByText("Nucleus needs DNA.").waitFor();
+  await press(page, "Escape");
+  backend.calm();
 });
 
 test("known terms are underlined on cards, and explained to whoever points at them", async () => {

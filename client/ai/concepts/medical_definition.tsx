@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { z } from "zod";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
@@ -8,7 +8,6 @@ import { AiFeature } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
-import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
 
 const definitionReply = z
@@ -32,10 +31,11 @@ export async function fetchMedicalVendorDefinition(
   concept: string,
   context: string,
   about: readonly ZibObject[],
+  signal: AbortSignal,
 ): Promise<MedicalVendorDefinition | undefined> {
   // The term itself is a word of the note.
   if (isAnyPrivate(about)) return undefined;
-  const options = { method: "POST" as const, data: { concept }, schema: definitionReply };
+  const options = { method: "POST" as const, data: { concept }, schema: definitionReply, signal };
   const definition = await callServerApi("/amboss/get-definition", options);
   if (!definition || !context.trim()) return definition ?? undefined;
   const call = {
@@ -48,7 +48,7 @@ export async function fetchMedicalVendorDefinition(
       definitionDescription: definition.description ?? "",
     },
     about,
-    signal: AbortSignal.timeout(CHECK_LIMIT_MS),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(CHECK_LIMIT_MS)]),
   };
   const decision = await runAIDecisionCallAsync(call).catch(() => undefined);
   return (decision?.answers.matchesContext?.noul ?? 1) >= LEAST_PROBABILITY ? definition : undefined;
@@ -65,15 +65,24 @@ export function MedicalVendorDefinitionTab({
   contextText,
   about,
 }: MedicalVendorDefinitionTabProps): ReactElement {
-  const { state: definition, loading } = useAsyncWithLoader(
-    () => fetchMedicalVendorDefinition(term, contextText, about).catch(() => undefined),
-    [term],
-  );
+  const [found, setFound] = useState<{ definition?: MedicalVendorDefinition }>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is made anew at each render
+  useEffect(() => {
+    const closing = new AbortController();
+    const { signal } = closing;
+    setFound(undefined);
+    fetchMedicalVendorDefinition(term, contextText, about, signal).then(
+      (definition) => signal.aborted || setFound({ definition }),
+      () => signal.aborted || setFound({}),
+    );
+    return () => closing.abort();
+  }, [term, contextText]);
+  const definition = found?.definition;
   const id = definition?.id;
   useEffect(() => {
     if (id) void recordUsage("ViewedAmbossTab");
   }, [id]);
-  if (loading) return <SkeletonLoadingBar />;
+  if (!found) return <SkeletonLoadingBar />;
   if (!definition) return <p className="zq-clr-content-secondary">{translate("Cannot find data")}</p>;
   const pictures = (definition.media ?? []).flatMap(({ url, title }) => (url ? [{ url, title }] : []));
   return (

@@ -16,8 +16,10 @@ import { toast } from "#client/ui/popups/toast.ts";
 
 interface HelpMeRememberProps {
   concept: string;
-  /** As far as it is known. Nobody asks where a term comes from that has no meaning yet. */
+  /** As far as it is known. Nobody asks where a term comes from that has no meaning. */
   definition: string;
+  /** A definition is on its way: ways to remember that were made without it would be paid for twice. */
+  isDefinitionComing: boolean;
   context: string;
   ownConcept?: ZibObject;
   note?: ZibObject;
@@ -27,6 +29,7 @@ interface HelpMeRememberProps {
 export function HelpMeRememberTab({
   concept,
   definition,
+  isDefinitionComing,
   context,
   ownConcept,
   note,
@@ -41,7 +44,7 @@ export function HelpMeRememberTab({
   const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
   const written = useAIPromptStream({
     ...call,
-    shouldRun: definition !== "",
+    shouldRun: !isDefinitionComing,
     promptName: "help_me_remember_concept",
     promptVersion: 2,
     args: { concept, context, definition, languageSpec },
@@ -49,7 +52,7 @@ export function HelpMeRememberTab({
   });
   const origin = useAIPromptStream({
     ...call,
-    shouldRun: definition !== "",
+    shouldRun: !isDefinitionComing && definition !== "",
     promptName: "explain_term_origin",
     args: { questionText: concept, answerText: definition, context, languageSpec },
     errorHandlers: silentAiErrors,

@@ -117,6 +117,7 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
         <HelpMeRememberTab
           concept={term}
           definition={own?.toldDefinition || (explanation.done ? explanation.text : "")}
+          isDefinitionComing={!found || (!own?.toldDefinition && mayExplain && !explanation.done)}
           context={sentence}
           ownConcept={own?.zib}
           note={note}

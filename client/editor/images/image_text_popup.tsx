@@ -59,13 +59,15 @@ function ImageText({ zibId, image }: ImageTextProps): ReactElement {
   return (
     <>
       <div className="flex flex-wrap items-start gap-5">
-        <img
-          src={addressOfFile(url)}
-          alt={image.title ?? ""}
-          referrerPolicy="no-referrer"
-          className="max-h-[50vh] min-w-0 max-w-full flex-1 basis-64 rounded-sm border object-contain zq-clr-border"
-          style={{ objectViewBox: viewBoxOfImage(image) } as CSSProperties}
-        />
+        <div className="min-w-0 flex-1 basis-64">
+          <img
+            src={addressOfFile(url)}
+            alt={image.title ?? ""}
+            referrerPolicy="no-referrer"
+            className="max-h-[50vh] max-w-full rounded-sm border zq-clr-border"
+            style={{ objectViewBox: viewBoxOfImage(image) } as CSSProperties}
+          />
+        </div>
         <div className="min-w-0 flex-1 basis-64 text-base" aria-busy={step === "reading"}>
           <RichTextViewer richText={text} className="select-text whitespace-pre-wrap [overflow-wrap:anywhere]" />
           {step === "reading" && text.length === 0 && <CenteredSpinner />}
