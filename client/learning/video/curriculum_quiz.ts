@@ -7,7 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { sharedArticles } from "../needs.ts";
 import { learnPdfPageStoreTextPracticeExamData } from "../quizzes/exam/exam_operations.ts";
 import { examStore } from "../quizzes/exam/exam_store.ts";
-import { openOneByOneTextPracticeExamPDF } from "../quizzes/open_quiz.ts";
+import { openQuizOfSource } from "../quizzes/open_quiz.ts";
 import { findCurriculumQuiz } from "./video_calls.ts";
 
 const CURRICULUM = "curriculum";
@@ -18,7 +18,7 @@ export function openCurriculumQuiz(video: ZibObject, lessonId: string): Promise<
   return withLock(`curriculumQuiz:${video._id}`, async () => {
     const exams = Object.entries(await examStore.readAll(video._id));
     const known = exams.find(([, { quizType }]) => quizType === CURRICULUM)?.[0];
-    if (known) return openOneByOneTextPracticeExamPDF(known, video._id);
+    if (known) return openQuizOfSource(known, video);
     const articleId = await findCurriculumQuiz(lessonId);
     const questions = await sharedArticles().read(articleId, readChoiceQuestions);
     // It can be read all the same.
@@ -30,7 +30,7 @@ export function openCurriculumQuiz(video: ZibObject, lessonId: string): Promise<
       quizType: CURRICULUM,
       mode: "study",
     });
-    if (pages().visit() === visit) openOneByOneTextPracticeExamPDF(examId, video._id);
+    if (pages().visit() === visit) openQuizOfSource(examId, video);
   });
 }
 

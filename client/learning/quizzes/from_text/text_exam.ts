@@ -35,6 +35,11 @@ export async function createExamFromText({ examName, options, sourceZibs = [], t
     fields: { mode: usualSessionMode(), sourceText: text },
     prepare: async () => ({ ...questionsOnText(text), topicScopeInstruction: options.topicFocusText }),
   });
+  await openExamOfItsDocument(document, examId);
+}
+
+/** From now on the document leads there. */
+export async function openExamOfItsDocument(document: ZibObject, examId: string): Promise<void> {
   await document.setPowerupProperty(AIPracticeExam, PowerupSlotCodes.AIPracticeExam.LatestPracticeExamId, [examId]);
   openSessionQuiz([{ examId, learnPdfZibId: document._id }]);
 }

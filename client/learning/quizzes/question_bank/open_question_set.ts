@@ -4,8 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { chooseFile } from "#client/ui/pickers/choose_file.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { learnPdfPageStoreTextPracticeExamData, withoutAttempt } from "../exam/exam_operations.ts";
-import { createPracticeExamDocument } from "../from_text/text_exam.ts";
-import { openOneByOneTextPracticeExamPDF } from "../open_quiz.ts";
+import { createPracticeExamDocument, openExamOfItsDocument } from "../from_text/text_exam.ts";
 import { examQuestionsOf, type QuestionSet, readQuestionSet } from "./question_set.ts";
 
 /** Asks for a file with questions on passages. It becomes an exam on a document of its own. */
@@ -21,12 +20,12 @@ async function openQuestionSet(examName: string, file: File): Promise<void> {
     toast.error(translate("There are no questions in this file."));
     return;
   }
-  const { _id: learnPdfZibId } = await createPracticeExamDocument(examName, []);
+  const document = await createPracticeExamDocument(examName, []);
   const examId = await learnPdfPageStoreTextPracticeExamData(examName, examQuestionsOf(set), {
-    ...{ learnPdfZibId, questionSetJson, learnPdfSectionId: AI_PRACTICE_EXAM_SECTION_ID, mode: "study" },
+    ...{ questionSetJson, learnPdfZibId: document._id, learnPdfSectionId: AI_PRACTICE_EXAM_SECTION_ID, mode: "study" },
     generationOptions: { examStyle: { kind: "preset", preset: "mcat_passage_set" } },
   });
-  openOneByOneTextPracticeExamPDF(examId, learnPdfZibId);
+  await openExamOfItsDocument(document, examId);
 }
 
 /** Answers stay as long as the questions are the same ones in the same order. Else a new attempt begins. */
