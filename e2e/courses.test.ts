@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { reload } from "./reload.ts";
+import { withNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
 let page: Page;
@@ -81,4 +82,20 @@ test("the name of a course counts also when a key leads away while it is typed",
   await name.fill("Zoology");
   await reload(page);
   await expect.poll(() => name.inputValue()).toBe("Zoology");
+});
+
+test("the cards of a course are practised from its page, and no others", async () => {
+  await writeDocument(page, "Elsewhere", "Capital of France>>Paris");
+  await writeDocument(page, "Chapter 1", "Membrane>>fat", "Nucleus>>DNA");
+  await withNotes(page, ["Chapter 1", "Zoology"], (chapter, course) => chapter!.setParent(course!));
+  await page.locator("aside").getByText("Courses").click();
+  await page.locator("main").getByRole("button", { name: "Zoology", exact: true }).click();
+  await page
+    .locator("aside")
+    .getByRole("button", { name: /^Flashcards/ })
+    .getByText("3", { exact: true })
+    .waitFor();
+  await page.getByRole("button", { name: "Study", exact: true }).click();
+  await page.getByRole("dialog").getByText("2 cards due").click();
+  await page.getByText("0 of 2").waitFor();
 });

@@ -13,15 +13,17 @@ export const courseTools = service<{
   openCourse(course: ZibObject): void;
   /** The texts of its first pages. */
   readPdfPages(file: Blob, mostPages: number): Promise<string[]>;
-  /** The lesson that was left in the middle. */
-  findBegunLesson?(): Promise<{ title: string; open(): void } | undefined>;
+  /** Its cards, one after the other. */
+  practise(zib: ZibObject, cards: "all" | "due"): void;
+  /** The lesson that was left in the middle, of one course or of them all. */
+  findBegunLesson?(course?: ZibObject): Promise<{ title: string; open(): void } | undefined>;
   /** How much of a file's study plan is learned. Its children take its place where there is none. */
   FileProgress?: ComponentType<{ file: ZibObject; children: ReactNode }>;
   /** What needs attention in the exams. */
   ExamWarnings?: ComponentType;
   /** What has a day, in one course. */
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
-}>("courseTools", { addExam() {}, open() {}, openCourse() {}, readPdfPages: async () => [] });
+}>("courseTools", { addExam() {}, open() {}, openCourse() {}, practise() {}, readPdfPages: async () => [] });
 
 /** An exam has its page also where it is on a whole course, whose notes would open otherwise. */
 export function openDeadline({ kind, zib }: Pick<Deadline, "kind" | "zib">): void {

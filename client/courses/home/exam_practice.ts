@@ -11,14 +11,14 @@ import { formatDay } from "../page/course_calendar.tsx";
 import { dayOfLecture, learntShareOf } from "../record/course_items.ts";
 import { materialsOfExam } from "../session/exam_session.ts";
 
-/** Asks first what the exam covers. Answers false where there are no questions to ask. */
-export async function prepareExamSession(examZib: ZibObject): Promise<boolean> {
+/** Asks first what the exam covers, or what of a whole course. Answers false where there are no questions to ask. */
+export async function prepareExamSession(examZib: ZibObject, way: { onBack?(): void } = {}): Promise<boolean> {
   if (!Tracker.nonreactive(() => examPractice().isOffered())) return false;
   const materials = await materialsOfExam(examZib);
   if (materials.all.length === 0) return false;
   const { openExamSessionPopup } = await import("../session/exam_session_popup.tsx");
   openExamSessionPopup({
-    ...{ exam: examZib, materials },
+    ...{ ...way, exam: examZib, materials },
     onContinue: (materialIds) => void practiseExam(examZib, materialIds),
     onMissed: () => void quizOnMissedCards(examZib),
   });

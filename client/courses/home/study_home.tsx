@@ -62,7 +62,7 @@ export function NextHomePage(): ReactElement {
                 </div>
               )}
               <TodaysAgenda deadlines={todays} today={today} />
-              <StudyPlanOptionPills deadlines={deadlines} today={today} />
+              <StudyPlanOptionPills deadlines={deadlines} today={today} isFirst={todays.length === 0} />
               <CourseList courses={courses} />
             </>
           )}

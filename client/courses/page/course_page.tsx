@@ -18,7 +18,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
-import { NotesIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, NotesIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
@@ -179,8 +179,11 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
       >
         <Button startEnhancer={PlusIcon}>{translate("Add")}</Button>
       </Menu>
-      <Button kind="primary" startEnhancer={UploadIcon} onClick={() => input.current!.click()}>
+      <Button startEnhancer={UploadIcon} onClick={() => input.current!.click()}>
         {translate("Upload files")}
+      </Button>
+      <Button kind="primary" startEnhancer={BookOpenTextIcon} onClick={() => void study(course)}>
+        {translate("Study")}
       </Button>
       <FileInput
         ref={input}
@@ -190,6 +193,9 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
     </div>
   );
 }
+
+const study = async (course: ZibObject) =>
+  (await import("../session/course_session_popup.tsx")).openCourseSessionPopup(course);
 
 /** Only where there is somebody to attend it with. Reactive. */
 function classMenu(course: ZibObject): MenuEntry[] {

@@ -7,10 +7,11 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { StaggeredTutorMessages, TutorChatBubble } from "#client/ui/display/tutor_chat.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
-import { BookOpenTextIcon, UndoIcon } from "#client/ui/icons/icons.ts";
+import { ArrowLeftIcon, BookOpenTextIcon, UndoIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { isCourse } from "../record/course_items.ts";
 import { continueExamSessionWithMaterials, type ExamMaterials, isWithoutWords } from "./exam_session.ts";
 
 /** The tutor asks what the exam covers, and goes on with questions about it. */
@@ -26,9 +27,11 @@ interface ExamSessionProps {
   onContinue(chosenIds: readonly string[]): void;
   /** For questions about what was not known the last time. */
   onMissed(): void;
+  /** To what was chosen before. */
+  onBack?(): void;
 }
 
-function ExamSession({ exam, title, materials, onContinue, onMissed }: ExamSessionProps): ReactElement {
+function ExamSession({ exam, title, materials, onBack, onContinue, onMissed }: ExamSessionProps): ReactElement {
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set(materials.chosenIds));
   const start = useAsyncAction(async () => {
     const inOrder = materials.all.flatMap(({ _id }) => (chosen.has(_id) ? _id : []));
@@ -53,6 +56,16 @@ function ExamSession({ exam, title, materials, onContinue, onMissed }: ExamSessi
     <StaggeredTutorMessages
       data-test="Course Session Popup"
       quickReplies={[
+        ...(onBack
+          ? [
+              {
+                label: translate("Back"),
+                icon: ArrowLeftIcon,
+                dataTest: "Course Session Popup Back",
+                onClick: leaveTo(onBack),
+              },
+            ]
+          : []),
         {
           label: translate("What I missed"),
           icon: UndoIcon,
@@ -69,7 +82,11 @@ function ExamSession({ exam, title, materials, onContinue, onMissed }: ExamSessi
     >
       <div className="flex items-end gap-2">
         <GraduationCapMascot size={36} decorative className="shrink-0" />
-        <TutorChatBubble>{translate("Which of these will {{exam}} ask about?", { exam: title })}</TutorChatBubble>
+        <TutorChatBubble>
+          {isCourse(exam) && !exam.getExamDate()
+            ? translate("Which of these do you want to be asked about?")
+            : translate("Which of these will {{exam}} ask about?", { exam: title })}
+        </TutorChatBubble>
       </div>
       <TutorChatBubble wide>
         <ul className="-mx-2 max-h-[40vh] overflow-y-auto">

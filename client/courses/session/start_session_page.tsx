@@ -21,9 +21,9 @@ import { LearningSessionFrame } from "./session_frame.tsx";
 import { learningSession } from "./session_store.ts";
 
 /** What to work on, and whether now or later. */
-export function StartLearningSessionPage(): ReactElement {
+export function StartLearningSessionPage({ courseId: firstCourseId = "" }: { courseId?: string }): ReactElement {
   const courses = useReactive(listCourses, [], "StartLearningSessionPage");
-  const [courseId, setCourseId] = useState("");
+  const [courseId, setCourseId] = useState(firstCourseId);
   const [homeworkId, setHomeworkId] = useState<string>();
   const [ownHomework, setOwnHomework] = useState("");
   const [isPlanning, setPlanning] = useState(false);

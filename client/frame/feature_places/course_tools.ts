@@ -41,7 +41,9 @@ export function provideCourseTools(): void {
     open,
     openCourse: (course) => void tryOpenZibOverride(course),
     readPdfPages: async (...file) => (await import("#client/reader/raster/read_pages.ts")).readPdfPages(...file),
-    findBegunLesson: async () => (await import("#client/learning/lessons/saved/begun_lesson.ts")).findBegunLesson(),
+    practise: async (...deck) => (await import("#client/queue/document_practice.ts")).practiseDocument(...deck),
+    findBegunLesson: async (course) =>
+      (await import("#client/learning/lessons/saved/begun_lesson.ts")).findBegunLesson(course),
     FileProgress: lazyComponent(
       async () => (await import("#client/learning/overview/file_progress.tsx")).FileProgress,
       null,

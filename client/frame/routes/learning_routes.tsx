@@ -77,7 +77,7 @@ const screens: readonly LearningRoute[] = [
     path: "/next/start_session",
     screen: "StartLearningSessionPage",
     ...usesTutor,
-    draw: plain,
+    draw: (Screen, _, { courseId }) => <Screen key={courseId} courseId={courseId} />,
   },
   { name: "Next.learningSession", path: "/next/session", screen: "LearningSessionPage", ...usesTutor, draw: plain },
   {

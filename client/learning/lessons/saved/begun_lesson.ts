@@ -1,5 +1,6 @@
 import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import { findLearningSource } from "#client/learning/state/source_state.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { openLessonSection } from "../open_lesson.ts";
@@ -28,10 +29,11 @@ export async function noteLesson({ sourceId, sectionId }: BegunLesson, hasEnded:
   }, NOT_FOR_UNDO);
 }
 
-/** Of the lessons that were left in the middle, the last one. */
-export async function findBegunLesson(): Promise<{ title: string; open(): void } | undefined> {
+/** Of the lessons that were left in the middle, the last one, or the last one on something in this folder. */
+export async function findBegunLesson(folder?: ZibObject): Promise<{ title: string; open(): void } | undefined> {
   for (const { sourceId, sectionId } of await begunLessons.getFromDb()) {
     const source = await findLearningSource(sourceId);
+    if (folder && !(await source?.getAncestorsAsync())?.includes(folder)) continue;
     const section = source && (await learnPdfPageGetSectionById(sourceId, sectionId));
     // The plan may have been made anew since.
     if (section) return { title: section.title, open: () => void openLessonSection(source, section) };
