@@ -49,7 +49,7 @@ export function provideImportExport(): void {
         run: async (lookup) => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup),
       },
     },
-    importAnki: importOf("Anki package", "apkg colpkg deck"),
+    importAnki: importOf("Anki package", "apkg colpkg deck", "anki"),
     importBackup: importOf("Kessaro backup", "zib restore"),
     importText: importOf("Markdown or text files", "md txt"),
     importFolder: importOf("Folder of Markdown files", "md vault"),
@@ -117,12 +117,12 @@ const popup = () => import("./dialog/import_popup.tsx");
 const dialog = () => import("./dialog/import_dialog.tsx");
 
 /** `name` is that of its kind in the import dialog. */
-function importOf(name: string, keywords: string) {
+function importOf(name: string, keywords: string, quickCode = "") {
   return {
     row: {
       name: `Import from ${name}`,
       category: "Import / Export",
-      quickCode: "",
+      quickCode,
       when: "always",
       keywords,
       isOmnibarOnly: true,

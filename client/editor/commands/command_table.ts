@@ -322,7 +322,7 @@ const commands = {
   }),
   resetQueueSize: windowCommand("Reset Queue Size", CardSettings, "rqs", cards, { keywords: "window width height" }),
   import: windowCommand("Import", ImportExport, "", always, {
-    keywords: "from anki package markdown text files folder backup pdf upload bring",
+    keywords: "files pdf upload bring",
   }),
   export: windowCommand("Export", ImportExport, "", always, {
     keywords: "anki package markdown html word opml backup save download",
