@@ -4,6 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, DescriptorIcon } from "#client/ui/icons/icons.ts";
 
@@ -31,7 +32,8 @@ export function DescriptorCardGuidance({ zib }: { zib: ZibObject }): ReactElemen
     "DescriptorCardGuidance",
   );
   const isAnswerSuggested = useReactive(
-    () => zib.value?.length === 0 && zib.getDefinition() !== undefined,
+    () =>
+      zib.value?.length === 0 && zib.getDefinition() !== undefined && enableAIFeatures(AiFeature.TabFlashcardsInEditor),
     [zib],
     "isAnswerSuggested",
   );
