@@ -19,6 +19,19 @@ export interface TutorRating {
 
 export type SpokenGrade = "forgot" | "hard" | "good" | "easy";
 
+/** What became of the answer: one entry for each thing that the card asks for. */
+export interface TutorResult {
+  lines: readonly {
+    correct: string;
+    typed: string;
+    verdict: "match" | "match-typos" | "mismatch";
+    /** What an AI says of it. */
+    ai?: { choice: string; remark?: string };
+  }[];
+  /** It was to judge what differs, and did not. */
+  aiGradeUnavailable: boolean;
+}
+
 /** The card on screen, as the tutor sees it. */
 export interface QueueTutorCard {
   zib: ZibObject;
@@ -33,7 +46,7 @@ export interface QueueTutorCard {
   forgotScreen: boolean;
   studentAnswer?: string;
   comparisonMode: string;
-  result?: unknown;
+  result?: TutorResult;
   /** Checks it as what was typed. */
   submit(texts: readonly string[]): void;
   /** Nothing before the answer is shown. Without a grade it takes the one that stands out. */

@@ -20,6 +20,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { SpokenAnswerCountdown } from "./spoken_answer_countdown.ts";
 import { SpokenGrading } from "./spoken_grading.ts";
+import { gradingOf } from "./told_grading.ts";
 
 export const queueVoiceAutoAdvance = createSetting<boolean>({
   key: "queueVoiceAutoAdvance",
@@ -132,7 +133,8 @@ export class CardTutor {
     if (!card) return;
     this.grading.cancel();
     this.input.set("");
-    const wasTaken = await this.conversation.ask({ text, modelContext: buildQueueTutorMessageContext(card) });
+    const modelContext = buildQueueTutorMessageContext(card, card.result && gradingOf(card.result));
+    const wasTaken = await this.conversation.ask({ text, modelContext });
     if (!wasTaken && this.input.getNonReactive() === "") this.input.set(text);
   }
 
