@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { withMicrophone } from "../microphone.ts";
 import { paste } from "../paste.ts";
+import { press } from "../press.ts";
 import { reload } from "../reload.ts";
 import { writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -41,13 +42,17 @@ test("the tutor below a card answers questions, and takes what is an answer to t
   const field = page.getByRole("textbox", { name: "Answer, or ask Zibby about this card" });
   decide(true);
   backend.agent.says("Think of the core of the cell.");
-  await field.fill("Where should I look?");
-  await field.press("Enter");
+  await page.locator("textarea:focus").waitFor();
+  await press(page, "Where should I look?", "Enter");
   await page.getByRole("log", { name: "Chat" }).getByText("Think of the core of the cell.").waitFor();
   decide(false);
   await field.fill("the nucleus");
   await field.press("Enter");
   await page.getByRole("textbox", { name: "Ask Zibby about this card", exact: true }).waitFor();
+  backend.agent.says("Letter by letter.");
+  await press(page, "How good was that?", "Enter");
+  await page.getByText("Letter by letter.").waitFor();
+  expect(backend.calls("/ai_agent/run_turn").at(-1)!.body.userMessage).toContain('"verdict":"match');
   await page.keyboard.press("3");
   await page.locator(".queue-card").waitFor({ state: "detached" });
 
@@ -90,8 +95,8 @@ test("on a phone the tutor waits behind a button, and leaves the screen to an an
   const field = sheet.getByRole("textbox");
   decide(true);
   backend.agent.says("Think of the core of the cell.");
-  await field.fill("Where should I look?");
-  await field.press("Enter");
+  await page.locator("textarea:focus").waitFor();
+  await press(page, "Where should I look?", "Enter");
   await sheet.getByText("Think of the core of the cell.").waitFor();
   decide(false);
   await field.fill("the nucleus");

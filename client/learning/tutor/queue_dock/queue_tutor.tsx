@@ -54,6 +54,8 @@ const footerHeights = new DeviceStoredValue<FooterHeights>({ key: "queueTutorFoo
 
 /** Below the card, or what stands in its place: a tutor that takes answers and questions, written or spoken. */
 export function QueueTutor(): ReactElement | null {
+  // Who practises at a computer writes at once. The first field asks for this when it is there, before any effect from here.
+  useState(() => setQueueTutorOwnsKeyboard(!Env.mobile.isPhoneOrTablet));
   const { card, slide } = useWhatToShow();
   const isCollapsed = useReactive(isQueueTutorFooterCollapsed, [], "queueTutorCollapsed");
   const isShown = card !== undefined || slide !== undefined;
@@ -154,6 +156,8 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
     <TutorBar
       tutor={tutor}
       isRevealed={card.revealed}
+      // The buttons of others have letters for keys.
+      takesKeyboard={card.isComparable || card.revealed}
       placeholder={
         !card.revealed && card.isComparable
           ? translate("Answer, or ask Zibby about this card")
@@ -175,9 +179,10 @@ interface TutorBarProps extends Pick<TutorConversationViewProps, "placeholder" |
   tutor: CardTutor | SlideTutor;
   /** Grades can be given. */
   isRevealed?: boolean;
+  takesKeyboard?: boolean;
 }
 
-function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactElement {
+function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, ...view }: TutorBarProps): ReactElement {
   const isVoiceOn = useReactive(isQueueTutorVoiceOn, [], "queueTutorVoiceOn");
   const field = useRef<HTMLTextAreaElement>(null);
   const footer = useRememberedHeight("expanded");
@@ -185,9 +190,9 @@ function TutorBar({ tutor, isRevealed = false, ...view }: TutorBarProps): ReactE
   useEffect(() => {
     if (isVoiceOn) void tutor.startVoice();
   }, [isVoiceOn, tutor]);
-  // Whoever writes to the tutor goes on doing so with the next card.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
   useLayoutEffect(() => {
-    if (doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
+    if (takesKeyboard && doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
   }, []);
   const { conversation } = tutor;
   const shared = {
@@ -269,7 +274,8 @@ function takeKeyInQueue(
     return true;
   }
   const isPlain = !shiftKey && !ctrlKey && !metaKey && !altKey;
-  if (isPlain && currentTarget.value === "" && (key === "Enter" || (isRevealed && /^[1-4]$/.test(key)))) {
+  const isForCard = isRevealed ? /^(?:Enter| |[1-4]|Arrow\w+)$/ : /^(?:Enter| )$/;
+  if (isPlain && currentTarget.value === "" && isForCard.test(key)) {
     event.preventDefault();
     pressInQueue(nativeEvent);
     return true;
@@ -348,6 +354,6 @@ function EndOfAnswer(): ReactElement {
 const goOn = () => pressInQueue({ key: "Enter", code: "Enter" });
 
 /** As if the field did not have the focus: the queue has its own keys for going on and for grades. */
-function pressInQueue({ key, code }: Pick<globalThis.KeyboardEvent, "key" | "code">): void {
-  document.body.dispatchEvent(new KeyboardEvent("keydown", { key, code, bubbles: true, cancelable: true }));
+function pressInQueue({ key, code, repeat }: Pick<KeyboardEventInit, "key" | "code" | "repeat">): void {
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key, code, repeat, bubbles: true, cancelable: true }));
 }
