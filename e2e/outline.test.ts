@@ -426,23 +426,20 @@ test("an outline opens where it was left, as high as it was", async () => {
   await expect.poll(state).toEqual(left);
 });
 
-test("a proposed text stands beside the line, and the part that is spoken of is marked, until both are taken back", async () => {
-  await show("doc\n  the quick fox\n  b");
+test("a proposed text takes the place of a line's own, also after the line was out of view, until it is taken back", async () => {
+  await page.evaluate(() => window.outlinePage.showLong(300));
   const row = () => page.locator(".outline-row").first();
-  const nodeId = await page.evaluate(() => {
-    const { nodesAsList, proposedEdits } = window.outlinePage.outline!.controller;
-    const [, { _id }] = nodesAsList;
-    proposedEdits.setNodeIdComparisionZibInfo([[_id, { key: ["the slow fox"], value: ["an animal"] }]]);
-    proposedEdits.setNodeIdPartialSelectionHighlight(_id, 4, 9);
-    return _id;
-  });
-  await expect.poll(() => row().locator(".outline-proposal").textContent()).toBe("the slow fox → an animal");
-  expect(await row().locator(".outline-text > *").allTextContents()).toEqual(["the ", "quick", " fox"]);
-  await page.evaluate((id) => {
-    const { proposedEdits } = window.outlinePage.outline!.controller;
-    proposedEdits.deleteNodeIdComparisonZibInfo(id);
-    proposedEdits.clearAllNodeIdPartialSelectionHighlight();
-  }, nodeId);
+  const own = await row().locator(".outline-text").textContent();
+  const propose = (text?: string) => page.evaluate((proposed) => window.outlinePage.propose(1, proposed), text);
+  const scrollTo = (top: number) =>
+    page.evaluate((place) => document.querySelector("#scroller")!.scrollTo(0, place), top);
+  await propose("the slow fox");
+  await scrollTo(5000);
   await expect.poll(() => page.locator(".outline-proposal").count()).toBe(0);
-  expect(await row().locator(".outline-text > *").allTextContents()).toEqual(["the quick fox"]);
+  await scrollTo(0);
+  await row().getByText("the slow fox").waitFor();
+  expect(await row().locator(".outline-text").isVisible()).toBe(false);
+  await propose();
+  await row().getByText(own!).waitFor();
+  expect(await page.locator(".outline-proposal").count()).toBe(0);
 });

@@ -62,14 +62,18 @@ export function provideAi(): void {
         opens: true,
         async run(lookup) {
           const selected = lookup.line?.commands.readSelection();
+          const words = selected && getSelection()?.getRangeAt(0).cloneRange();
           await lookup.settle();
-          const [{ AskedNotes }, { openAskAi }] = await Promise.all([
+          const [{ AskedNotes }, { AskedRows }, { openAskAi }] = await Promise.all([
             import("./ask/asked_notes.ts"),
+            import("./ask/asked_rows.ts"),
             import("./ask/ask_popup.tsx"),
           ]);
           const asked = await AskedNotes.read(lookup.zibs, selected?.plain);
-          const anchor = lookup.outline?.display?.textElementOf(lookup.lines.at(-1)!);
-          if (asked && anchor) openAskAi(asked, anchor);
+          const { lines, outline } = lookup;
+          const anchor = outline?.display?.textElementOf(lines.at(-1)!);
+          if (asked && outline && anchor)
+            openAskAi(asked, { rows: new AskedRows(outline, lines, asked), anchor, words });
         },
       },
     },

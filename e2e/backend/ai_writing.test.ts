@@ -222,8 +222,11 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   };
   backend.reply("ai_assistant", ({ body }: { body: any }) => body.args.input.replace("move", "moves"));
   await ask("correct it");
-  await page.getByRole("button", { name: "Accept & Replace" }).click();
+  // What would change stands at the line itself, and Enter takes it.
+  await line("It").locator("ins", { hasText: "moves" }).waitFor();
+  await press(page, "Enter");
   await line("It moves ions").waitFor();
+  expect(await page.locator(".outline-line ins").count()).toBe(0);
   await press(page, "Control+z");
   await line("It move ions").waitFor();
   expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
@@ -243,6 +246,16 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
   await page.getByRole("button", { name: "Discard" }).click();
   expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
+
+  await page.getByRole("button", { name: "Ask AI" }).click();
+  await page.getByRole("button", { name: "Clean up lecture notes" }).click();
+  await page.getByRole("button", { name: "Try again" }).click();
+  const prompts = () => backend.calls("ai_assistant").map(({ body }) => body.args.prompt);
+  await expect.poll(() => prompts().at(-2)).toMatch(/headers/);
+  expect(prompts().at(-1)).toBe(prompts().at(-2));
+  // The lines are selected again.
+  await press(page, "Escape", "Delete");
+  await expect.poll(() => page.locator(".outline-line", { hasText: "It " }).count()).toBe(0);
 });
 
 test("selected words are explained beside them, with what the notes say of the concept", async () => {

@@ -4,6 +4,7 @@ import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_
 import { MemoryNotes, outlineBelow } from "#client/editor/outline/notes/memory_notes.ts";
 import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import type { PlaceInOutline } from "#client/editor/outline/view/outline_view.ts";
+import { ProposedEdits } from "#client/editor/outline/view/proposed_edits.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -23,6 +24,7 @@ const places = new Map<string, PlaceInOutline>();
 const outlinePage = {
   notes,
   outline: undefined as MountedOutline | undefined,
+  proposedEdits: undefined as ProposedEdits | undefined,
 
   /** Shows notes written as an outline; the first line is the title. */
   async show(outline: string): Promise<void> {
@@ -57,6 +59,14 @@ const outlinePage = {
       place: places.get(rootId),
     });
     await outlinePage.outline.opened;
+    outlinePage.proposedEdits = new ProposedEdits(outlinePage.outline.controller);
+  },
+
+  /** What a line could say instead. Without a text, nothing is proposed any more. */
+  propose(row: number, text?: string): void {
+    const { _id } = outlinePage.outline!.controller.nodesAsList[row];
+    const proposed = { texts: [[{ text: [text ?? ""] }]], depth: 0 };
+    outlinePage.proposedEdits!.setNodeIdComparisionZibInfo(new Map(text ? [[_id, proposed]] : []));
   },
 
   set(id: string, text: RichText | undefined, look: Partial<LineLook> = {}, value?: RichText): void {

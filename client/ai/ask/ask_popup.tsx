@@ -12,15 +12,16 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { Button } from "#client/ui/controls/button.tsx";
-import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
-import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { CheckIcon, CloseIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { MenuHeading, RowContent, type RowTexts, rowLook } from "#client/ui/popups/menu_row.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { tutorQuestions } from "../needs.ts";
 import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
+import type { AskedRows } from "./asked_rows.ts";
 import { cardIn, type ReplyLine } from "./reply_lines.ts";
 
 /** The newest first. */
@@ -31,6 +32,8 @@ const lastUsedAIPrompts = createSetting<{ text: string; savedZibId?: string }[]>
 });
 const MOST_REQUESTS = 10;
 const SHOWN_REQUESTS = 4;
+
+const SHOWN_EVERY_MS = 100;
 
 const CLEAN_UP_LECTURE_NOTES = `The text consists of rough notes, taken in a lecture, a meeting or the like.
 Clean it up into a neatly organised hierarchical outline.
@@ -45,18 +48,38 @@ Leave no empty lines.`;
 
 let root: Root | undefined;
 
-/** Asks what is to be done with some lines, and shows what a model makes of them before anything changes. */
-export function openAskAi(asked: AskedNotes, anchor: Element): void {
-  root ??= createRoot(document.createElement("div"));
-  const close = () => root!.render(null);
-  // The field must be there for the next key.
-  flushSync(() => root!.render(<AskAi key={performance.now()} asked={asked} anchor={anchor} onClose={close} />));
+interface AskAiPlace {
+  rows: AskedRows;
+  /** The text of the last line. */
+  anchor: Element;
+  /** The words of a single line that it is about. */
+  words?: Range;
 }
 
-interface AskAiProps {
+let closeLast: (() => void) | undefined;
+
+/** Asks what is to be done with some lines, and shows at them what a model makes of them before anything changes. */
+export function openAskAi(asked: AskedNotes, { rows, anchor, words }: AskAiPlace): void {
+  root ??= createRoot(document.createElement("div"));
+  closeLast?.();
+  const close = (keepsChanges = false) => {
+    // First, so that the lines can have the focus again.
+    rows.hold(false);
+    if (!keepsChanges) rows.clear();
+    root!.render(null);
+  };
+  closeLast = close;
+  rows.mark(words);
+  // The field must be there for the next key.
+  flushSync(() =>
+    root!.render(<AskAi key={performance.now()} asked={asked} rows={rows} anchor={anchor} onClose={close} />),
+  );
+}
+
+interface AskAiProps extends Pick<AskAiPlace, "rows" | "anchor"> {
   asked: AskedNotes;
-  anchor: Element;
-  onClose(): void;
+  /** `keepsChanges`: the lines show them until they have been made. */
+  onClose(keepsChanges?: boolean): void;
 }
 
 type State =
@@ -65,45 +88,63 @@ type State =
   | { step: "written"; reply: AssistantReply; lines: readonly ReplyLine[] }
   | { step: "failed"; lines: readonly ReplyLine[] };
 
-function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
+function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
   const [request, setRequest] = useState("");
   const [state, setState] = useState<State>({ step: "query" });
   const content = useRef<HTMLDivElement>(null);
   const run = useRef<AbortController>(undefined);
+  /** What has failed, as it was asked. */
+  const again = useRef(async () => {});
   const earlier = lastUsedAIPrompts.useHook();
   useEffect(() => () => run.current?.abort(), []);
   const isAsked = state.step !== "query";
-  // The field is gone, and the next key is meant for the answer. No button has the focus: nobody accepts what they haven't read.
+  // The field is gone, and the next key is meant for the answer.
   useLayoutEffect(() => {
-    if (isAsked) content.current?.focus({ preventScroll: true });
-  }, [isAsked]);
+    const first = state.step === "written" && content.current?.querySelector("button");
+    if (isAsked) (first || content.current)?.focus({ preventScroll: true });
+  }, [isAsked, state.step]);
+  const [areRowsThere] = useState(() => rows.areThere);
+  useLayoutEffect(() => {
+    if (!areRowsThere || state.step === "query") return;
+    rows.hold(true);
+    rows.show(state.lines, state.step === "written" && !state.reply.wasCut);
+  }, [rows, areRowsThere, state]);
   // Another document in the place of the lines: then it is about nothing that is seen.
   const [outline] = useState(() => anchor.closest(".outline"));
   useResizeObserver(outline, () => outline!.isConnected || onClose());
 
   const write = async (prompt: string) => {
+    again.current = () => write(prompt);
     const call = new AbortController();
     run.current = call;
     let lines: readonly ReplyLine[] = [];
+    let timer: ReturnType<typeof setTimeout> | undefined;
     setState({ step: "writing", lines });
     try {
       const reply = await runAskAiAssistant(asked, prompt, {
         signal: call.signal,
         onMessage(written) {
           lines = written;
-          setState({ step: "writing", lines });
+          timer ??= setTimeout(() => {
+            timer = undefined;
+            setState({ step: "writing", lines });
+          }, SHOWN_EVERY_MS);
         },
       });
+      clearTimeout(timer);
       // Taken over, an empty one would delete the lines.
       setState(hasText(reply.lines) ? { step: "written", reply, lines: reply.lines } : { step: "failed", lines: [] });
     } catch {
       if (!call.signal.aborted) setState({ step: "failed", lines });
+    } finally {
+      clearTimeout(timer);
     }
   };
 
   const submit = async (text: string) => {
     const prompt = text.trim();
     if (!prompt) return;
+    again.current = () => submit(prompt);
     setRequest(prompt);
     setState({ step: "writing", lines: [] });
     const others = earlier.filter((each) => each.text !== prompt);
@@ -122,29 +163,36 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
 
   const accept = async (change: (lines: readonly ReplyLine[]) => Promise<void>) => {
     if (state.step !== "written") return;
-    onClose();
+    onClose(true);
     try {
       await change(state.reply.lines);
     } catch (error) {
       console.error("What AI wrote could not be taken over", error);
       toast.error(translate("The lines could not be changed. Please try again."));
+    } finally {
+      rows.clear();
     }
   };
 
   const isWhole = state.step === "written" && !state.reply.wasCut && asked.isUnchanged();
   return (
     <Popup
-      anchor={anchor}
+      anchor={areRowsThere ? rows : anchor}
       // A stray press beside it would lose the answer.
-      onClose={isAsked ? undefined : onClose}
+      onClose={isAsked ? undefined : () => onClose()}
       aria-label={translate("Ask AI")}
-      onKeyDown={(event: KeyboardEvent) => {
+      onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
+        moveFocus(event);
         if (event.key !== "Escape") return;
         event.stopPropagation();
         onClose();
       }}
     >
-      <div ref={content} tabIndex={-1} className="flex w-[480px] max-w-full flex-col p-2 outline-none">
+      <div
+        ref={content}
+        tabIndex={-1}
+        className={`flex max-w-full flex-col outline-none ${isAsked && areRowsThere ? "w-[320px] p-1" : "w-[480px] p-2"}`}
+      >
         {state.step === "query" ? (
           <>
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
@@ -182,43 +230,54 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
           </>
         ) : (
           <>
-            <div className="truncate px-2 pt-1 pb-2 text-sm zq-clr-content-tertiary">{request}</div>
-            <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
-              {state.lines.length === 0 && state.step === "writing" && <CenteredSpinner />}
-              <Changes asked={asked} lines={state.lines} />
-            </div>
+            <MenuHeading>{request}</MenuHeading>
+            {!areRowsThere && (
+              <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
+                <Changes asked={asked} lines={state.lines} />
+              </div>
+            )}
+            {state.step === "writing" && (
+              <div role="status" className={`${rowLook} zq-clr-content-secondary`}>
+                <Spinner size={16} />
+                {translate("Writing")}
+              </div>
+            )}
             {state.step === "failed" && (
-              <p role="alert" className="px-2 pt-2 zq-clr-content-secondary">
+              <p role="alert" className="px-2 py-1.5 zq-clr-content-secondary">
                 {state.lines.length > 0
                   ? translate("Only a part of the answer arrived. Your lines are as they were.")
                   : translate("No answer arrived. Your lines are as they were.")}
               </p>
             )}
             {state.step === "written" && !isWhole && (
-              <p className="px-2 pt-2 zq-clr-content-secondary">
+              <p className="px-2 py-1.5 zq-clr-content-secondary">
                 {state.reply.wasCut
                   ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
                   : translate("The lines have changed meanwhile, so the answer can't take their place.")}
               </p>
             )}
-            <div className="mt-2 flex gap-2 border-t pt-2">
-              {isWhole && (
-                <Button kind="primary" onClick={() => void accept((lines) => asked.replaceWith(lines))}>
-                  {translate("Accept & Replace")}
-                </Button>
-              )}
-              {state.step === "written" && (
-                <Button onClick={() => void accept((lines) => asked.insertBelow(lines))}>
-                  {translate("Insert Below")}
-                </Button>
-              )}
-              {state.step === "failed" && (
-                <Button onClick={() => void submit(request)}>{translate("Try again")}</Button>
-              )}
-              <Button kind="quiet" onClick={onClose}>
-                {translate("Discard")}
-              </Button>
-            </div>
+            {isWhole && (
+              <Choice
+                artwork={CheckIcon}
+                shortcut="Enter"
+                onChoose={() => void accept((lines) => asked.replaceWith(lines))}
+              >
+                {translate("Accept & Replace")}
+              </Choice>
+            )}
+            {state.step === "written" && (
+              <Choice artwork={PlusIcon} onChoose={() => void accept((lines) => asked.insertBelow(lines))}>
+                {translate("Insert Below")}
+              </Choice>
+            )}
+            {state.step === "failed" && (
+              <Choice artwork={RefreshIcon} onChoose={() => void again.current()}>
+                {translate("Try again")}
+              </Choice>
+            )}
+            <Choice artwork={CloseIcon} shortcut="Escape" onChoose={() => onClose()}>
+              {translate("Discard")}
+            </Choice>
           </>
         )}
       </div>
@@ -229,16 +288,31 @@ function AskAi({ asked, anchor, onClose }: AskAiProps): ReactElement {
 const hasText = (lines: readonly ReplyLine[]): boolean =>
   lines.some(({ text, children }) => text !== "" || hasText(children));
 
-function Choice({ onChoose, children }: { onChoose(): void; children: string }): ReactElement {
+interface ChoiceProps extends Pick<RowTexts, "artwork" | "shortcut"> {
+  onChoose(): void;
+  children: string;
+}
+
+function Choice({ onChoose, children, artwork, shortcut }: ChoiceProps): ReactElement {
   return (
     <button
       type="button"
-      className="truncate rounded-sm px-2.5 py-1.5 text-start hover:zq-clr-background-tertiary"
+      className={`${rowLook} w-full outline-none hover:zq-clr-background-tertiary focus:zq-clr-background-accent focus:zq-clr-content-accent`}
       onClick={onChoose}
     >
-      {children}
+      <RowContent label={children} artwork={artwork} shortcut={shortcut} hasPictureColumn={artwork !== undefined} />
     </button>
   );
+}
+
+/** The arrow keys go from one choice to the next. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+  const places = [...event.currentTarget.querySelectorAll<HTMLElement>("input, button")];
+  const present = places.indexOf(document.activeElement as HTMLElement);
+  const next = event.key === "ArrowDown" ? present + 1 : present < 0 ? -1 : present - 1;
+  event.preventDefault();
+  places.at(next % places.length)?.focus();
 }
 
 /** Word by word, so that one sees what is new. */

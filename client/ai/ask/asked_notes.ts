@@ -1,16 +1,19 @@
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { richTextOfLine } from "#client/editor/line/line_text.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { withOtherWords } from "./kept_marks.ts";
+import { comparedWords, withOtherWords } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 
 interface AskedNote {
@@ -87,6 +90,41 @@ export class AskedNotes {
 
   textOf(number: number | undefined): string | undefined {
     return number === undefined ? undefined : this.byNumber.get(number)?.text;
+  }
+
+  /** For each line that a model was given: its number, and how far below the outermost it stands. */
+  get places(): { number: number; depth: number; text: string; zibId: string }[] {
+    return [...this.byNumber].map(([number, { zib, depth, text }]) => ({ number, depth, text, zibId: zib._id }));
+  }
+
+  /** What would change in a line, or a new line whole. Without a text, the line would go. */
+  compared(number: number | undefined, text?: string): ComparedPart[][] {
+    const zib = number === undefined ? undefined : this.byNumber.get(number)?.zib;
+    if (!zib) {
+      const { key, value } = toNewLine({ text: text ?? "", children: [] }, this.hasCards);
+      return [[{ text: richTextOfLine({ key, value }), change: "added" }]];
+    }
+    const key = zib.key ?? [];
+    const value = zib.value?.length ? zib.value : undefined;
+    const present = { text: richTextOfLine({ key, value }), change: "removed" } as const;
+    if (text === undefined) return [[present]];
+    const written = sidesIn(text, zib, this.hasCards);
+    const parts = comparedWords(key, written.key, zib.owner);
+    if (value || written.value !== undefined) {
+      parts.push({ text: [{ i: RichTextElementKind.CARD_DELIMITER }], ...(!value && { change: "added" }) });
+      parts.push(
+        ...(written.value === undefined ? [{ text: value! }] : comparedWords(value ?? [], written.value, zib.owner)),
+      );
+    }
+    const future = parts.filter(({ change }) => change !== "removed");
+    const lengthOf = (some: readonly ComparedPart[]) =>
+      RichTextStore.toStringWithoutMedia(
+        some.flatMap((part) => part.text),
+        { knowledgeBaseId: zib.owner },
+      ).length;
+    // Old and new words by turns could not be read.
+    const isMostlyNew = lengthOf(future.filter(({ change }) => change)) > lengthOf(future) / 2;
+    return isMostlyNew ? [[present], [{ text: future.flatMap((part) => part.text), change: "added" }]] : [parts];
   }
 
   /** Whether nobody has written into the lines since. */
@@ -202,12 +240,21 @@ async function becomeCard(
 
 /** A card stays one, with its sign where it was. */
 function rewrite(zib: ZibObject, text: string): Promise<void> {
-  return openLines().rewrite(zib, ({ key, value }) => {
-    const cut = value?.length ? text.indexOf(signOf(zib).trim()) : -1;
-    if (cut === -1) return { key: withOtherWords(key, text, zib.owner), ...(value && { value }) };
-    const [front, back] = [text.slice(0, cut).trim(), text.slice(cut + 2).trim()];
-    return { key: withOtherWords(key, front, zib.owner), value: withOtherWords(value!, back, zib.owner) };
-  });
+  const written = sidesIn(text, zib, false);
+  return openLines().rewrite(zib, ({ key, value }) => ({
+    key: withOtherWords(key, written.key, zib.owner),
+    ...(value && { value: written.value === undefined ? value : withOtherWords(value, written.value, zib.owner) }),
+  }));
+}
+
+/** What a model wants the sides of a line to say. */
+function sidesIn(text: string, zib: ZibObject, readsCards: boolean): { key: string; value?: string } {
+  if (!zib.value?.length) {
+    const card = readsCards ? cardIn(text) : undefined;
+    return card ? { key: card.front, value: card.back } : { key: text };
+  }
+  const cut = text.indexOf(signOf(zib).trim());
+  return cut === -1 ? { key: text } : { key: text.slice(0, cut).trim(), value: text.slice(cut + 2).trim() };
 }
 
 export interface AssistantReply {

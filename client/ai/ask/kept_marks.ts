@@ -1,4 +1,5 @@
 import { diffWordsWithSpace } from "diff";
+import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { findWordMatches } from "../concepts/index/term_places.ts";
@@ -32,6 +33,40 @@ export function withOtherWords(text: RichText, words: string, knowledgeBaseId: s
   }
   changed.push(changes.takeAdded(start));
   return joined(changed);
+}
+
+/** What `withOtherWords` changes, for who is to see it. */
+export function comparedWords(text: RichText, words: string, knowledgeBaseId: string): ComparedPart[] {
+  const wordsOf = (item: RichTextItem) => RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId });
+  const changes = changesOf(text.map(wordsOf).join(""), words);
+  const parts: ComparedPart[] = [];
+  const add = (item: RichTextItem, change?: ComparedPart["change"]) => {
+    if (item !== "") parts.push({ text: [item], ...(change && { change }) });
+  };
+  let start = 0;
+  for (const item of text) {
+    const own = wordsOf(item);
+    const end = start + own.length;
+    const isOfText = typeof item === "string" || RichTextStore.isRichTextTextItem(item);
+    if (!isOfText) {
+      add(changes.takeAdded(start), "added");
+      const isKept = changes.isWhole(start, end);
+      add(item, isKept ? undefined : "removed");
+      if (!isKept) add(changes.kept(own, start), "added");
+    }
+    for (let from = start; from < end; ) {
+      add(changes.takeAdded(from), "added");
+      const to = changes.nextChange(from + 1, end);
+      const part = own.slice(from - start, to - start);
+      // Nobody sees a space that goes at the end.
+      const isKept = changes.isWhole(from, to) || part.trim() === "";
+      if (isOfText) add(typeof item === "string" ? part : { ...item, text: part }, isKept ? undefined : "removed");
+      from = to;
+    }
+    start = end;
+  }
+  add(changes.takeAdded(start), "added");
+  return parts;
 }
 
 /** A text that was written anew, with the references, links and formulas of another one wherever it names them. */
@@ -88,6 +123,13 @@ function changesOf(before: string, after: string) {
       const text = added.get(place) ?? "";
       added.delete(place);
       return text;
+    },
+    /** Where other words are added, or where kept ones end or begin. */
+    nextChange(from: number, end: number): number {
+      for (let place = from; place < end; place++) {
+        if (added.has(place) || isKept[place] !== isKept[place - 1]) return place;
+      }
+      return end;
     },
     nextAddition(from: number, end: number): number {
       for (let place = from; place < end; place++) if (added.has(place)) return place;

@@ -21,7 +21,6 @@ import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
 import { TreeGrower } from "./tree/tree_grower.ts";
 import { TreeSync } from "./tree/tree_sync.ts";
 import type { PlaceInOutline } from "./view/outline_view.ts";
-import { ProposedEdits } from "./view/proposed_edits.ts";
 
 /** Most live lists are there by then, and come with the other lines. */
 const LISTS_MAY_TAKE_MS = 100;
@@ -82,9 +81,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
   readonly moves: LineMoves;
   readonly selection: RangeSelection;
   readonly clipboard: LineClipboard;
-  readonly proposedEdits = new ProposedEdits((nodeIds) => {
-    this.display?.redraw(nodeIds.flatMap((id) => this.getNodeForNodeId(id) ?? []));
-  });
+  /** Draw into the rows of lines what these could say instead, by the ids of the lines: see `view/proposed_edits.ts`. */
+  readonly proposals = new Map<string, (row: HTMLElement) => void>();
   display: OutlineDisplay | undefined;
   readOnly: boolean;
   readonly documentId: string | undefined;

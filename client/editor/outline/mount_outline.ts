@@ -108,7 +108,7 @@ export class MountedOutline implements OutlineDisplay {
       notes,
       texts,
       listPositions: this.listPositions,
-      proposedEdits: this.controller.proposedEdits,
+      proposals: this.controller.proposals,
       nodeAfter: (node) => tree.nodesAsList[node.row + 1],
     });
     this.stickyLines = new StickyLines({

@@ -6,7 +6,6 @@ import type { LineLook, NotesPort } from "../notes/notes_port.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { ListPositions } from "../tree/list_positions.ts";
-import type { ProposedEdits } from "./proposed_edits.ts";
 
 /** The elements of one row. */
 export interface DrawnLine {
@@ -18,15 +17,13 @@ export interface DrawnLine {
   readonly text: HTMLElement;
   look?: LineLook;
   place?: string;
-  /** Beside the text, what it could be instead. */
-  proposal?: HTMLElement;
 }
 
 interface LineDrawingParts {
   notes: NotesPort;
   texts: TypedTexts;
   listPositions: ListPositions;
-  proposedEdits: ProposedEdits;
+  proposals: ReadonlyMap<string, (row: HTMLElement) => void>;
   nodeAfter(node: EditorTreeNode): EditorTreeNode | undefined;
 }
 
@@ -54,9 +51,9 @@ export class LineDrawing {
       text: (row.lastElementChild ?? document.createElement("div")) as HTMLElement,
     };
     this.updateText(line, node);
-    this.updateProposal(line, node);
     this.updateLook(line, node);
     this.updatePlace(line, node);
+    this.parts.proposals.get(node._id)?.(row);
     return line;
   }
 
@@ -74,19 +71,8 @@ export class LineDrawing {
     if (node.nodeType === EditorNodeType.PORTAL) line.text.textContent = this.originOf(node);
     if (node.nodeType !== EditorNodeType.ZIB) return;
     const text = this.parts.texts.richTextOf(node.zibId);
-    renderLine(line.text, this.parts.proposedEdits.highlight(node._id, text));
+    renderLine(line.text, text);
     line.row.classList.toggle("is-blank", text.length === 0);
-  }
-
-  updateProposal(line: DrawnLine, node: EditorTreeNode): void {
-    const proposed = this.parts.proposedEdits.proposedTextOf(node._id);
-    if (!proposed && !line.proposal) return;
-    line.row.classList.toggle("has-proposal", proposed !== undefined);
-    if (!proposed) line.proposal!.remove();
-    line.proposal = proposed && (line.proposal ?? wrapIn("outline-proposal"));
-    if (!line.proposal) return;
-    renderLine(line.proposal, proposed!);
-    line.text.after(line.proposal);
   }
 
   updateLook(line: DrawnLine, node: EditorTreeNode): void {

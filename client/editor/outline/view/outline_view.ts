@@ -271,7 +271,6 @@ export class OutlineView {
       if (!line) continue;
       if (!isLive(node)) drawing.updateText(line, node);
       const wasNumbered = !!line.look?.isListItem;
-      drawing.updateProposal(line, node);
       drawing.updateLook(line, node);
       drawing.updatePlace(line, node);
       areNumbersNew ||= !!line.look?.isListItem !== wasNumbered;
