@@ -100,6 +100,10 @@ export interface PlayerAround {
   wordsPlace: HTMLElement | null;
   /** The same as a press on "Next", for who says it. */
   goOn(): void;
+  /** Leaves the slide on screen for that of a block. */
+  goOnTo(blockId: string): void;
+  /** Takes slides up again that were left out. */
+  restore(slideKeys: readonly string[]): void;
   /** Opens the tutor's conversation and has it answer. Absent without a tutor. */
   askTutor?(ask: (tutor: TutorConversation) => Promise<unknown>): void;
 }

@@ -101,13 +101,19 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const next = () => {
     const answer = answerField.current;
     if (answer?.value.trim() && !answer.busy) return answer.check();
-    if (!slide || takeNext.current?.()) return;
+    if (slide && !takeNext.current?.()) leave(slide, nextIndex(slides, progress, index));
+  };
+  const leave = (left: LessonSlide, to: number) => {
     noteActivity();
-    const key = getLessonSlideKey(slide);
+    const key = getLessonSlideKey(left);
     setProgress(withCompleted(getReadSlideKey(key)));
-    if (isDoneByReading(slide)) setProgress(withCompleted(getPracticeSlideKey(key)));
+    if (isDoneByReading(left)) setProgress(withCompleted(getPracticeSlideKey(key)));
     if (isLast) finish();
-    else select(nextIndex(slides, progress, index));
+    else select(to);
+  };
+  const goOnTo = (blockId: string) => {
+    const to = slides.findIndex((each) => each.blockId === blockId);
+    if (slide) leave(slide, to < 0 ? index + 1 : to);
   };
   const back = () => select(index - 1);
   const changeFormat = async (chosen: LessonFormat) => {
@@ -130,7 +136,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     flushSync(toggleTutor);
     tutorField.current?.focus();
   };
-  const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, askTutor };
+  const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, goOnTo, restore, askTutor };
 
   useLessonKeys(page, next, back);
   // On a board, fingers move the board.

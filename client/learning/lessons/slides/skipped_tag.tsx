@@ -4,16 +4,16 @@ import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { SkipForwardOutlineIcon } from "#client/ui/icons/icons.ts";
-import { withSkipped } from "../player/lesson_flow.ts";
-import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 
 /** On a slide that the student has left out, with the way to take it up again. */
 export function SkippedTag({ slide }: { slide: LessonSlide }): ReactElement | null {
-  const { lesson, progress, setProgress } = useLessonInPlay();
+  const { progress } = useLessonInPlay();
+  const player = usePlayer();
   const key = getLessonSlideKey(slide);
   if (!progress.skippedSlideIds.includes(key)) return null;
   const unskip = trackClick("activity", "SkippedSlidePill", "Interactive Learn Skipped Pill Unskip", () =>
-    setProgress((before) => withSkipped(lesson, before, key, false)),
+    player?.restore([key]),
   );
   return (
     <div
