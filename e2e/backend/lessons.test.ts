@@ -97,6 +97,14 @@ const figureToName = {
   },
 };
 
+const termsBefore = {
+  kind: "background-knowledge",
+  blockId: "b8",
+  section: 0,
+  title: "What you should know",
+  backgroundKnowledgeData: { terms: [{ id: "m1", name: "Molecule", sectionKey: "s" }] },
+};
+
 test("the tutor of a lesson turns to a slide, and writes on its board", async () => {
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await title("Done");
@@ -139,10 +147,17 @@ test("the tutor of a lesson turns to a slide, and writes on its board", async ()
   expect(application.pageErrors).toEqual([]);
 });
 
-test("another lesson takes the place of the first; what was said in it becomes notes, and each card is there once", async () => {
-  backend.reply("interactive-learn", ({ body }: Call) => {
-    const [intro, ...slides] = lessonWithCards.slides;
-    return lessonSteps(body.input, { ...lessonWithCards, slides: [intro, figureToName, ...slides] });
+test("another lesson takes the place of the first; what was said in it becomes notes, and only the wanted cards are there", async () => {
+  const [intro, ...others] = lessonWithCards.slides;
+  const slides = [intro, termsBefore, figureToName, ...others];
+  backend.reply("interactive-learn", ({ body }: Call) => lessonSteps(body.input, { ...lessonWithCards, slides }));
+  const explained = { kind: "inline-card", blockId: "b9", section: 0, title: "A molecule", markdown: "Such as water." };
+  backend.reply("backgroundRefresher", {
+    value: "made",
+    ops: [
+      { op: "set", path: ["slides"], value: slides.toSpliced(2, 0, explained as any) },
+      { op: "set", path: ["refreshersByTermId"], value: { m1: { blockId: "b9" } } },
+    ],
   });
   await title("Done");
   await page.getByRole("button", { name: "More" }).last().click();
@@ -150,6 +165,10 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByRole("button", { name: "Regenerate" }).click();
   await page.locator('[data-test="Interactive Learn Place"]').getByText("1", { exact: true }).waitFor();
   await title("The cell");
+  await next();
+  await page.getByRole("checkbox", { name: "Explain “Molecule” to me" }).click();
+  await next();
+  await title("A molecule");
   await next();
   await page.getByText("Where is “Nucleus”?").waitFor();
   await page.getByRole("button", { name: "Covered part 2" }).click();
@@ -163,6 +182,7 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await page.getByRole("textbox", { name: "Your answer" }).fill("the nucleus");
   await page.keyboard.press("Enter");
   await page.getByText("Correct").waitFor();
+  await page.getByRole("switch", { name: "Make flashcards of this" }).click();
   await next();
   await next();
   await title("In your own words");
@@ -187,7 +207,7 @@ test("another lesson takes the place of the first; what was said in it becomes n
   await title("Done");
   await next();
   await page.getByRole("button", { name: "Practice the flashcards" }).click();
-  await page.getByText(/^0\s*of 3$/).waitFor();
+  await page.getByText(/^0\s*of 2$/).waitFor();
   expect(application.pageErrors).toEqual([]);
 });
 

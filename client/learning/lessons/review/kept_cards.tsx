@@ -1,46 +1,57 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { z } from "zod";
 import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import type { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
-import { clustersToKeep, figuresToKeep } from "./kept_clusters.ts";
-import { saveLessonCards } from "./saved_cards.ts";
+import { blocksWithoutCards, clustersToKeep, figuresToKeep } from "./kept_clusters.ts";
+import { removeLessonCards, saveLessonCards } from "./saved_cards.ts";
 import { saveOcclusionFigures } from "./saved_figures.ts";
 
 const SAVED = "saved-cards";
 const Saved = z.object({ generationId: z.string(), blockIds: z.array(z.string()) });
 
-/** While the lesson is on screen, what was learnt becomes cards. Each once: one that somebody removes stays away. */
+/**
+ * While the lesson is on screen, what was learnt becomes cards. Each once: one that somebody removes stays away. Who turns them off for a
+ * slide that was learnt before has its cards taken back.
+ */
 export function KeptCards({ storage }: { storage: InteractiveLearnLessonStorage }): null {
   const { lesson, pages, progress, reviews, source } = useLessonInPlay();
   const { generationId } = lesson;
   const clusters = clustersToKeep(lesson, progress);
   const figures = figuresToKeep(lesson, progress);
-  const names = [...clusters.map(({ blockId }) => blockId), ...figures.map(({ id }) => id)].join();
+  const unwanted = blocksWithoutCards(lesson, progress);
+  const names = [clusters.map(({ blockId }) => blockId), figures.map(({ id }) => id), unwanted].join(";");
+  const last = useRef<Promise<unknown>>(Promise.resolve());
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names say when there are others
   useEffect(() => {
     const readSaved = () => {
       const stored = Saved.safeParse(parseIfJson(Tracker.nonreactive(() => storage.getItem(SAVED)) ?? "")).data;
       return stored?.generationId === generationId ? stored.blockIds : [];
     };
-    const known = readSaved();
-    const [addedClusters, addedFigures] = [
-      clusters.filter(({ blockId }) => !known.includes(blockId)),
-      figures.filter(({ id }) => !known.includes(id)),
-    ];
-    const added = [...addedClusters.map(({ blockId }) => blockId), ...addedFigures.map(({ id }) => id)];
-    if (added.length === 0) return;
     const save = async () => {
+      const known = readSaved();
+      const [addedClusters, addedFigures] = [
+        clusters.filter(({ blockId }) => !known.includes(blockId)),
+        figures.filter(({ id }) => !known.includes(id)),
+      ];
+      const added = [...addedClusters.map(({ blockId }) => blockId), ...addedFigures.map(({ id }) => id)];
+      const removed = unwanted.filter((blockId) => known.includes(blockId));
+      if (added.length + removed.length === 0) return;
+      if (removed.length > 0) await removeLessonCards(source, generationId, removed);
       await saveLessonCards(source, generationId, addedClusters);
       await saveOcclusionFigures(source, pages, generationId, addedFigures);
-      // What was saved meanwhile counts too.
-      const blockIds = [...new Set([...readSaved(), ...added])];
+      // What another window has saved meanwhile counts too.
+      const others = readSaved().filter((blockId) => !removed.includes(blockId));
+      const blockIds = [...new Set([...others, ...added])];
       storage.setItem(SAVED, JSON.stringify({ generationId, blockIds }));
       await reviews?.flush();
     };
-    save().catch((error) => failures().report(error, "Saving the cards of a lesson failed"));
+    // One after the other: each goes by what the one before it has left.
+    last.current = last.current
+      .then(save)
+      .catch((error) => failures().report(error, "Saving the cards of a lesson failed"));
   }, [names, generationId, source, storage]);
   return null;
 }

@@ -8,13 +8,16 @@ import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getLessonSlideIdeaId, getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { isDoneOrSkipped } from "../player/lesson_flow.ts";
 import { fieldsOfCard } from "../slides/card_fields.ts";
-import { plainWords } from "../slides/grade_answer.ts";
+import { givesAway } from "../slides/grade_answer.ts";
 
 /** Whether the questions of a slide become cards once it is learnt: as the lesson has it, unless the student has chosen. */
-function becomesCard(slide: LessonSlide, { makeCardsByIdeaId, skippedSlideIds }: LessonProgress): boolean {
-  const isKept = makeCardsByIdeaId[getLessonSlideIdeaId(slide)] ?? slide.inlineCardData?.makeCards === true;
-  return slide.kind === "inline-card" && isKept && !skippedSlideIds.includes(getLessonSlideKey(slide));
-}
+export const wantsCards = (slide: LessonSlide, { makeCardsByIdeaId }: LessonProgress): boolean =>
+  makeCardsByIdeaId[getLessonSlideIdeaId(slide)] ?? slide.inlineCardData?.makeCards === true;
+
+const becomesCard = (slide: LessonSlide, progress: LessonProgress): boolean =>
+  slide.kind === "inline-card" &&
+  wantsCards(slide, progress) &&
+  !progress.skippedSlideIds.includes(getLessonSlideKey(slide));
 
 /** The cards of the part that a slide asks to explain. Nothing before somebody has begun to write them. */
 export function knowledgeCardsOf(
@@ -43,11 +46,20 @@ export function clustersToKeep(lesson: InteractiveLearnLesson, progress: LessonP
       const cluster = written.find((each) => each.blockId === blockId) ?? {
         blockId,
         title,
-        questions: fieldsOfCard(inlineCardData).map(({ question, answer }) => ({ question, answer })),
+        questions: fieldsOfCard(inlineCardData).map(({ about, question, answer }) => ({
+          question: about ? `${about}: ${question}` : question,
+          answer,
+        })),
       };
       return cluster.questions.length > 0 ? [cluster] : [];
     });
 }
+
+/** The slides whose cards the student doesn't want, by their blocks. */
+export const blocksWithoutCards = ({ slides }: InteractiveLearnLesson, progress: LessonProgress): string[] =>
+  slides
+    .filter((slide) => slide.kind === "inline-card" && !wantsCards(slide, progress))
+    .flatMap(({ blockId }) => blockId ?? []);
 
 /** Drawings whose labels were asked for. */
 export function figuresToKeep({ slides }: InteractiveLearnLesson, progress: LessonProgress): OcclusionFigure[] {
@@ -58,10 +70,5 @@ export function figuresToKeep({ slides }: InteractiveLearnLesson, progress: Less
 }
 
 /** Whether who reads the name of the card knows an answer already. */
-export function titleGivesAway({ title, questions }: LessonCardCluster): boolean {
-  const name = plainWords(title);
-  return questions.some(({ answer }) => {
-    const words = plainWords(answer);
-    return words !== "" && (name.includes(words) || words.includes(name));
-  });
-}
+export const titleGivesAway = ({ title, questions }: LessonCardCluster): boolean =>
+  questions.some(({ answer }) => givesAway(title, answer));

@@ -52,6 +52,26 @@ export async function saveLessonCards(
   });
 }
 
+/** Takes back cards that were kept and that the student doesn't want after all, unless somebody has edited them. */
+export async function removeLessonCards(
+  source: LessonSource,
+  generationId: string,
+  blockIds: readonly string[],
+): Promise<void> {
+  const nodeIds = blockIds.map((blockId) => clusterNodeId(generationId, blockId));
+  await changeDeck(source, async (_, lines) => {
+    for (const line of lines) {
+      const { generatedContentHash, nodeId = "" } = line[MARK] ?? {};
+      if (nodeIds.includes(nodeId) && generatedContentHash === (await contentHashOf(line))) await removeCard(line);
+    }
+  });
+}
+
+const removeCard = (line: ZibObject) =>
+  writeGuarantee("removeStaleLessonCard", { pauseUndoRedo: true }, () =>
+    line.remove(RemoveReason.INTERACTIVE_LEARN_STALE_CARDS),
+  );
+
 /** Changes the deck of the section, which is made where there is none. Only one at a time does, in all windows. */
 export async function changeDeck(
   source: LessonSource,
@@ -161,8 +181,6 @@ async function removeStale(lines: readonly ZibObject[], sectionId: string, gener
     const notes = [line, ...(await line.allDescendantsAsync())];
     const cards = await Promise.all(notes.map((note) => note.getCards({ includeDisabled: true })));
     if (cards.flat().some(({ history }) => history.length > 0)) continue;
-    await writeGuarantee("removeStaleLessonCard", { pauseUndoRedo: true }, () =>
-      line.remove(RemoveReason.INTERACTIVE_LEARN_STALE_CARDS),
-    );
+    await removeCard(line);
   }
 }

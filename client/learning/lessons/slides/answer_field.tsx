@@ -4,18 +4,16 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
 import { useDraft } from "../player/kept_text.ts";
 import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
-import { gradeLessonAnswer, type GradeVerdict as Verdict } from "./grade_answer.ts";
+import { gradeLessonAnswer, type LessonGrade } from "./grade_answer.ts";
+import { findUnmatchedWords } from "./language_words.ts";
 import { LessonText } from "./lesson_text.tsx";
 import { GradeVerdict } from "./verdict.tsx";
 
 /** An answer in the student's own words, and what became of it. */
-export interface LessonFieldResult {
+export interface LessonFieldResult extends Partial<LessonGrade> {
   studentAnswer: string;
   /** Absent while nobody has judged it. */
   isRight?: boolean;
-  verdict?: Verdict;
-  /** What the grader said. */
-  text?: string;
   skipped?: boolean;
 }
 
@@ -130,7 +128,7 @@ export function AnswerResult({
   question,
   result,
   correctAnswer,
-  studentAnswer = result.studentAnswer,
+  studentAnswer = <GradedWords {...result} text={result.studentAnswer} />,
   onOverride,
 }: {
   question: string;
@@ -149,7 +147,11 @@ export function AnswerResult({
   return (
     <GradeVerdict verdict={verdict}>
       {result.studentAnswer && !isRight && <p className="zq-clr-content-secondary">{studentAnswer}</p>}
-      <LessonText inline>{correctAnswer}</LessonText>
+      {result.rightPart && isPlain(correctAnswer) ? (
+        <GradedWords text={correctAnswer} rightPart={result.rightPart} />
+      ) : (
+        <LessonText inline>{correctAnswer}</LessonText>
+      )}
       {text && <p className="mt-1 text-ui zq-clr-content-secondary">{text}</p>}
       {!text && verdict === "partially_correct" && (
         <p className="mt-1 text-ui zq-clr-content-secondary">
@@ -172,4 +174,19 @@ export function AnswerResult({
       )}
     </GradeVerdict>
   );
+}
+
+/** Without formulas or other marks. */
+const isPlain = (text: string) => !/[$\\*_`<[]/.test(text);
+
+/** An answer in which the words are coloured that the grader has found right or wrong. */
+function GradedWords({ text, rightPart, wrongPart }: { text: string } & Partial<LessonGrade>): ReactNode {
+  if (!rightPart && !wrongPart) return text;
+  const [right, wrong] = [rightPart, wrongPart].map((part = "") => findUnmatchedWords(text, part));
+  return right.map((word, i) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: words of one answer
+    <span key={i} className={!wrong[i].isWrong ? "text-(--danger)" : !word.isWrong ? "text-(--success)" : ""}>
+      {`${word.text} `}
+    </span>
+  ));
 }

@@ -6,17 +6,18 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { courseScope, type ScopeFieldMatches } from "#client/ui/registries/course_scope.ts";
 import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { AnswerField, AnswerResult, type LessonFieldResult } from "./answer_field.tsx";
-import { cardTestActivityKey, fieldsOfCard } from "./card_fields.ts";
+import { type AskedField, cardTestActivityKey, fieldsOfCard } from "./card_fields.ts";
 import { ChoiceQuestion } from "./choice_question.tsx";
+import { plainWords } from "./grade_answer.ts";
 import { LessonText } from "./lesson_text.tsx";
 import { QuestionTools } from "./question_tools.tsx";
 
 /** A card of a lesson being asked, one question after the other. */
 export interface LessonCardTest {
-  fields: readonly LessonCardField[];
+  fields: readonly AskedField[];
   /** "reading": the card is still shown to be learnt. */
   phase: "reading" | "testing" | "done";
-  activeField?: LessonCardField;
+  activeField?: AskedField;
   activeResult?: LessonFieldResult;
   resultsByFieldId: Readonly<Record<string, LessonFieldResult>>;
   startTest(): void;
@@ -101,10 +102,12 @@ export function LessonCardTestView({
         {fields.map((field) => (
           <div key={field.id}>
             <p className="mb-1.5 font-semibold text-md">
-              <LessonText inline>{field.question}</LessonText>
+              <LessonText inline>{checkOf?.(field)?.question ?? field.question}</LessonText>
             </p>
             {resultsByFieldId[field.id].skipped ? (
               <p className="text-ui zq-clr-content-tertiary">{translate("Skipped")}</p>
+            ) : choiceOf(checkOf?.(field), resultsByFieldId[field.id]) ? (
+              <ChoiceQuestion {...choiceOf(checkOf?.(field), resultsByFieldId[field.id])!} isActive={false} />
             ) : (
               <AnswerResult
                 question={field.question}
@@ -119,6 +122,8 @@ export function LessonCardTestView({
   }
   const result = test.activeResult;
   const check = checkOf?.(activeField);
+  const choice = choiceOf(check, result);
+  const question = check?.question ?? activeField.question;
   const hasMore = fields.some(({ id }) => !resultsByFieldId[id]);
   return (
     <section
@@ -134,36 +139,39 @@ export function LessonCardTestView({
           })}
         </p>
       )}
+      {activeField.about && !plainWords(question).includes(plainWords(activeField.about)) && (
+        <p className="font-semibold text-ui zq-clr-content-secondary">
+          <LessonText inline>{activeField.about}</LessonText>
+        </p>
+      )}
       <h3 className="mb-4 font-semibold text-lg">
-        <LessonText inline>{check?.question ?? activeField.question}</LessonText>
+        <LessonText inline>{question}</LessonText>
       </h3>
-      {result ? (
-        <div className="flex flex-col gap-3">
-          <AnswerResult
-            question={activeField.question}
-            result={result}
-            correctAnswer={activeField.answer}
-            onOverride={() =>
-              test.recordResult(activeField.id, { ...result, isRight: true, verdict: "correct", text: undefined })
-            }
-          />
-          {hasMore && (
-            <Button className="self-start" data-autofocus onClick={test.next}>
-              {translate("Next question")}
-            </Button>
-          )}
-        </div>
-      ) : check ? (
+      {choice ? (
         <ChoiceQuestion
-          check={check}
-          chosen={undefined}
+          key={activeField.id}
+          {...choice}
           isActive={isActive}
           onChoose={(index) => {
-            const isRight = index === check.correctIndex;
+            const { correctIndex, options } = choice.check;
+            const isRight = index === correctIndex;
             noteActivity({ isRight });
             const verdict = isRight ? "correct" : "incorrect";
-            test.recordResult(activeField.id, { studentAnswer: check.options[index], isRight, verdict });
+            test.recordResult(activeField.id, { studentAnswer: options[index], isRight, verdict });
           }}
+        />
+      ) : result ? (
+        <AnswerResult
+          question={activeField.question}
+          result={result}
+          correctAnswer={activeField.answer}
+          onOverride={() =>
+            test.recordResult(activeField.id, {
+              studentAnswer: result.studentAnswer,
+              isRight: true,
+              verdict: "correct",
+            })
+          }
         />
       ) : (
         <AnswerField
@@ -173,6 +181,11 @@ export function LessonCardTestView({
           isActive={isActive}
           onResult={(given) => test.recordResult(activeField.id, given)}
         />
+      )}
+      {result && hasMore && (
+        <Button className="mt-3" data-autofocus onClick={test.next}>
+          {translate("Next question")}
+        </Button>
       )}
       {!result && (
         <div className="mt-3 flex flex-col gap-1">
@@ -187,6 +200,12 @@ export function LessonCardTestView({
       )}
     </section>
   );
+}
+
+/** A question that is answered, or was, by choosing. Nothing where the answer was written. */
+function choiceOf(check: CheckOf<"multiple_choice"> | undefined, result: LessonFieldResult | undefined) {
+  const chosen = result && check?.options.indexOf(result.studentAnswer);
+  return check && chosen !== -1 ? { check, chosen } : undefined;
 }
 
 /** What the course doesn't ask for is not asked here, nor in practice. */

@@ -3,6 +3,8 @@ import type { InlineCardData, LessonCardItem, NamedText } from "#client/records/
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import type { LessonCardTest } from "./asked_card.tsx";
+import { fieldsOfCard } from "./card_fields.ts";
+import { givesAway } from "./grade_answer.ts";
 import { colourOf } from "./item_colours.ts";
 import { LessonText } from "./lesson_text.tsx";
 
@@ -20,7 +22,7 @@ export function InlineCardContent({ data, test }: { data: InlineCardData; test: 
       <LessonText>{prose ?? ""}</LessonText>
       <LessonText className="zq-clr-content-secondary">{framing ?? ""}</LessonText>
       {overview && !isCovered && <OverviewRows rows={overview} />}
-      {showsItems && <InlineCardNumberedList items={items} test={test} />}
+      {showsItems && <InlineCardNumberedList data={data} items={items} test={test} />}
       {formula && !isCovered && <InlineCardFormula formula={formula} />}
       {numbers && !isCovered && <NumberWhy numbers={numbers} numberCount={items.length} />}
       {memoryAid && !isCovered && <NumberHooks hooks={memoryAid.hooks} items={items} />}
@@ -30,17 +32,26 @@ export function InlineCardContent({ data, test }: { data: InlineCardData; test: 
   );
 }
 
+/** Each thing with the answer to its first question. Once that is asked, it is covered until the student has answered. */
 function InlineCardNumberedList({
+  data,
   items,
-  test,
+  test: { phase, resultsByFieldId },
 }: {
+  data: InlineCardData;
   items: readonly LessonCardItem[];
   test: TestProgress;
 }): ReactElement {
+  const fields = fieldsOfCard(data);
+  const asked = phase === "testing" ? fields.filter(({ id }) => !resultsByFieldId[id]) : [];
+  const isEnglish = fields.some(({ question, answer }) => /\bthe\b/i.test(`${question} ${answer}`));
   return (
     <ol className="flex flex-col gap-3">
       {items.map((item, i) => {
-        const isOpen = test.phase !== "testing" || item.fields.every(({ id }) => test.resultsByFieldId[id]);
+        const isAsked = (id: string | undefined) => asked.some((field) => field.id === id);
+        const isHidden = asked.some(({ answer }) => givesAway(item.name, answer));
+        const first = fields.find(({ id }) => id === item.fields[0]?.id);
+        const answer = first && !givesAway(item.name, first.answer) ? first.answer : undefined;
         return (
           <li key={item.name} className="flex gap-3">
             <span
@@ -50,16 +61,22 @@ function InlineCardNumberedList({
               {i + 1}
             </span>
             <div className="min-w-0">
-              {isOpen ? (
-                <>
-                  <p className="font-semibold">
-                    <LessonText inline>{item.name}</LessonText>
-                  </p>
-                  <LessonText>{item.details}</LessonText>
-                </>
-              ) : (
-                <span className="zq-clr-content-tertiary">?</span>
-              )}
+              <p>
+                {isHidden ? (
+                  <Covered />
+                ) : (
+                  <b className="font-semibold">
+                    <LessonText inline>{isEnglish ? withArticle(item.name) : item.name}</LessonText>
+                  </b>
+                )}
+                {answer && (
+                  <>
+                    {": "}
+                    {isAsked(first?.id) ? <Covered /> : <LessonText inline>{answer}</LessonText>}
+                  </>
+                )}
+              </p>
+              {!item.fields.some(({ id }) => isAsked(id)) && <LessonText>{item.details}</LessonText>}
             </div>
           </li>
         );
@@ -67,6 +84,11 @@ function InlineCardNumberedList({
     </ol>
   );
 }
+
+const Covered = () => <span className="zq-clr-content-tertiary">?</span>;
+
+/** A name that begins with a capital letter stands as it is. */
+const withArticle = (name: string) => (/^(?!an? |the )\p{Ll}/u.test(name) ? `The ${name}` : name);
 
 function InlineCardFormula({ formula }: { formula: NonNullable<InlineCardData["formula"]> }): ReactElement {
   return (

@@ -1,14 +1,24 @@
 import type { InlineCardData, LessonCardField, LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { givesAway, plainWords } from "./grade_answer.ts";
+
+export interface AskedField extends LessonCardField {
+  /** Which of several things it asks about, where the question itself doesn't name it. */
+  about?: string;
+}
 
 /** The questions of a card as they are asked. */
-export function fieldsOfCard(data: InlineCardData | undefined): readonly LessonCardField[] {
+export function fieldsOfCard(data: InlineCardData | undefined): readonly AskedField[] {
   const { structure, cardFields = [], diagramFields = [], fieldOverridesById = {} } = data ?? {};
-  const all = [...(structure?.items.flatMap(({ fields }) => fields) ?? []), ...cardFields, ...diagramFields];
+  const items = structure?.items ?? [];
+  const all = [...items.flatMap(({ fields }) => fields), ...cardFields, ...diagramFields];
   const byId = new Map(all.map((field) => [field.id, field]));
   return [...byId.values()].map((field) => {
     const { question = field.question, answer = field.answer } = fieldOverridesById[field.id] ?? {};
-    return { ...field, question, answer };
+    const name =
+      items.length > 1 ? items.find(({ fields }) => fields.some(({ id }) => id === field.id))?.name : undefined;
+    const isTold = !name || plainWords(question).includes(plainWords(name)) || givesAway(name, answer);
+    return { ...field, question, answer, ...(!isTold && { about: name }) };
   });
 }
 

@@ -18,14 +18,15 @@ export function ChoiceQuestion({
   check: CheckOf<"multiple_choice">;
   chosen: number | undefined;
   isActive: boolean;
-  onChoose(index: number): void;
+  /** Absent once it is answered. */
+  onChoose?(index: number): void;
 }): ReactElement {
   const isAnswered = chosen !== undefined;
   const press = useLatestRef((event: KeyboardEvent) => {
     const isTyping = (event.target as Element).closest("input, textarea, [contenteditable]");
     if (isAnswered || isTyping || event.ctrlKey || event.metaKey || event.altKey || event.key.length !== 1) return;
     const index = event.key.toUpperCase().charCodeAt(0) - 65;
-    if (index >= 0 && index < check.options.length) onChoose(index);
+    if (index >= 0 && index < check.options.length) onChoose?.(index);
   });
   useEffect(() => {
     if (!isActive) return;
@@ -47,7 +48,7 @@ export function ChoiceQuestion({
                 disabled={isAnswered}
                 aria-label={`${letterOf(index)}: ${option}`}
                 data-test={`Interactive Learn Option ${letterOf(index)}`}
-                onClick={() => onChoose(index)}
+                onClick={() => onChoose?.(index)}
                 className={`flex min-h-11 w-full items-center gap-3 rounded-md px-3 py-2.5 text-start text-base enabled:hover:zq-clr-background-tertiary ${isRight ? "bg-(--success-soft)" : ""} ${isAnswered && !isRight && !isWrong ? "zq-clr-content-secondary" : ""}`}
               >
                 <span

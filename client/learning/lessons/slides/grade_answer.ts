@@ -9,6 +9,9 @@ export interface LessonGrade {
   verdict: GradeVerdict;
   /** What the grader says about it. */
   text?: string;
+  /** Words of the answer that are right, and words that are not. */
+  rightPart?: string;
+  wrongPart?: string;
 }
 
 interface GivenAnswer {
@@ -32,11 +35,17 @@ export async function gradeLessonAnswer(given: GivenAnswer): Promise<LessonGrade
       ...{ knowledgeBaseId: source.owner, contextZib: source },
     });
     const verdict = result.isRight ? "correct" : result.rightPart ? "partially_correct" : "incorrect";
-    return { verdict, text: result.textToDisplay };
+    return { verdict, text: result.textToDisplay, rightPart: result.rightPart, wrongPart: result.wrongPart };
   } catch {
     signal?.throwIfAborted();
     return undefined;
   }
+}
+
+/** Whether who reads a name knows the answer already. */
+export function givesAway(name: string, answer: string): boolean {
+  const [own, sought] = [plainWords(name), plainWords(answer)];
+  return sought !== "" && (own.includes(sought) || sought.includes(own));
 }
 
 /** Case, accents' forms, signs and an article in front make no other answer. */

@@ -1,9 +1,10 @@
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useId } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { quizCheckFor } from "#client/records/lessons/quiz_checks.ts";
-import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { getLessonSlideIdeaId, getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { isTaughtBySkipped } from "../player/coverage.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
@@ -13,6 +14,7 @@ import { RepeatBackIntroSlide } from "../repeat_back/intro_slide.tsx";
 import { KnowledgeCards } from "../repeat_back/knowledge_cards.tsx";
 import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
 import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
+import { wantsCards } from "../review/kept_clusters.ts";
 import { LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
 import { BackgroundTerms } from "./background_terms.tsx";
 import { InlineCardContent } from "./card_content.tsx";
@@ -150,7 +152,26 @@ function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?:
         <SlideExercise slide={slide} isActive={isActive} onComplete={() => test.fields.length === 0 && complete()} />
       )}
       <LessonCardTestView test={test} isActive={isActive} checkOf={(field) => quizCheckFor(lesson, field)} />
+      {test.fields.length > 0 && <CardChoice slide={slide} />}
     </>
+  );
+}
+
+/** Whether the questions of the slide are kept to be practised. */
+function CardChoice({ slide }: { slide: LessonSlide }): ReactElement | null {
+  const { progress, reviews, setProgress } = useLessonInPlay();
+  const id = useId();
+  if (!reviews || !slide.blockId) return null;
+  const choose = (isWanted: boolean) =>
+    setProgress((before) => ({
+      ...before,
+      makeCardsByIdeaId: { ...before.makeCardsByIdeaId, [getLessonSlideIdeaId(slide)]: isWanted },
+    }));
+  return (
+    <label htmlFor={id} className="flex w-max items-center gap-2 text-ui zq-clr-content-secondary">
+      <Switch id={id} checked={wantsCards(slide, progress)} onChange={choose} />
+      {translate("Make flashcards of this")}
+    </label>
   );
 }
 
