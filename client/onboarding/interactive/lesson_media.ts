@@ -16,7 +16,7 @@ export async function prefetchLessonMedia({
   for (const address of Object.values(pageImages).filter(isNew)) new Image().src = address;
   const { prepare } = lessonVoice();
   if (!prepare) return;
-  const spoken = lesson.slides.flatMap((slide) => beatsOf(lesson, slide).map(({ say }) => say));
+  const spoken = lesson.slides.flatMap((slide) => beatsOf(lesson, slide, true).map(({ say }) => say));
   const waiting = spoken.slice(0, MOST_LINES).filter(isNew);
   const prepareNext = async () => {
     for (let line = waiting.shift(); line; line = waiting.shift()) await prepare(line).catch(() => {});

@@ -67,7 +67,8 @@ const InlineCard = z.object({
   spans: orNothing(z.array(z.unknown())),
   /** Its questions are kept as cards. */
   makeCards: flag,
-  workedExampleVideo: orNothing(z.object({ summary: z.string().catch("") })),
+  /** `writtenOnServer`: false where no video of the example will come. */
+  workedExampleVideo: orNothing(z.object({ summary: z.string().catch(""), writtenOnServer: flag })),
 });
 export type InlineCardData = z.infer<typeof InlineCard>;
 

@@ -10,7 +10,8 @@ import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
-import { hasVideoFailed, videoScriptOf } from "../whiteboard/stops.ts";
+import { hasVideoFailed, summaryForVideo, videoScriptOf } from "../whiteboard/stops.ts";
+import { LessonText } from "./lesson_text.tsx";
 
 const DrawnVideo = lazyComponent(async () => (await import("../whiteboard/drawn_video.tsx")).DrawnVideo);
 
@@ -25,7 +26,7 @@ export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | nu
   const { lesson, isFinished } = useLessonInPlay();
   const [isOpen, setOpen] = useState(false);
   const { error, isRetrying, retry } = useVideoRetry(slide);
-  const example = slide.inlineCardData?.workedExampleVideo;
+  const summary = summaryForVideo(lesson, slide, isFinished);
   const script = videoScriptOf(lesson, slide);
   if (script && script.beats.length > 0) {
     return isOpen ? (
@@ -38,17 +39,7 @@ export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | nu
       </Button>
     );
   }
-  const isMissing = isFinished && (example !== undefined || script !== undefined);
-  if (isRetrying || (!isFinished && script && script.status !== "error")) {
-    return (
-      <div role="status" className="flex flex-col gap-2 rounded-md px-4 py-3 zq-clr-background-tertiary">
-        <p className="font-semibold text-ui">{translate("Preparing the video explanation…")}</p>
-        <p className="text-ui zq-clr-content-secondary">{translate("You can read the slide in the meantime.")}</p>
-        <TenSecondProgressBar noWrapper seconds={EXPECTED_SECONDS} />
-      </div>
-    );
-  }
-  if (example?.summary && isMissing) {
+  if (summary && !isRetrying) {
     return (
       <div className="flex flex-col gap-1">
         {hasVideoFailed(script, isFinished) && (
@@ -56,7 +47,16 @@ export function SlideVideo({ slide }: { slide: LessonSlide }): ReactElement | nu
             {translate("The video could not be made, so here is a short summary.")}
           </p>
         )}
-        <p className="text-lg">{example.summary}</p>
+        <LessonText className="text-lg">{summary}</LessonText>
+      </div>
+    );
+  }
+  if (isRetrying || (!isFinished && script && script.status !== "error")) {
+    return (
+      <div role="status" className="flex flex-col gap-2 rounded-md px-4 py-3 zq-clr-background-tertiary">
+        <p className="font-semibold text-ui">{translate("Preparing the video explanation…")}</p>
+        <p className="text-ui zq-clr-content-secondary">{translate("You can read the slide in the meantime.")}</p>
+        <TenSecondProgressBar noWrapper seconds={EXPECTED_SECONDS} />
       </div>
     );
   }

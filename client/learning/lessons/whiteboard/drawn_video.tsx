@@ -27,7 +27,7 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   }, [clock, clockInUse]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the clock is another one when the slide is
   useEffect(() => {
-    const actions = scheduleActions(beatsOf(inPlay.lesson, slide));
+    const actions = scheduleActions(beatsOf(inPlay.lesson, slide, inPlay.isFinished));
     const own = new DrawnSlide(board.current!, boardOptionsOf(slide, inPlay), actions, () => {});
     drawn.current = own;
     const following = Tracker.autorun(() => {

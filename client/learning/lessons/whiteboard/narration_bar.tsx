@@ -25,7 +25,7 @@ const speeds = [0.75, 1, 1.25, 1.5, 1.75, 2, 2.5, 3];
 
 /** The tutor's words on a slide. They begin by themselves; on one that the student has seen before, with a press. */
 export function useNarration(
-  { lesson, source }: LessonInPlay,
+  { isFinished, lesson, source }: LessonInPlay,
   slide: LessonSlide | undefined,
   { isOn, isKnown }: { isOn: boolean; isKnown: boolean },
 ): { clock: NarrationClock; speed: number; isVoiceOff: boolean } {
@@ -34,7 +34,7 @@ export function useNarration(
     [],
     "narrationSettings",
   );
-  const beats = isOn && slide ? beatsOf(lesson, slide) : [];
+  const beats = isOn && slide ? beatsOf(lesson, slide, isFinished) : [];
   const name = `${slide && getLessonSlideKey(slide)}${JSON.stringify(beats)}`;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the name says when there are other words
   const clock = useMemo(() => new NarrationClock(beats, speed, undefined), [name]);
@@ -48,7 +48,8 @@ export function useNarration(
   }, [clock, isVoiceOff, source]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with the clock, the slide is another one
   useEffect(() => {
-    if (!isVoiceOff && !isKnown && !isAnyPrivate([source.zib])) return prepareVoice(textsAhead(lesson, slide));
+    if (!isVoiceOff && !isKnown && !isAnyPrivate([source.zib]))
+      return prepareVoice(textsAhead(lesson, slide, isFinished));
   }, [clock, isVoiceOff]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
   useEffect(() => {
@@ -62,11 +63,11 @@ export function useNarration(
 const TEXTS_OF_NEXT_SLIDE = 2;
 
 /** The first one is asked for at once by the clock. */
-function textsAhead(lesson: LessonInPlay["lesson"], slide: LessonSlide | undefined): string[] {
+function textsAhead(lesson: LessonInPlay["lesson"], slide: LessonSlide | undefined, isFinished: boolean): string[] {
   if (!slide) return [];
   const next = lesson.slides[lesson.slides.indexOf(slide) + 1];
-  const later = next ? beatsOf(lesson, next).slice(0, TEXTS_OF_NEXT_SLIDE) : [];
-  return [...beatsOf(lesson, slide).slice(1), ...later].map(({ say }) => say).filter((text) => text.trim());
+  const later = next ? beatsOf(lesson, next, isFinished).slice(0, TEXTS_OF_NEXT_SLIDE) : [];
+  return [...beatsOf(lesson, slide, isFinished).slice(1), ...later].map(({ say }) => say).filter((text) => text.trim());
 }
 
 /** One after the other, in the order in which they are heard. Answers a function that leaves out the rest. */

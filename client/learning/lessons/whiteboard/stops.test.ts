@@ -33,8 +33,17 @@ test("A stop is done when all that it asks is answered or skipped", () => {
 
 test("The tutor reads a slide for which nobody has written its words", () => {
   const slide = { ...slides[0], markdown: "# A cell\n- is **small** and [alive](https://a.example)" };
-  expect(beatsOf(lesson, slide)[0].say).toBe("A cell. is small and alive");
-  expect(beatsOf(lesson, { ...slide, markdown: "" })).toEqual([]);
+  expect(beatsOf(lesson, slide, true)[0].say).toBe("A cell. is small and alive");
+  const empty = { ...slide, markdown: "" };
+  expect(beatsOf(lesson, empty, true)).toEqual([]);
+  const saidOf = (writtenOnServer: boolean, isFinished: boolean) =>
+    beatsOf(
+      lesson,
+      { ...empty, inlineCardData: { workedExampleVideo: { summary: "Half of 8 is 4.", writtenOnServer } } },
+      isFinished,
+    ).map(({ say }) => say);
+  expect(saidOf(true, false)).toEqual([]);
+  expect([saidOf(false, false), saidOf(true, true)]).toEqual([["Half of 8 is 4."], ["Half of 8 is 4."]]);
 });
 
 test.each([

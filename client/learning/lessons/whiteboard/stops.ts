@@ -51,13 +51,36 @@ export const hasVideoFailed = (script: VideoScript | undefined, isFinished: bool
   script !== undefined &&
   (script.status === "error" || (isFinished && script.status !== "done" && script.beats.length === 0));
 
+/** Of an example that is worked through: what stands in the place of a video that nobody makes, or could make. */
+export function summaryForVideo(
+  lesson: InteractiveLearnLesson,
+  slide: LessonSlide,
+  isFinished: boolean,
+): string | undefined {
+  const { summary, writtenOnServer } = slide.inlineCardData?.workedExampleVideo ?? {};
+  const script = videoScriptOf(lesson, slide);
+  if (!summary || (script && script.beats.length > 0)) return undefined;
+  return isFinished || writtenOnServer === false || script?.status === "error" ? summary : undefined;
+}
+
 /** What the tutor says and draws on the slide: without a script of its own, its text. */
-export function beatsOf(lesson: InteractiveLearnLesson, slide: LessonSlide): readonly WhiteboardBeat[] {
+export function beatsOf(
+  lesson: InteractiveLearnLesson,
+  slide: LessonSlide,
+  isFinished: boolean,
+): readonly WhiteboardBeat[] {
   const script = videoScriptOf(lesson, slide);
   if (script && script.beats.length > 0) return script.beats;
+  const summary = plainText(summaryForVideo(lesson, slide, isFinished) ?? "");
+  return [...beatsOfText(slide), ...(summary ? [{ say: summary, actions: [writeAtOnce(summary)] }] : [])];
+}
+
+const writeAtOnce = (text: string) => ({ action: { type: "write", text }, at: "", source: "the slide" });
+
+function beatsOfText(slide: LessonSlide): WhiteboardBeat[] {
   const say = plainText(slide.markdown);
   if (!say) return [];
-  const write = { action: { type: "write", text: say }, at: "", source: "the slide" };
+  const write = writeAtOnce(say);
   if (!slide.svg) return [{ say, actions: [write] }];
   const figure = { action: { type: "show", ids: ["figure"] }, at: "", source: "the slide" };
   const mentions = say.split(/(?<=[.!?])\s+/).map((sentence) => ({

@@ -87,7 +87,7 @@ export function LessonWhiteboardView({
       describe() {
         const { first, heads } = columns.current;
         const texts = heads.map((head) => {
-          const text = beatsOf(lesson, head).map(({ say }) => say);
+          const text = beatsOf(lesson, head, isFinished).map(({ say }) => say);
           return { title: head.title, text: text.join(" "), figureSvg: head.svg };
         });
         return describeBoardColumns(texts, first);
@@ -106,7 +106,7 @@ export function LessonWhiteboardView({
     return () => {
       boardInUse.current = undefined;
     };
-  }, [boardInUse, columns, lesson]);
+  }, [boardInUse, columns, lesson, isFinished]);
   const isFirst = useRef(true);
   const activeKey = getLessonSlideKey(slides[stops[place].index]);
   useEffect(() => {
@@ -143,7 +143,7 @@ export function LessonWhiteboardView({
               ) : (
                 <BoardColumn
                   slide={head}
-                  beats={beatsOf(lesson, head)}
+                  beats={beatsOf(lesson, head, isFinished)}
                   clock={isActive && stop.index === index ? clock : undefined}
                   drawnRef={isActive ? drawn : undefined}
                   speed={speed}
