@@ -119,6 +119,23 @@ test("a new plan that fails costs nothing of the old one", async () => {
   backend.calm();
 });
 
+test("one press analyzes all that is left of a book, without the chapters that are skipped", async () => {
+  const titles = ["Walls", "Water", "Salt", "Light"];
+  const entries = titles.map((title, index) => ({ title, printedStartPage: index + 1 }));
+  backend.reply("extract_chapters_from_text", JSON.stringify({ entries }));
+  // Short books are no work for several parts.
+  const pages = titles.map((title) => [`${title}.`, ...Array.from({ length: 35 }, () => "i ".repeat(80))]);
+  await dropPdf(page, "Book.pdf", await writtenPdf(...pages));
+  await button("It is new to me").click();
+  const chapter = (name: string) => panel().getByRole("region", { name });
+  await chapter("Water").getByRole("button", { name: "Skip chapter" }).click();
+  await button("Analyze the Rest").click();
+  await chapter("Light").getByRole("listitem").waitFor();
+  await chapter("Salt").getByRole("listitem").waitFor();
+  expect(await chapter("Water").getByRole("listitem").count()).toBe(0);
+  await button("Analyze the Rest").waitFor({ state: "detached" });
+});
+
 test("no word of a private PDF goes to a model, nor the file", async () => {
   await dropPdf(page, "Secret.pdf", await writtenPdf(["A secret."]));
   await button("It is new to me").waitFor();

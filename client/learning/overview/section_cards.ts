@@ -12,7 +12,6 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
 import { learningPlace } from "../needs.ts";
 import { getAllSourcesOfProject } from "../project/project_sections.ts";
-import { isSectionWanted } from "../state/sections.ts";
 import {
   getLearnPdfSectionsInDocumentOrder,
   hasGeneratedLearnPdfContent,
@@ -107,5 +106,5 @@ export async function estimateCardsToComeFromGuidedLearnPdfs(project: ZibObject)
 async function wantedSections(source: ZibObject): Promise<LearnPdfSection[]> {
   const state = mergeLearnPdfState(source._id, source);
   const { sections } = await source.getLearningContent();
-  return getLearnPdfSectionsInDocumentOrder(state, sections).filter((each) => isSectionWanted(each, state?.chapters));
+  return getLearnPdfSectionsInDocumentOrder(state, sections).filter((each) => !each.dontWantToLearn);
 }

@@ -1,7 +1,29 @@
 import type { ReactElement } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { learningPlace } from "../needs.ts";
+import { analyzeRest } from "../pipeline/plan_runs.ts";
+import { countSectionsLeft } from "../sections/section_progress.ts";
+import { nameOfSourceKind } from "../source_text/source_text.ts";
+import { learnPdfPageGetState } from "../state/source_state.ts";
+
+/** A long source is worked through in parts. Who wants the rest first comes back when it is there. */
+export async function areSectionsEnough(source: ZibObject): Promise<boolean> {
+  const state = await learnPdfPageGetState(source._id);
+  const analyzedSectionCount = state?.sectionOrder.length ?? 0;
+  const remainingSectionCount = countSectionsLeft(state ?? {}, analyzedSectionCount);
+  if (remainingSectionCount === 0) return true;
+  const sourceFileName = nameOfSourceKind(source);
+  const answer = await askAnalyzeRemainder({ analyzedSectionCount, remainingSectionCount, sourceFileName });
+  if (answer === "analyze-remainder") {
+    void analyzeRest(source);
+    // There one sees how far it is, and is asked for what it needs to know.
+    await learningPlace().open(source._id);
+  }
+  return answer === "use-current-sections";
+}
 
 interface AnalyzedPart {
   analyzedSectionCount: number;
@@ -13,7 +35,7 @@ interface AnalyzedPart {
 type Answer = "analyze-remainder" | "use-current-sections";
 
 /** For what is about the whole source, while some of it has no sections yet. Nothing when the person wants neither. */
-export function askAnalyzeRemainder(part: AnalyzedPart): Promise<Answer | undefined> {
+function askAnalyzeRemainder(part: AnalyzedPart): Promise<Answer | undefined> {
   return new Promise((resolve) => {
     const choose = (answer: Answer) => {
       resolve(answer);

@@ -16,7 +16,6 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { learningPlace } from "../needs.ts";
-import { openOralExam } from "../quizzes/open_quiz.ts";
 import { getFileTextForSourceFile, nameOfSourceKind } from "../source_text/source_text.ts";
 import { mergeLearnPdfState } from "../state/source_state.ts";
 import { regenerateLearnPdfSummaries, resetLearnPdfStudyPlan } from "./plan_actions.ts";
@@ -56,7 +55,10 @@ function entriesFor(source: ZibObject): MenuEntry[] {
                   label: translate("New practice quiz…"),
                   action: async () => (await import("../quizzes/setup/new_quiz.ts")).startNewQuiz(source._id),
                 },
-                { label: translate("Oral exam"), action: () => openOralExam([source._id]) },
+                {
+                  label: translate("Oral exam"),
+                  action: async () => (await import("../quizzes/setup/new_quiz.ts")).startOralExam(source),
+                },
               ]
             : []),
           {

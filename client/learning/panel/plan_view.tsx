@@ -7,21 +7,21 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { Select } from "#client/ui/controls/select.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LearningOverview } from "../overview/learning_overview.tsx";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
-import { type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
+import { analyzeRest, type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { hasOwnQuestions } from "../pipeline/source_profile.ts";
 import { examProgressBySection } from "../quizzes/exam/exam_progress.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
 import { SectionCard } from "../sections/section_card.tsx";
-import { progressOfSection, restOfPlan } from "../sections/section_progress.ts";
+import { countSectionsLeft, progressOfSection } from "../sections/section_progress.ts";
 import { linesAddedSincePlan } from "../source_text/added_lines.ts";
 import { isTypedSource, nameOfSourceKind } from "../source_text/source_text.ts";
 import { stateOfDrawing, stateOfRecording } from "../state/source_revision.ts";
 import { changeLearnPdfUserState, learnPdfPageSetGeneratedContent } from "../state/source_state.ts";
+import { ChapterView, chaptersOfPlan } from "./chapters.tsx";
 import { RunStatus } from "./run_status.tsx";
 
 interface PlanViewProps {
@@ -79,20 +79,29 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
       <LearningOverview source={source} sections={wanted} />
       {total > 0 && mastered === total && <MasteredCard />}
       {canUseAi && hasOwnQuestions(state.classification) && <OwnQuestions source={source} />}
-      <ol>
-        {sections.map((section, index) => (
-          <SectionCard
-            key={section.sectionId}
-            source={source}
-            section={section}
-            number={index + 1}
-            quiz={quizzes.get(section.sectionId)}
-            canUseAi={canUseAi}
-            isOpen={section.sectionId === openId}
-            onToggle={() => toggle(section.sectionId)}
-          />
-        ))}
-      </ol>
+      {chaptersOfPlan(sections, state.chapters).map((chapter) => (
+        <ChapterView
+          key={chapter.chapter?.chapterIndex ?? ""}
+          {...chapter}
+          source={source}
+          canAnalyze={canUseAi && !run}
+        >
+          <ol>
+            {chapter.sections.map(({ section, number }) => (
+              <SectionCard
+                key={section.sectionId}
+                source={source}
+                section={section}
+                number={number}
+                quiz={quizzes.get(section.sectionId)}
+                canUseAi={canUseAi}
+                isOpen={section.sectionId === openId}
+                onToggle={() => toggle(section.sectionId)}
+              />
+            ))}
+          </ol>
+        </ChapterView>
+      ))}
       {run ? (
         <div className="mt-2 flex flex-col items-center gap-2 border-t pt-4 text-center">
           <RunStatus source={source} run={run} />
@@ -150,39 +159,16 @@ type RestProps = Pick<PlanViewProps, "source" | "state" | "sections">;
 
 /** What no run has come to yet. */
 function RestOfSource({ source, state, sections }: RestProps): ReactElement | null {
-  const rest = restOfPlan(state, sections.length);
-  const [chosenIndex, setChosenIndex] = useState<number>();
-  if (!rest) return <WhatIsNew {...{ source, state, sections }} />;
-  const { chaptersLeft, sectionCount: count } = rest;
-  const next = chaptersLeft.find(({ chapterIndex }) => chapterIndex === chosenIndex) ?? chaptersLeft[0];
-  if (next && chaptersLeft.length > 1) {
-    return (
-      <div className="mt-2 flex flex-wrap items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
-        {translate("Next chapter")}
-        <Select
-          aria-label={translate("Next chapter")}
-          className="min-w-0 flex-1"
-          value={next.chapterIndex}
-          onChange={setChosenIndex}
-          options={chaptersLeft.map(({ chapterIndex, displayTitle, title }) => ({
-            value: chapterIndex,
-            label: displayTitle ?? title,
-          }))}
-        />
-        <Button onClick={() => void startStudyPlan(source, { chapterIndex: next.chapterIndex })}>
-          {translate("Analyze")}
-        </Button>
-      </div>
-    );
-  }
+  const count = countSectionsLeft(state, sections.length);
+  if (count === 0) return <WhatIsNew {...{ source, state, sections }} />;
   return (
     <div className="mt-2 flex items-center gap-3 border-t pt-3 ps-8 text-ui zq-clr-content-secondary">
       <p className="min-w-0 flex-1">
-        {next
-          ? translate("Next chapter: {{title}}", { title: next.displayTitle ?? next.title })
+        {count === 1
+          ? translate("About 1 more section")
           : translate("About {{count, number}} more sections", { count })}
       </p>
-      <Button onClick={() => void startStudyPlan(source)}>{translate("Analyze the Rest")}</Button>
+      <Button onClick={() => void analyzeRest(source)}>{translate("Analyze the Rest")}</Button>
     </div>
   );
 }

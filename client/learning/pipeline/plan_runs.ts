@@ -34,23 +34,29 @@ export async function startStudyPlan(
   source: ZibObject,
   options: Pick<PlanRequest, "chapterIndex" | "replacesOld" | "skipImportanceFilter"> = {},
 ): Promise<void> {
-  await runAlone(source, { type: "loading" }, () => {
-    return makeStudyPlan({
-      ...options,
-      source,
-      onStep: (type) => statesBySource.set(source._id, { type }),
-      askLanguage: (detected) => askLanguage(source._id, detected),
-    });
+  await runAlone(source, { type: "loading" }, async () => void (await makePart(source, options)));
+}
+
+/** All that has no sections yet, one part after another. Each is there as soon as it is made. */
+export async function analyzeRest(source: ZibObject): Promise<void> {
+  await runAlone(source, { type: "loading" }, async () => {
+    while (await makePart(source));
   });
 }
+
+const makePart = (source: ZibObject, options: Partial<PlanRequest> = {}): Promise<boolean> =>
+  makeStudyPlan({
+    askLanguage: (detected) => askLanguage(source._id, detected),
+    ...options,
+    source,
+    onStep: (type) => statesBySource.set(source._id, { type }),
+  });
 
 /** For what needs a plan and can't show how one is made. It is written in the language of the settings. Rejects with a text for people. */
 export async function ensureStudyPlan(source: ZibObject): Promise<void> {
   if ((await learnPdfPageGetSectionsInOrder(source._id))?.length) return;
   const askLanguage = () => Promise.resolve();
-  await runAlone(source, { type: "loading" }, () =>
-    makeStudyPlan({ source, onStep: (type) => statesBySource.set(source._id, { type }), askLanguage }),
-  );
+  await runAlone(source, { type: "loading" }, async () => void (await makePart(source, { askLanguage })));
   const state = statesBySource.getNonReactive(source._id);
   if (state?.type === "error") throw new Error(state.message);
   if (state) throw new Error(translate("A study plan is being made of it. Try again when it is done."));

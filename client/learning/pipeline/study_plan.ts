@@ -80,9 +80,9 @@ async function holdsOnlyFiles(source: ZibObject): Promise<boolean> {
 
 /**
  * Makes sections of a source, or of its next part. Nothing of it is stored before all of it is there: whoever is interrupted
- * begins anew, and the backend remembers what it has answered.
+ * begins anew, and the backend remembers what it has answered. Answers whether a part is left.
  */
-export async function makeStudyPlan(request: PlanRequest): Promise<void> {
+export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   const { source, replacesOld = false, skipImportanceFilter = false, onStep } = request;
   const zibId = source._id;
   // Recognising text sends the file itself, which no prompt refuses.
@@ -127,21 +127,44 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
   const old = replacesOld ? undefined : before;
   const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
   const oldSections = (!replacesOld && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
+  const worked = { consumedWordCount: old?.consumedWordCount, chapterProgress: { ...old?.chapterProgress } };
+  const { chapterIndex } = request;
+  // It was passed over, and somebody wants it all the same.
+  if (chapterIndex !== undefined && !oldSections.some((section) => section.chapterIndex === chapterIndex)) {
+    delete worked.chapterProgress[chapterIndex];
+  }
   // People write into the middle of their notes too, so what is new can't be counted from the beginning.
   const added = notes && old && isWhole(old) ? await textAddedSince(source, notes, old, oldSections) : undefined;
   const read = added ?? words;
-  const part = added ? wholeOf(added) : nextPart(words, chapters, old, request.chapterIndex);
+  let part = added ? wholeOf(added) : nextPart(words, chapters, worked, chapterIndex);
   if (!part) {
     // Nobody wrote anything: strokes were moved, or erased.
     const plan = { sourceDocumentLastGenerationState, ...(added && { generatedAt: readAt }) };
     if (sourceDocumentLastGenerationState) {
       await learnPdfPageSetGeneratedContent(zibId, { sections: [], replacesOld: false, plan });
     }
-    return;
+    return false;
   }
-  const outline = writePagesBlocksAsLines(await writeOutline(source, read, part.from, part.to, dontReadCache));
-  if (countBulletsInOutline(outline) === 0) {
-    throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
+  let outline: string;
+  for (;;) {
+    outline = writePagesBlocksAsLines(await writeOutline(source, read, part.from, part.to, dontReadCache));
+    if (!added) {
+      worked.consumedWordCount = Math.max(part.to, worked.consumedWordCount ?? 0);
+      if (part.chapter) worked.chapterProgress[part.chapter.chapterIndex] = part.to;
+    }
+    if (countBulletsInOutline(outline) > 0) break;
+    const isAskedFor = added !== undefined || chapterIndex !== undefined;
+    // A dedication, or a list of references: nobody would ever come past it.
+    const following = isAskedFor ? undefined : nextPart(words, chapters, worked);
+    if (following) {
+      part = following;
+      continue;
+    }
+    if (isAskedFor || oldSections.length === 0) {
+      throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
+    }
+    await learnPdfPageSetGeneratedContent(zibId, { sections: [], replacesOld: false, plan: worked });
+    return false;
   }
 
   onStep("filtering_outline");
@@ -171,10 +194,6 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
     const extra = await extraCardsSection(source, [...oldSections, ...sections], cited, { now, sectionId });
     if (extra) sections.push(extra);
   }
-  const chapterProgress = {
-    ...old?.chapterProgress,
-    ...(part.chapter && { [part.chapter.chapterIndex]: part.to }),
-  };
   await learnPdfPageSetGeneratedContent(zibId, {
     sections,
     replacesOld,
@@ -183,14 +202,16 @@ export async function makeStudyPlan(request: PlanRequest): Promise<void> {
       // What was written into the parts that have sections already is still to come.
       generatedAt: notes && !added ? (old?.generatedAt ?? readAt) : readAt,
       totalWordCount: words.count,
-      consumedWordCount: added ? words.count : Math.max(part.to, old?.consumedWordCount ?? 0),
-      chapters: [...chapters],
-      chapterProgress,
+      ...worked,
+      ...(added && { consumedWordCount: words.count }),
+      // Somebody may have left out chapters meanwhile.
+      ...(!old?.chapters && { chapters: [...chapters] }),
       skipImportanceFilter,
       bypassAiCacheAfterRegeneration: dontReadCache,
       sourceDocumentLastGenerationState,
     },
   });
+  return !added && nextPart(words, chapters, worked) !== undefined;
 }
 
 const isWhole = ({ consumedWordCount = 0, generatedAt, totalWordCount = 0 }: LearnPdfState): boolean =>

@@ -7,8 +7,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { changeSection } from "../state/sections.ts";
-import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../state/source_state.ts";
+import { getLearnPdfSectionsInDocumentOrder, leaveOutSection, mergeLearnPdfState } from "../state/source_state.ts";
 import { getAllSourcesOfProject } from "./project_sections.ts";
 
 const { LEARN_PDF_SKIP_LEARNING } = ZibFieldKeys;
@@ -55,9 +54,7 @@ function SourceChoice({ source }: { source: ZibObject }): ReactElement {
               <Checkbox
                 label={titleOfSection}
                 checked={!dontWantToLearn}
-                onChange={(isChosen) =>
-                  void changeSection(source._id, sectionId, (old) => ({ ...old, dontWantToLearn: !isChosen }))
-                }
+                onChange={(isChosen) => void leaveOutSection(source._id, sectionId, !isChosen)}
               />
             </li>
           ))}

@@ -9,7 +9,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { learningPlace } from "../needs.ts";
-import { isSectionWanted } from "../state/sections.ts";
 import {
   findLearningSource,
   getLearnPdfSectionsInDocumentOrder,
@@ -99,7 +98,7 @@ async function itemsOf(project: ZibObject, source: ZibObject): Promise<LearningP
   if (!hasGeneratedLearnPdfContent(state)) return [];
   const sections = getLearnPdfSectionsInDocumentOrder(state, (await source.getLearningContent()).sections);
   return sections.flatMap((section, index) => {
-    if (!isSectionWanted(section, state!.chapters)) return [];
+    if (section.dontWantToLearn) return [];
     return {
       id: `${project._id}:${source._id}:learn-pdf:${index}`,
       documentZibId: source._id,

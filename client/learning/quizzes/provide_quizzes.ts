@@ -7,7 +7,6 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningPlace } from "../needs.ts";
-import { openOralExam } from "./open_quiz.ts";
 
 /** For windows, once at start-up. */
 export function provideQuizzes(): void {
@@ -92,7 +91,10 @@ export function provideQuizzes(): void {
         icon: RecordLectureIcon,
         keywords: "viva speak examiner practice",
       },
-      action: { isOffered: hasSections, run: (lookup) => openOralExam([sourceToAsk(lookup)!._id]) },
+      action: {
+        isOffered: hasSections,
+        run: async (lookup) => (await import("./setup/new_quiz.ts")).startOralExam(sourceToAsk(lookup)!),
+      },
     },
   });
 }

@@ -17,13 +17,13 @@ import { addExtraCards, runLearnPdfFlashcardsForSection } from "../pipeline/sect
 import { openQuizOfSource } from "../quizzes/open_quiz.ts";
 import type { QuizRequestOptions } from "../quizzes/writing/quiz_options.ts";
 import {
-  changeSection,
   learnPdfPageClearSectionFlashcardsDocZibId,
   learnPdfPageSetSectionDidOpenRead,
   learnPdfPageSetSectionSkippedTopics,
   markTopicsRead,
   skipTopics,
 } from "../state/sections.ts";
+import { leaveOutSection } from "../state/source_state.ts";
 import type { TopicEntry } from "../state/topic_tree.ts";
 import { navigateToLearnSummary } from "../summary/open_summary.ts";
 
@@ -154,12 +154,7 @@ export class SectionActions {
     );
 
   toggleLeftOut = () =>
-    this.run(undefined, () =>
-      changeSection(this.source._id, this.section.sectionId, (section) => ({
-        ...section,
-        dontWantToLearn: !section.dontWantToLearn,
-      })),
-    );
+    this.run(undefined, () => leaveOutSection(this.source._id, this.section.sectionId, !this.section.dontWantToLearn));
 
   private async run(event: string | undefined, action: () => Promise<unknown>): Promise<void> {
     if (event) void recordUsage(event);

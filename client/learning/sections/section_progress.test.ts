@@ -3,7 +3,7 @@ import type { LearnPdfSection, TopicProgressNode } from "#client/records/learnin
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { changeTopics, listTopics, topicTreeOf } from "../state/topic_tree.ts";
 import { withCardMastery } from "./card_mastery.ts";
-import { estimateMoreSections, progressOfSection, type QuizOfSection, restOfPlan } from "./section_progress.ts";
+import { countSectionsLeft, estimateMoreSections, progressOfSection, type QuizOfSection } from "./section_progress.ts";
 
 const { AGAIN, GOOD } = RepetitionScore;
 const outlineText = ["# A", "- one", "# B", "- two", "- three"];
@@ -73,14 +73,11 @@ test("a chapter that nobody wants to learn is no rest of the plan", () => {
     ...{ endWordOffset: 10_000 * (chapterIndex + 1), ...more },
   });
   const worked = { totalWordCount: 30_000, consumedWordCount: 10_000, chapterProgress: { 0: 10_000 } };
-  const restWith = (...chapters: ReturnType<typeof chapter>[]) => {
-    const rest = restOfPlan({ ...worked, chapters }, 4);
-    return rest && [rest.chaptersLeft[0]?.chapterIndex, rest.sectionCount];
-  };
+  const restWith = (...chapters: ReturnType<typeof chapter>[]) => countSectionsLeft({ ...worked, chapters }, 4);
   const leftOut = { dontWantToLearn: true };
-  expect(restWith()).toEqual([undefined, 8]);
-  expect(restWith(chapter(0), chapter(1, leftOut), chapter(2))).toEqual([2, 4]);
-  expect(restWith(chapter(0), chapter(1, leftOut), chapter(2, leftOut))).toBeUndefined();
+  expect(restWith()).toBe(8);
+  expect(restWith(chapter(0), chapter(1, leftOut), chapter(2))).toBe(4);
+  expect(restWith(chapter(0), chapter(1, leftOut), chapter(2, leftOut))).toBe(0);
 });
 
 test("cards tell of the topic whose bullets they were made of, and the rest goes with all of them", () => {

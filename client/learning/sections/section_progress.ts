@@ -95,17 +95,10 @@ export function estimateMoreSections({
   return Math.max(1, Math.ceil((totalWordCount - consumedWordCount) * rate));
 }
 
-export interface RestOfPlan {
-  /** Of a source that is worked through by chapters. */
-  chaptersLeft: readonly LearnPdfChapter[];
-  /** As it is expected. */
-  sectionCount: number;
-}
-
 type WorkedThrough = Pick<LearnPdfState, "chapters" | "chapterProgress" | "consumedWordCount" | "totalWordCount">;
 
-/** What no run has come to yet. Nothing when all that is wanted has sections. */
-export function restOfPlan(state: WorkedThrough, existingSectionCount: number): RestOfPlan | undefined {
+/** As many as are expected of what no run has come to yet. None when all that is wanted has sections. */
+export function countSectionsLeft(state: WorkedThrough, existingSectionCount: number): number {
   const { chapters = [], chapterProgress = {}, consumedWordCount = 0, totalWordCount = 0 } = state;
   const wordsLeftIn = ({ chapterIndex, dontWantToLearn, endWordOffset, startWordOffset }: LearnPdfChapter) =>
     dontWantToLearn ? 0 : Math.max(0, endWordOffset - (chapterProgress[chapterIndex] ?? startWordOffset));
@@ -113,11 +106,9 @@ export function restOfPlan(state: WorkedThrough, existingSectionCount: number): 
     chapters.length > 0
       ? chapters.reduce((sum, chapter) => sum + wordsLeftIn(chapter), 0)
       : totalWordCount - consumedWordCount;
-  const sectionCount = estimateMoreSections({
+  return estimateMoreSections({
     ...{ consumedWordCount, existingSectionCount },
     totalWordCount: consumedWordCount + wordsLeft,
     frontMatterWordCount: chapters[0]?.startWordOffset,
   });
-  if (sectionCount === 0) return undefined;
-  return { sectionCount, chaptersLeft: chapters.filter((each) => wordsLeftIn(each) > 0) };
 }

@@ -147,14 +147,6 @@ export const buildLearnPdfFilteredOutlineFromSections = (sections: readonly Lear
     .filter((text) => text)
     .join("\n\n");
 
-/** Neither it nor its chapter is left out. */
-export function isSectionWanted(
-  { chapterIndex, dontWantToLearn }: LearnPdfSection,
-  chapters: readonly LearnPdfChapter[] = [],
-): boolean {
-  return !dontWantToLearn && !chapters.some((each) => each.dontWantToLearn && each.chapterIndex === chapterIndex);
-}
-
 /** Sections that stand for all of a source ("all"), or for one of its chapters ("all2"). They are stored nowhere. */
 export const isWholeScopeSectionId = (sectionId: string): boolean => /^all\d*$/.test(sectionId);
 

@@ -14,6 +14,8 @@ import {
   learnPdfPageGetState,
   learnPdfPageSetContentFamiliarity,
   learnPdfPageSetGeneratedContent,
+  leaveOutChapter,
+  leaveOutSection,
   mergeLearnPdfState,
 } from "./source_state.ts";
 import {
@@ -67,6 +69,23 @@ test("more of a source adds sections and leaves those that are there", async () 
   await learnPdfPageSetGeneratedContent("pdf", plan("c"));
   expect(await idsInOrder()).toEqual(["a", "b", "c"]);
   expect((await learnPdfPageGetSectionsInOrder("pdf"))![0]!.title).toBe("read");
+});
+
+test("a section that is chosen in a chapter that is left out comes back alone", async () => {
+  await openSource();
+  const inChapter = (id: string, chapterIndex: number) => ({ ...section(id), chapterIndex });
+  const chapters = [0, 1].map((index) => ({
+    ...{ chapterIndex: index, title: `${index}`, startWordOffset: index, endWordOffset: index + 1 },
+  }));
+  await learnPdfPageSetGeneratedContent("pdf", {
+    ...{ sections: [inChapter("a", 0), inChapter("b", 0), inChapter("c", 1)], plan: { chapters }, replacesOld: false },
+  });
+  const wanted = async () =>
+    (await learnPdfPageGetSectionsInOrder("pdf"))!.flatMap((each) => (each.dontWantToLearn ? [] : each.sectionId));
+  await leaveOutChapter("pdf", 0, true);
+  expect(await wanted()).toEqual(["c"]);
+  await leaveOutSection("pdf", "b", false);
+  expect(await wanted()).toEqual(["b", "c"]);
 });
 
 test("a new plan keeps what was mastered of the same bullets, and no old section or quiz", async () => {

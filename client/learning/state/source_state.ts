@@ -76,11 +76,23 @@ export function mergeLearnPdfState(zibId: string, fields: Partial<StateFields>):
 export const hasGeneratedLearnPdfContent = (state: LearnPdfState | undefined): boolean =>
   !!state && (state.sectionOrder.length > 0 || !!state.generatedAt);
 
-/** Only what the plan lists exists: another device may have written into a section that was removed. */
-export const getLearnPdfSectionsInDocumentOrder = (
-  state: Pick<LearnPdfState, "sectionOrder"> | undefined,
+/**
+ * Only what the plan lists exists: another device may have written into a section that was removed. Those of a chapter that is
+ * left out are left out too.
+ */
+export function getLearnPdfSectionsInDocumentOrder(
+  state: Pick<LearnPdfState, "sectionOrder" | "chapters"> | undefined,
   sections: ReadonlyMap<string, LearnPdfSection>,
-): LearnPdfSection[] => (state?.sectionOrder ?? []).flatMap((id) => sections.get(id) ?? []);
+): LearnPdfSection[] {
+  const leftOut = new Set(state?.chapters?.flatMap((each) => (each.dontWantToLearn ? each.chapterIndex : [])));
+  return (state?.sectionOrder ?? []).flatMap((id) => {
+    const section = sections.get(id);
+    if (!section) return [];
+    return section.chapterIndex !== undefined && leftOut.has(section.chapterIndex)
+      ? { ...section, dontWantToLearn: true }
+      : section;
+  });
+}
 
 /** Those of which somebody sees what there is to learn before they stand among the notes. */
 const sourcesInMemory = new Map<string, ZibObject>();
@@ -149,6 +161,35 @@ export async function learnPdfPageSetGeneratedContent(zibId: string, made: Gener
     writeUserState(draft, source, state, carried.length > 0 ? { carriedBulletMastery: carried } : {});
   });
 }
+
+/** Its sections count no more, and it gets no new ones. */
+export async function leaveOutChapter(zibId: string, chapterIndex: number, isLeftOut: boolean): Promise<void> {
+  await changeLearningSource(zibId, (draft, state) =>
+    writeGeneration(draft, state, { chapters: chaptersWith(state, chapterIndex, isLeftOut) }),
+  );
+}
+
+/** One that is wanted again in a chapter that is left out comes back alone. */
+export async function leaveOutSection(zibId: string, sectionId: string, isLeftOut: boolean): Promise<void> {
+  await changeLearningSource(zibId, (draft, state) => {
+    const section = draft.sections.get(sectionId);
+    if (!section) return;
+    const { chapterIndex } = section;
+    const chapter = state?.chapters?.find((each) => each.chapterIndex === chapterIndex);
+    if (chapter?.dontWantToLearn && !isLeftOut) {
+      for (const [id, other] of [...draft.sections]) {
+        if (other.chapterIndex === chapterIndex) draft.sections.set(id, { ...other, dontWantToLearn: true });
+      }
+      writeGeneration(draft, state, { chapters: chaptersWith(state, chapter.chapterIndex, false) });
+    }
+    draft.sections.set(sectionId, { ...section, dontWantToLearn: isLeftOut });
+  });
+}
+
+const chaptersWith = (state: LearnPdfState | undefined, chapterIndex: number, dontWantToLearn: boolean) =>
+  state?.chapters?.map((chapter) =>
+    chapter.chapterIndex === chapterIndex ? { ...chapter, dontWantToLearn } : chapter,
+  );
 
 /** Takes the plan away with all its sections and quizzes. What was mastered is kept for the next one. */
 export async function learnPdfPageResetGeneratedContent(

@@ -40,6 +40,7 @@ export function afterReadActionOf(paneId: string, summaryId: string): AfterReadA
 export async function openSummaryOfWholeSource(source: ZibObject): Promise<void> {
   const sections = (await learnPdfPageGetSectionsInOrder(source._id)) ?? [];
   const whole = buildWholeScopeSection("all", sections, []);
-  if (whole) navigateToLearnSummary(source, whole);
-  else await learningPlace().open(source._id);
+  if (!whole) return learningPlace().open(source._id);
+  const { areSectionsEnough } = await import("../panel/analyze_rest.tsx");
+  if (await areSectionsEnough(source)) navigateToLearnSummary(source, whole);
 }

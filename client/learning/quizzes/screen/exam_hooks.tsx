@@ -99,7 +99,7 @@ export function useSectionOfExam(sourceId: string, sectionId: string) {
       const state = source && mergeLearnPdfState(sourceId, source);
       const order = stored ? getLearnPdfSectionsInDocumentOrder(state, stored) : [];
       const section = stored?.get(sectionId);
-      const after = section ? order.slice(order.indexOf(section) + 1) : [];
+      const after = section ? order.slice(order.findIndex((each) => each.sectionId === sectionId) + 1) : [];
       return { section, nextSection: after.find(({ dontWantToLearn }) => !dontWantToLearn) };
     },
     [sourceId, sectionId],

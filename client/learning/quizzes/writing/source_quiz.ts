@@ -2,13 +2,9 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { PRACTICE_QUIZ_ALL_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { learningPlace } from "../../needs.ts";
-import { askAnalyzeRemainder } from "../../panel/analyze_rest.tsx";
-import { startStudyPlan } from "../../pipeline/plan_runs.ts";
-import { restOfPlan } from "../../sections/section_progress.ts";
-import { getFileTextForSourceFile, nameOfSourceKind } from "../../source_text/source_text.ts";
+import { areSectionsEnough } from "../../panel/analyze_rest.tsx";
+import { getFileTextForSourceFile } from "../../source_text/source_text.ts";
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
-import { learnPdfPageGetState } from "../../state/source_state.ts";
 import { outlineOfText } from "../from_text/pasted_text.ts";
 import { openQuizOfSource } from "../open_quiz.ts";
 import { usualSessionMode } from "../session/session_mode.ts";
@@ -30,8 +26,10 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
   if (!(await mayWriteQuiz([source]))) return;
   const sections = await learnPdfPageGetSectionsInOrder(source._id);
   if (sections?.length) {
-    if (!(await areEnough(source, sections.length))) return;
-    return runLearnPdfPracticeQuiz({ zib: source, sections, options: newQuizOf(count) });
+    if (!(await areSectionsEnough(source))) return;
+    const wanted = sections.filter(({ dontWantToLearn }) => !dontWantToLearn);
+    const asked = wanted.length > 0 ? wanted : sections;
+    return runLearnPdfPracticeQuiz({ zib: source, sections: asked, options: newQuizOf(count) });
   }
   const examId = await startQuiz({
     request: { zib: source },
@@ -47,22 +45,6 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
     },
   });
   openQuizOfSource(examId, source);
-}
-
-/** A long source is worked through in parts. Who wants the rest first comes back when it is there. */
-async function areEnough(source: ZibObject, analyzedSectionCount: number): Promise<boolean> {
-  const rest = restOfPlan((await learnPdfPageGetState(source._id)) ?? {}, analyzedSectionCount);
-  if (!rest) return true;
-  const answer = await askAnalyzeRemainder({
-    ...{ analyzedSectionCount, remainingSectionCount: rest.sectionCount },
-    sourceFileName: nameOfSourceKind(source),
-  });
-  if (answer === "analyze-remainder") {
-    void startStudyPlan(source);
-    // There one sees how far it is, and is asked for what it needs to know.
-    await learningPlace().open(source._id);
-  }
-  return answer === "use-current-sections";
 }
 
 export const generateQuizForSection = (
