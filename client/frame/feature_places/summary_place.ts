@@ -81,6 +81,15 @@ export function provideSummaryPlace(): void {
       const { makeTemporaryHighlight } = await import("#client/reader/highlights/citations.ts");
       await makeTemporaryHighlight(sentence, source._id);
     },
+    async headingsOf(source) {
+      const { headingsOf } = await import("#client/reader/highlights/open_passage.ts");
+      const headings = await headingsOf(source);
+      return headings.map(({ localName, textContent }) => ({ title: textContent.trim(), level: Number(localName[1]) }));
+    },
+    async showHeading(source, index) {
+      const { headingsOf } = await import("#client/reader/highlights/open_passage.ts");
+      (await headingsOf(source))[index]?.scrollIntoView({ block: "start", behavior: "smooth" });
+    },
   });
   registerRightSidebarTab({
     id: Summary,
@@ -124,15 +133,11 @@ function currentSource(): ZibObject | undefined {
 
 function canBeSummarised(zib: ZibObject): boolean {
   if (zib.hasPowerup(UploadedFile)) return true;
+  if (zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader)) return true;
   // Without a server these have no contents of their own.
   if (!backendBaseUrl && !zib[ZibFieldKeys.SUMMARY_CONTENT]) return false;
   const { HasTranscript } = PowerupSlotCodes.AudioRecording;
-  const { ShouldOpenInTextReader } = PowerupSlotCodes.Link;
-  return (
-    zib.hasPowerup(Video) ||
-    zib.getPowerupPropertyBoolean(AudioRecording, HasTranscript) ||
-    zib.getPowerupPropertyBoolean(Link, ShouldOpenInTextReader)
-  );
+  return zib.hasPowerup(Video) || zib.getPowerupPropertyBoolean(AudioRecording, HasTranscript);
 }
 
 async function openPagePictures(source: ZibObject) {

@@ -9,4 +9,13 @@ export const sourceOnScreen = service<{
   isRecording(source: ZibObject): boolean;
   /** Brings a sentence into view and marks it for a moment. */
   showSentence(source: ZibObject, sentence: string): Promise<void>;
-}>("sourceOnScreen", { current: () => undefined, isRecording: () => false, async showSentence() {} });
+  /** Of an article, in their order. `level`: from 1 to 6. */
+  headingsOf(source: ZibObject): Promise<readonly { title: string; level: number }[]>;
+  showHeading(source: ZibObject, index: number): Promise<void>;
+}>("sourceOnScreen", {
+  current: () => undefined,
+  isRecording: () => false,
+  async showSentence() {},
+  headingsOf: async () => [],
+  async showHeading() {},
+});

@@ -7,35 +7,54 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { ChevronDownIcon, ChevronRightIcon, CopyReferenceIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type PdfBookmark, sourceReading } from "../needs.ts";
+import { sourceOnScreen } from "./needs.ts";
 
 export interface OutlineItem {
   title: string;
   page?: number;
   /** 0 at the top. */
   level: number;
+  /** Brings its place in the source into view. Nothing where it leads nowhere. */
+  open?(): void;
 }
 
-/** A PDF's own table of contents, item by item. Null for a source without one. */
+/** A PDF's own table of contents, or the headings of an article, item by item. Null for a source without one. */
 export function useLearningPageOutline(source: ZibObject): readonly OutlineItem[] | null | undefined {
   return useAsync(async () => {
-    const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
-    const opened = isPdf ? await sourceReading().openPdf?.(source) : undefined;
-    try {
-      const { bookmarks = [] } = (await opened?.readStructure()) ?? {};
-      return bookmarks.length > 0 ? inOrder(bookmarks) : null;
-    } finally {
-      opened?.close();
-    }
+    const { Link, UploadedFile } = BuiltInPowerupCode;
+    const read = source.hasPowerup(UploadedFile) ? readBookmarks : source.hasPowerup(Link) ? readHeadings : undefined;
+    const items = (await read?.(source)) ?? [];
+    return items.length > 0 ? items : null;
   }, [source]);
+}
+
+async function readBookmarks(pdf: ZibObject): Promise<OutlineItem[]> {
+  const opened = await sourceReading().openPdf?.(pdf);
+  try {
+    const { bookmarks = [] } = (await opened?.readStructure()) ?? {};
+    return inOrder(bookmarks).map((item) => {
+      const { page } = item;
+      return page === undefined ? item : { ...item, open: () => void sourceReading().openAtPage(pdf, page) };
+    });
+  } finally {
+    opened?.close();
+  }
+}
+
+async function readHeadings(article: ZibObject): Promise<OutlineItem[]> {
+  const headings = await sourceOnScreen().headingsOf(article);
+  // Pages leave out levels, for the look of it.
+  const levels = [...new Set(headings.map(({ level }) => level))].sort();
+  return headings
+    .map(({ title, level }, index) => ({
+      ...{ title, level: levels.indexOf(level) },
+      open: () => void sourceOnScreen().showHeading(article, index),
+    }))
+    .filter(({ title }) => title);
 }
 
 const inOrder = (bookmarks: readonly PdfBookmark[], level = 0): OutlineItem[] =>
   bookmarks.flatMap(({ title, page, entries }) => [{ title, page, level }, ...inOrder(entries, level + 1)]);
-
-interface SourceOutlineProps {
-  source: ZibObject;
-  outline: readonly OutlineItem[];
-}
 
 /** The first level with several items: above it stands what holds all of them together. */
 function levelOfChapters(outline: readonly OutlineItem[]): number {
@@ -45,8 +64,8 @@ function levelOfChapters(outline: readonly OutlineItem[]): number {
   }
 }
 
-/** Leads to the pages of its items. Each chapter opens with a press of its own: books have hundreds. */
-export function SourceOutline({ source, outline }: SourceOutlineProps): ReactElement {
+/** Leads to the places of its items. Each chapter opens with a press of its own: books have hundreds. */
+export function SourceOutline({ outline }: { outline: readonly OutlineItem[] }): ReactElement {
   const [openChapters, setOpenChapters] = useState<ReadonlySet<number>>(new Set());
   const chapterLevel = useMemo(() => levelOfChapters(outline), [outline]);
   let chapter = -1;
@@ -82,7 +101,7 @@ export function SourceOutline({ source, outline }: SourceOutlineProps): ReactEle
       </div>
       {items
         .filter(({ isShown }) => isShown)
-        .map(({ index, isChapter, level, page, title }) => (
+        .map(({ index, isChapter, level, open, page, title }) => (
           <div key={index} className="-mx-2 flex items-center" style={{ paddingInlineStart: level * 14 }}>
             {isChapter ? (
               <IconButton
@@ -97,9 +116,9 @@ export function SourceOutline({ source, outline }: SourceOutlineProps): ReactEle
             )}
             <button
               type="button"
-              disabled={page === undefined}
+              disabled={!open}
               className="flex min-w-0 flex-1 items-baseline gap-3 rounded-sm px-1 py-1 text-start text-ui enabled:hover:zq-clr-background-tertiary"
-              onClick={() => page !== undefined && void sourceReading().openAtPage(source, page)}
+              onClick={open}
             >
               <span className="min-w-0 flex-1 truncate">{title}</span>
               {page !== undefined && (

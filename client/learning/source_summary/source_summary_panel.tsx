@@ -59,7 +59,7 @@ function SourceSummaryPanel({ source, onRegenerate }: PanelProps): ReactElement 
       ) : (
         <KeptSummary source={source} outline={outline} />
       )}
-      {outline && <SourceOutline source={source} outline={outline} />}
+      {outline && <SourceOutline outline={outline} />}
     </div>
   );
 }
@@ -74,7 +74,13 @@ function KeptSummary({
 }): ReactElement | null {
   const summary = useReactive(() => getCachedSourceSummary(source)?.summary, [source], "cachedSourceSummary");
   if (!summary || summary === UNSUMMARIZABLE) {
-    return outline === null ? <Notice>{translate("This file has no table of contents.")}</Notice> : null;
+    if (outline !== null) return null;
+    const isArticle = source.hasPowerup(BuiltInPowerupCode.Link);
+    return (
+      <Notice>
+        {isArticle ? translate("This article has no headings.") : translate("This file has no table of contents.")}
+      </Notice>
+    );
   }
   return <SummaryText text={summary} jump={(part) => jumpIntoSource(source, outline, part)} />;
 }

@@ -32,6 +32,12 @@ export async function showWords(article: ZibObject, words: string): Promise<void
   viewer?.showWords?.(words);
 }
 
+/** Of an article that is open, or opens. */
+export async function headingsOf(article: ZibObject): Promise<HTMLHeadingElement[]> {
+  const viewer = await waitForViewer(() => findViewer(article._id));
+  return viewer?.getHeadings?.() ?? [];
+}
+
 export const waitForPdfViewer = (sourceId: string | undefined, tries?: number) =>
   waitForViewer(() => findPdfViewer(sourceId), tries);
 

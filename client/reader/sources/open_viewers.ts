@@ -11,6 +11,8 @@ export interface SourceViewer {
   scrollToHighlight(highlightId: string): Promise<boolean>;
   /** Brings words of the source into view, and marks them for a moment. PDFs find a sentence by its page. */
   showWords?(words: string): void;
+  /** Of an article, in their order. */
+  getHeadings?(): HTMLHeadingElement[];
 }
 
 export interface PdfViewer extends SourceViewer {

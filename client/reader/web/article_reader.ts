@@ -152,6 +152,10 @@ export class ArticleReader implements SourceViewer {
     pulseElements([element]);
   }
 
+  getHeadings(): HTMLHeadingElement[] {
+    return [...this.article.querySelectorAll<HTMLHeadingElement>("h1,h2,h3,h4,h5,h6")];
+  }
+
   private isHere({ representation }: WebHighlight): boolean {
     return representation === this.options.representation;
   }
