@@ -5,7 +5,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "../quizzes/setup/practice_exam_sheet.tsx";
-import { withDefaultQuizCoverage } from "../quizzes/writing/quiz_outline.ts";
+import { buildSectionQuizOutline, withDefaultQuizCoverage } from "../quizzes/writing/quiz_outline.ts";
+import { estimateQuizQuestionCounts } from "../quizzes/writing/topic_coverage.ts";
 
 interface QuizSetupProps {
   section: LearnPdfSection;
@@ -25,6 +26,7 @@ const titleOf = ({ title }: LearnPdfSection) => translate("Quiz on {{sectionTitl
 function SectionQuizSetup({ section, onCreate }: QuizSetupProps): ReactElement {
   const usual = withDefaultQuizCoverage(section, {}).coverage;
   const [coverage, setCoverage] = useState(usual);
+  const outline = buildSectionQuizOutline(section, coverage);
   return (
     <div className="flex flex-col gap-5">
       {usual === "unfinished_only" && (
@@ -42,6 +44,7 @@ function SectionQuizSetup({ section, onCreate }: QuizSetupProps): ReactElement {
       <PracticeExamQuestionStyleSheet
         title={titleOf(section)}
         createLabel={translate("Create Quiz")}
+        expectedCounts={outline && estimateQuizQuestionCounts(outline.scope)}
         onCancel={() => void closePopup()}
         onCreate={async (options) => {
           await closePopup();

@@ -12,7 +12,7 @@ export interface PracticeExamSheetOptions {
   questionTypes: QuizQuestionType[];
   questionStyles?: string[];
   difficulties: ("easy_recall" | "hard_exam")[];
-  questionCountMode?: "exact_number";
+  questionCountMode?: "exact_number" | "extensive";
   selectedQuestionCount?: number;
   topicFocusText?: string;
 }
@@ -23,6 +23,8 @@ interface PracticeExamSheetProps {
   initialOptions?: PracticeExamSheetOptions;
   initialTopicFocusText?: string;
   hideQuestionCount?: boolean;
+  /** Where it is known: of a quiz that covers each heading, and of one that covers each point. */
+  expectedCounts?: Record<"full" | "extensive", number>;
   title?: string;
   description?: string;
   createLabel?: string;
@@ -42,11 +44,11 @@ const counts = [5, 10, 20, 30];
 
 /** What a practice exam is to ask, before it is written. */
 export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): ReactElement {
-  const { createLabel, fittingQuestionStyles, initialOptions: initial } = props;
+  const { createLabel, expectedCounts, fittingQuestionStyles, initialOptions: initial } = props;
   const [questionTypes, setQuestionTypes] = useState<QuizQuestionType[]>(initial?.questionTypes ?? ["multiple_choice"]);
   const [styles, setStyles] = useState<string[]>(initial?.questionStyles ?? ["recall"]);
   const [difficulty, setDifficulty] = useState(initial?.difficulties[0] ?? "easy_recall");
-  const [count, setCount] = useState(initial?.selectedQuestionCount);
+  const [count, setCount] = useState<number | "extensive" | undefined>(initial?.selectedQuestionCount);
   const [focus, setFocus] = useState(initial?.topicFocusText ?? props.initialTopicFocusText ?? "");
   const [showsAdvanced, setShowsAdvanced] = useState(count !== undefined || focus.trim() !== "");
   const near = questionStyles.filter(
@@ -74,7 +76,8 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
               ],
             }
           : { difficulties: [difficulty] }),
-        ...(count !== undefined && { questionCountMode: "exact_number", selectedQuestionCount: count }),
+        ...(count === "extensive" && { questionCountMode: count }),
+        ...(typeof count === "number" && { questionCountMode: "exact_number", selectedQuestionCount: count }),
         topicFocusText: focus.trim() || undefined,
       });
     } finally {
@@ -119,6 +122,25 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
     actions: isRunning ? [] : actions,
   });
 
+  const countChoice = (
+    <div className="flex flex-col gap-1.5">
+      <span className="font-medium text-ui">{translate("How many questions?")}</span>
+      <Select
+        aria-label={translate("How many questions?")}
+        value={count}
+        onChange={setCount}
+        options={[
+          ...(expectedCounts
+            ? [
+                { value: undefined, label: labelOfCoverage("full", expectedCounts.full) },
+                { value: "extensive" as const, label: labelOfCoverage("extensive", expectedCounts.extensive) },
+              ]
+            : [{ value: undefined, label: translate("Automatic (cover broadly)") }]),
+          ...counts.map((value) => ({ value, label: translate("{{count,number}} questions", { count: value }) })),
+        ]}
+      />
+    </div>
+  );
   const styleCards = (list: typeof near) =>
     list.map(({ id, label }) => (
       <TickCard
@@ -159,25 +181,10 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
           ))}
         </Group>
       )}
+      {expectedCounts && countChoice}
       <Fold label={translate("Advanced")} isOpen={showsAdvanced} onToggle={() => setShowsAdvanced(!showsAdvanced)}>
         <div className="flex flex-col gap-4">
-          {!props.hideQuestionCount && (
-            <div className="flex flex-col gap-1.5">
-              <span className="font-medium text-ui">{translate("How many questions?")}</span>
-              <Select
-                aria-label={translate("How many questions?")}
-                value={count}
-                onChange={setCount}
-                options={[
-                  { value: undefined, label: translate("Automatic (cover broadly)") },
-                  ...counts.map((value) => ({
-                    value,
-                    label: translate("{{count,number}} questions", { count: value }),
-                  })),
-                ]}
-              />
-            </div>
-          )}
+          {!props.hideQuestionCount && !expectedCounts && countChoice}
           <TextArea
             label={translate("What do you want to focus on?")}
             placeholder={translate("Leave blank to cover all important info")}
@@ -196,6 +203,17 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
       </div>
     </div>
   );
+}
+
+function labelOfCoverage(coverage: "full" | "extensive", count: number): string {
+  if (coverage === "full") {
+    return count === 1
+      ? translate("Cover each heading (about 1 question)")
+      : translate("Cover each heading (about {{count, number}} questions)", { count });
+  }
+  return count === 1
+    ? translate("Cover every point (about 1 question)")
+    : translate("Cover every point (about {{count, number}} questions)", { count });
 }
 
 /** As the writer of questions takes them. */

@@ -211,6 +211,13 @@ export function getBulletNumbersToCover({ onlyUnfinished, outlineText, topicPath
   return new Set((onlyUnfinished && unfinished.length > 0 ? unfinished : covered).map(({ number }) => number));
 }
 
+/** As many questions as are expected of a quiz that covers each heading, and of one that covers each bullet. */
+export function estimateQuizQuestionCounts(scope: QuizScope): Record<"full" | "extensive", number> {
+  const bullets = [...getBulletNumbersToCover(scope)];
+  const groups = bulletGroups(scope.outlineText);
+  return { full: new Set(bullets.map((bullet) => groups.get(bullet))).size, extensive: bullets.length };
+}
+
 /** The outline of these bullets, each with its number, below their headings. */
 export function buildNumberedOutlineForBullets(lines: readonly string[], remaining: ReadonlySet<number>): string {
   const written: string[] = [];
