@@ -191,6 +191,19 @@ test("a table goes with the undo of its making also while it still has the name 
   expect([table, tag].map((zib) => zib!.refind({ reactive: false }))).toEqual([undefined, undefined]);
 });
 
+test("a table made in the editor has the name of its tag, also when undo brings the former one back", async () => {
+  const { createBlankTable } = await import("#client/model/tables/new_tables.ts");
+  const table = await createBlankTable(await make("doc"), 0, true);
+  const tag = await table.getTagForSearchPortalAsync();
+  app.watchSearchPortalQuery(table);
+  await tag!.update({ key: ["Planets"] });
+  await table.runSearchPortalQuery();
+  await tag!.update({ key: ["Moons"] });
+  await vi.waitFor(() => expect(table.key).toEqual(["Moons"]));
+  await app.undoHistory.undo();
+  await vi.waitFor(() => expect(table.key).toEqual(["Planets"]));
+});
+
 test("a list looks through its rows once behind an edit that says so", async () => {
   const { portalRowsChanged, withoutLooks } = await import("./portal_rows.ts");
   const tag = await make("Pasted");

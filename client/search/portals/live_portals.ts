@@ -11,6 +11,7 @@ import { topLevelField } from "#client/storage/documents/nested_fields.ts";
 import { addAffected, isReadByQueries, joinInterests, MANY_NOTES, withRow } from "./affected_notes.ts";
 import { LivePortal, reportFailure } from "./live_portal.ts";
 import { portalRowsReleased } from "./portal_rows.ts";
+import { takeNameOfTag } from "./simple_tables.ts";
 
 /** What a search portal looks for and how it shows it stands in these fields of its own. */
 const ownFields: ReadonlySet<string> = new Set([
@@ -93,7 +94,9 @@ export class LivePortals {
     if (isSame) return;
     const fields = paths && new Set(paths.map(topLevelField));
     const portal = this.portals.get(_id);
-    const isOther = fields ? [...fields].some((field) => ownFields.has(field)) : !isRemoved;
+    // The name of a table made in the editor is no query: it follows that of its tag.
+    const isOwn = (field: string) => ownFields.has(field) && !(field === Z.KEY && portal?.portal[Z.SIMPLE_TABLE]);
+    const isOther = fields ? [...fields].some(isOwn) : !isRemoved;
     if (portal && isOther) portal.runSoon();
     if (
       fields
@@ -146,6 +149,7 @@ export class LivePortals {
     }
     if (interests.readsCards) for (const card of this.changedCards) affected.add(this.noteOfCard(card));
     const hasTexts = this.changes.size > 0;
+    this.followNames(portals);
     this.changes.clear();
     this.formerPlaces.clear();
     this.changedCards.clear();
@@ -159,6 +163,16 @@ export class LivePortals {
     }
     if (areMany) this.runAllAfterMany();
     if (hasTexts && portals.some((portal) => !portal.interests)) this.searchForWordsAgain();
+  }
+
+  /** Nothing has to run for that, and undo brings the former name back. */
+  private followNames(portals: readonly LivePortal[]): void {
+    const renamed = new Set([...this.changes].flatMap(([id, fields]) => (!fields || fields.has(Z.KEY) ? [id] : [])));
+    if (renamed.size === 0) return;
+    for (const { portal } of portals) {
+      if (portal[Z.SIMPLE_TABLE] && renamed.has(portal.getTagForSearchPortal()?._id ?? ""))
+        takeNameOfTag(portal).catch(reportFailure);
+    }
   }
 
   /** An import goes on for a while. */

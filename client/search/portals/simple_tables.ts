@@ -6,11 +6,19 @@ import { makeOnce, OF_A_RUN } from "./made_notes.ts";
 
 const { KEY, SIMPLE_TABLE, TYPE, TYPE_PARENT_DICT } = ZibFieldKeys;
 
-/** A table made in the editor has its tag's name and, unless something narrows it down, always a row to write in. */
-export async function rowsOfSimpleTable(portal: ZibObject, rowIds: readonly string[]): Promise<readonly string[]> {
+/** A table made in the editor has the name of its tag. Answers the tag, or nothing for other portals. */
+export async function takeNameOfTag(portal: ZibObject): Promise<ZibObject | undefined> {
   const tag = portal[SIMPLE_TABLE] && portal.isTableView() ? await portal.getTagForSearchPortalAsync() : undefined;
+  const isThere = portal.refind({ reactive: false }) !== undefined;
+  if (tag && isThere && !RichTextStore.equals(portal[KEY], tag[KEY]))
+    await portal.update({ [KEY]: tag[KEY] ?? [] }, OF_A_RUN);
+  return tag;
+}
+
+/** Unless something narrows such a table down, it always has a row to write in. */
+export async function rowsOfSimpleTable(portal: ZibObject, rowIds: readonly string[]): Promise<readonly string[]> {
+  const tag = await takeNameOfTag(portal);
   if (!tag) return rowIds;
-  if (!RichTextStore.equals(portal[KEY], tag[KEY])) await portal.update({ [KEY]: tag[KEY] ?? [] }, OF_A_RUN);
   if (rowIds.length > 0 || !portal.isFlatListWithNoFiltersAndNoSearch()) return rowIds;
   const fields = { [TYPE]: ZibType.CONCEPT, [TYPE_PARENT_DICT]: { [tag._id]: { t: true } } };
   const row = await makeOnce(tag, `first row of ${portal._id}`, fields, 0);
