@@ -98,6 +98,16 @@ test("the sign of a tag gives one to the row, and that of a portal is words in a
   await expect.poll(async () => (await cells()).slice(1)).toEqual(["a ||", "((c||", "*||"]);
 });
 
+test("a row that is a to-do is ticked beside its name, also while somebody writes in that", async () => {
+  await page.locator(".outline-table-cell", { hasText: /^a / }).click();
+  await press(page, "End", "/todo", "Enter");
+  const box = page.getByRole("checkbox");
+  await box.click();
+  await expect.poll(() => box.ariaSnapshot()).toContain("[checked]");
+  await press(page, "Control+z");
+  await expect.poll(() => box.ariaSnapshot()).not.toContain("[checked]");
+});
+
 test("the first head of a grid is no row that could get a tag, and a picture can be pasted onto it", async () => {
   await writeDocument(page, "Heads", "/grid");
   await page.getByText("Simple Table").waitFor();

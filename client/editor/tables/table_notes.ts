@@ -1,4 +1,6 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
+import { formatOfZib } from "#client/editor/outline/notes/zib_look.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
@@ -254,6 +256,12 @@ export class TableNotes {
       return { type, text: [], time: time ?? undefined, find };
     }
     return { type, text: this.textOf(place), lines: this.linesOf(place), format: this.formatOf(place, cell), find };
+  }
+
+  /** What a row has as a line, too. It stands at its name. */
+  marksOf(rowId: string): Pick<LineLook, "highlight" | "todo"> {
+    const row = this.find(rowId);
+    return row ? formatOfZib(row) : {};
   }
 
   /** As its own outline shows them while somebody writes in them. */

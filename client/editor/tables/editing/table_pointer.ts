@@ -48,6 +48,11 @@ export class TablePointer {
     const { block } = this;
     const { focus, notes, view } = block;
     const target = event.target as Element;
+    if (target.matches(".outline-table-cell > .outline-table-checkbox")) {
+      event.preventDefault();
+      void block.edits.write("toggleTodo", async () => notes.find(place.rowId)?.toggleTodoStatus());
+      return;
+    }
     if (focus?.isTyping && view.liveKey && view.cellAt(place)?.contains(document.activeElement)) {
       if (target.closest(".outline-table-text")) {
         this.selectWhileDragging(event, place);

@@ -1,4 +1,5 @@
 import { renderLine } from "#client/editor/line/view/draw_line.ts";
+import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import type { CellFormat } from "#client/model/tables/cell_formats.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -45,10 +46,7 @@ export function drawCell(element: HTMLElement, { type, text, lines = [], time, f
   setFormat(element, format);
   element.classList.toggle("is-checkbox", type === FieldType.CHECKBOX);
   if (type === FieldType.CHECKBOX) {
-    const box = make("span", "outline-table-checkbox");
-    box.setAttribute("role", "checkbox");
-    box.ariaChecked = String(isTicked(text));
-    element.replaceChildren(box);
+    element.replaceChildren(drawBox(isTicked(text)));
   } else if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
     element.replaceChildren(...getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []));
   } else if (isComputed(type)) {
@@ -60,6 +58,23 @@ export function drawCell(element: HTMLElement, { type, text, lines = [], time, f
     line.hidden = text.length === 0 && lines.length > 0;
     element.replaceChildren(line, ...lines.map(drawListLine));
   }
+}
+
+/** Beside the name of a row, also while somebody writes in it. */
+export function drawMarks(cell: HTMLElement, { highlight, todo }: Pick<LineLook, "highlight" | "todo">): void {
+  if (highlight) cell.dataset.highlight = highlight;
+  else delete cell.dataset.highlight;
+  const box = cell.querySelector(":scope > .outline-table-checkbox");
+  if (!todo) box?.remove();
+  else if (box) box.ariaChecked = String(todo === "done");
+  else cell.append(drawBox(todo === "done"));
+}
+
+function drawBox(isTicked: boolean): HTMLElement {
+  const box = make("span", "outline-table-checkbox");
+  box.setAttribute("role", "checkbox");
+  box.ariaChecked = String(isTicked);
+  return box;
 }
 
 function setFormat(element: HTMLElement, { fill, color, marks = {}, align }: CellFormat): void {

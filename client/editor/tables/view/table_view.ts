@@ -10,7 +10,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { PlusIcon } from "#client/ui/icons/icons.ts";
 import { type CellPlace, type CellRange, type Grid, keyOfPlace } from "../cell_places.ts";
 import type { TableNotes } from "../table_notes.ts";
-import { type CellLook, drawCell, make } from "./cell_drawing.ts";
+import { type CellLook, drawCell, drawMarks, make } from "./cell_drawing.ts";
 import { iconElement } from "./icon_element.ts";
 import { RowWindow } from "./row_window.ts";
 import { StickyHeader } from "./sticky_header.ts";
@@ -246,6 +246,8 @@ export class TableView {
     row.version = this.version;
     this.placeCells(row, columns, "");
     for (const { _id: columnId } of columns) this.drawCellAt(row, { rowId, columnId });
+    const name = row.cells.get(this.notes.data?.tag._id ?? "");
+    if (name) drawMarks(name.element, this.notes.marksOf(rowId));
     if (isNew) this.markRow(rowId, row);
     return row.element;
   }
