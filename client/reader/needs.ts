@@ -20,6 +20,8 @@ interface PaneOfFocus {
 export const readerPanes = service<{
   paneOf(focusId: FocusId | undefined): PaneOfFocus | undefined;
   isOpen(zibId: string): boolean;
+  /** Brings it forward where the window has no room for all panes. Answers false when it is not open. */
+  showOpened(zibId: string): boolean;
   /** In a pane of its own, with this share of the room of both, in percent. */
   openBeside(source: ZibObject, paneId: string, place: { isFirst: boolean; share: number }): void;
   openIn(source: ZibObject, paneId: string): void;
@@ -30,6 +32,7 @@ export const readerPanes = service<{
 }>("readerPanes", {
   paneOf: () => undefined,
   isOpen: () => false,
+  showOpened: () => false,
   openBeside: (source) => void source.zoomIntoZib({ openInNewPane: true }),
   openIn: (source) => void source.zoomIntoZib(),
   open: (source, { inOtherPane }) => void source.zoomIntoZib({ openInNewPane: inOtherPane }),

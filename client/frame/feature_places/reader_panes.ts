@@ -49,6 +49,11 @@ export function provideReaderPanes(): void {
       return pane && { paneId: pane.paneId, isEditor: !sourceViews.viewOf(findZib(pane.zibId), pane.prefix) };
     },
     isOpen: (zibId) => panes.findShowing(zibId) !== undefined,
+    showOpened(zibId) {
+      const paneId = panes.findShowing(zibId);
+      if (paneId) panes.focus(paneId);
+      return paneId !== undefined;
+    },
     openBeside(source, paneId, { isFirst, share }) {
       const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst, isBesideAll: true });
       const split = opened && splitsAround(panes.tree, opened)[0]?.split;

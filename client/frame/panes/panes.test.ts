@@ -3,10 +3,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { SettingDefinition } from "#client/settings/setting_definition.ts";
 import { legacyLayoutToWindowString } from "../tabs/legacy_layout.ts";
+import { readablePart } from "./crowded_panes.ts";
 import { getPaneToggleAction, runPaneToggleAction } from "./notes_pane.ts";
 import { PaneLayout } from "./pane_layout.ts";
 import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
-import { areasOf, leavesOf, type Split } from "./window_tree.ts";
+import { areasOf, leavesOf, mapLeaves, type Split } from "./window_tree.ts";
 
 const doc = (zibId: string, slug = "", prefix?: string): PaneContent => ({ zibId, slug, ...(prefix && { prefix }) });
 
@@ -54,6 +55,21 @@ test("the areas of the panes cover the window", () => {
     [40, 0, 60, 25],
     [40, 25, 60, 75],
   ]);
+});
+
+test.each([
+  { layout: "(r500_a~b)", width: 400, wanted: "ab", shown: "(r500_a~b)" },
+  { layout: "(r333_a~(r500_b~c))", width: 900, wanted: "cab", shown: "(r333_a~(r500_b~c))" },
+  { layout: "(r333_a~(r500_b~c))", width: 700, wanted: "cab", shown: "(r500_a~c)" },
+  // Somebody has moved its border.
+  { layout: "(r400_a~(r500_b~c))", width: 700, wanted: "cba", shown: "(r500_b~c)" },
+  { layout: "(r400_a~(r500_b~c))", width: 700, wanted: "acb", shown: "(r400_a~c)" },
+  // Hiding one of two that stand above each other would win nothing.
+  { layout: "(r667_(r500_(c500_a~b)~c)~d)", width: 700, wanted: "dbca", shown: "(r500_(c500_a~b)~d)" },
+])("$width pixels show $shown of $layout", ({ layout, width, wanted, shown }) => {
+  const tree = mapLeaves(fromWindowString(layout)!, ({ zibId }) => zibId);
+  const part = readablePart(tree, width, [...wanted]);
+  expect(toWindowString(mapLeaves(part, (zibId) => doc(zibId)))).toBe(shown);
 });
 
 test("panes keep their ids while others come and go", () => {

@@ -124,6 +124,12 @@ export interface Area {
   height: number;
 }
 
+/** For the style of an element. */
+export function inPercent(area: Area): Record<keyof Area, string> {
+  const { left, top, width, height } = area;
+  return { left: `${left}%`, top: `${top}%`, width: `${width}%`, height: `${height}%` };
+}
+
 interface Areas<Leaf> {
   /** In the order of the screen. */
   leaves: { leaf: Leaf; area: Area }[];

@@ -1,7 +1,7 @@
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib, iconOf, titleOf } from "../documents/documents.ts";
-import { fromWindowString } from "../panes/window_string.ts";
+import { fromWindowString, type PaneContent } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
 import { screenOf } from "../routes/screens.ts";
 import type { Tab } from "./tab_store.ts";
@@ -22,8 +22,13 @@ export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): {
   }
   const leaves = leavesOf(fromWindowString(windowString));
   const shown = leaves[paneInUse(id)] ?? leaves[0];
-  const zib = shown && findZib(shown.zibId);
-  const view = shown && sourceViews.viewOf(zib, shown.prefix);
-  const title = zib && (view?.titleOf?.(zib, shown.slug) ?? titleOf(zib));
-  return { title: title ?? cachedTitle, icon: view?.icon ?? iconOf(zib) };
+  const look = lookOfPane(shown);
+  return { ...look, title: look.title ?? cachedTitle };
+}
+
+/** Reactive. Without a title until the note has been read. */
+export function lookOfPane(pane: PaneContent | undefined): { title?: string; icon: Icon } {
+  const zib = pane && findZib(pane.zibId);
+  const view = pane && sourceViews.viewOf(zib, pane.prefix);
+  return { title: zib && (view?.titleOf?.(zib, pane.slug) ?? titleOf(zib)), icon: view?.icon ?? iconOf(zib) };
 }

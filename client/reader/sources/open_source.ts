@@ -35,7 +35,7 @@ export async function openPDFOrWebOrAudioReader(
     return;
   }
   const pane = panes.paneOf(isFromSidebar ? undefined : focusPath);
-  if (panes.isOpen(source._id)) return;
+  if (panes.showOpened(source._id)) return;
   if (pane?.isEditor) {
     const isFirst = newPaneIsFirst ?? panes.sideOfEditor() !== "left";
     panes.openBeside(source, pane.paneId, { isFirst, share: SHARE_OF_READER });
@@ -61,7 +61,7 @@ export async function openSourceAtPage(place: {
   const source = await getZibCollection(knowledgeBaseId).findOneAsync(sourceZibId);
   if (!source) throw new Error("Zib not found");
   await showAsText(source, false);
-  if (!readerPanes().isOpen(sourceZibId)) await source.zoomIntoZib({ skipSpecialPageNavigation: true });
+  if (!readerPanes().showOpened(sourceZibId)) await source.zoomIntoZib({ skipSpecialPageNavigation: true });
   for (let i = 0; i < TRIES; i++) {
     const viewer = findPdfViewer(sourceZibId);
     if (viewer?.isReady()) {
