@@ -18,6 +18,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
+import { TimeField } from "#client/ui/pickers/time_field.tsx";
 import { closePopup, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CalendarItem } from "./calendar_items.ts";
@@ -206,9 +207,8 @@ function EventForm({ fields, furtherButtons, isTask, notes, onSave, set, ...look
         onChange={(day) => set({ day })}
       />
       <div className="grid grid-cols-2 gap-3 *:min-w-0">
-        <TextField
+        <TimeField
           label={isTask ? translate("Time") : translate("From")}
-          type="time"
           value={fields.startTime}
           onChange={(startTime) => set({ startTime })}
         />
@@ -218,10 +218,10 @@ function EventForm({ fields, furtherButtons, isTask, notes, onSave, set, ...look
             <TaskPriorityField value={fields.priority} onChange={(priority) => set({ priority })} />
           </div>
         ) : (
-          <TextField
+          <TimeField
             label={translate("To")}
-            type="time"
             value={fields.endTime}
+            after={fields.startTime}
             disabled={!fields.startTime}
             error={endsTooSoon && fields.startTime ? translate("Before it begins") : undefined}
             onChange={(endTime) => set({ endTime })}

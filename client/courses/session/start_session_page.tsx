@@ -11,6 +11,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
+import { TimeField } from "#client/ui/pickers/time_field.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { formatDay } from "../page/course_calendar.tsx";
 import { listCourses } from "../record/all_courses.ts";
@@ -115,7 +116,7 @@ function PlanSession({ course, onDone }: { course?: ZibObject; onDone(): void })
   return (
     <div className="flex flex-wrap items-end gap-3">
       <DateField label={translate("Day")} value={date} onChange={setDate} />
-      <TextField type="time" label={translate("Time")} value={time} onChange={setTime} />
+      <TimeField label={translate("Time")} value={time} onChange={setTime} />
       <div className="w-32">
         <Select
           aria-label={translate("Length")}

@@ -6,11 +6,11 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { IconButton } from "../controls/button.tsx";
-import { TextField } from "../controls/text_field.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { CalendarAltIcon } from "../icons/icons.ts";
 import { Popup } from "../popups/popup.tsx";
 import { LazyDatePicker } from "./lazy_pickers.tsx";
+import { ReadField } from "./read_field.tsx";
 
 export interface DateFieldProps {
   label?: string;
@@ -30,30 +30,18 @@ export interface DateFieldProps {
 /** A day as the settings write it. It is typed in words, or picked behind the button. */
 export function DateField({ value, onChange, mayBeEmpty, hasPicker = true, ...field }: DateFieldProps): ReactElement {
   const format = useReactive(getDateFormat, [], "DateField");
-  const [typed, setTyped] = useState<string>();
   const [anchor, setAnchor] = useState<Element>();
   const day = parseDayText(value);
-  const read = () => {
-    if (typed === undefined) return;
-    const found = findDay(typed, format, day);
-    setTyped(undefined);
-    if (found) onChange(toDayText(found));
-    else if (mayBeEmpty && !typed.trim()) onChange("");
-  };
   return (
     <>
-      <TextField
+      <ReadField
         {...field}
         placeholder={translate("Date")}
-        value={typed ?? (day ? dayTitle(day, format) : "")}
-        onChange={setTyped}
-        onBlur={read}
-        onKeyDown={(event) => {
-          if (event.key !== "Enter" || typed === undefined) return;
-          // First one sees which day it is taken for.
-          event.preventDefault();
-          event.stopPropagation();
-          read();
+        value={day ? dayTitle(day, format) : ""}
+        onRead={(text) => {
+          const found = findDay(text, format, day);
+          if (found) onChange(toDayText(found));
+          else if (mayBeEmpty && !text.trim()) onChange("");
         }}
         endContent={
           hasPicker && (

@@ -18,12 +18,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
 import { dateWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, FlagIcon } from "#client/ui/icons/icons.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
+import { TimeField } from "#client/ui/pickers/time_field.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { RepeatRule } from "./repeat_rule.tsx";
 
@@ -180,8 +180,8 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
           hasPicker={false}
           className="min-w-0 flex-1"
         />
-        <TextField
-          type="time"
+        <TimeField
+          className="w-[112px]"
           aria-label={translate("Time")}
           value={time}
           onChange={(next) => change({ time: next })}

@@ -1,0 +1,37 @@
+import { expect, test, vi } from "vitest";
+import { formatWallTime } from "#client/model/todos/calendar_days.ts";
+import * as language from "#client/runtime/translate.ts";
+import { readTime } from "./time_field.tsx";
+
+test.each([
+  ["9", "09:00"],
+  ["930", "09:30"],
+  ["15.30", "15:30"],
+  ["15h30", "15:30"],
+  ["3 p.m.", "15:00"],
+  ["12 AM", "00:00"],
+  ["12:15 pm", "12:15"],
+  ["25", undefined],
+  ["9:75", undefined],
+  ["soon", undefined],
+])("%s is %s", (text, time) => {
+  expect(readTime(text)).toBe(time);
+});
+
+test.each([
+  ["3", "15:00"],
+  ["3 am", "03:00"],
+  ["14:30", "14:30"],
+  ["13", "13:00"],
+])("%s after two in the afternoon is %s", (text, time) => {
+  expect(readTime(text, "14:00")).toBe(time);
+});
+
+test.each(["en", "ar-EG", "el", "hi", "ko", "de", "ja"])(
+  "a time as the field shows it is read again in %s",
+  (locale) => {
+    vi.spyOn(language, "getInterfaceLocale").mockReturnValue(locale);
+    for (const time of ["00:05", "09:00", "12:00", "21:45"]) expect(readTime(formatWallTime(time))).toBe(time);
+    vi.restoreAllMocks();
+  },
+);
