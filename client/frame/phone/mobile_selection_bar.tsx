@@ -3,9 +3,11 @@ import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import { chosenLinesOf } from "#client/editor/outline/choosing/line_choosing.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { withScreens } from "#client/finder/lazy_screens.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
+  ArrowRightIcon,
   CloseIcon,
   CopyReferenceIcon,
   ListIcon,
@@ -29,6 +31,17 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
     finish();
     await outline.removeZibs(nodes);
   };
+  /** The end of a long document may still be on its way. */
+  const chooseAll = async () => {
+    await outline.grower.whenDone();
+    if (chosen.isActive.getNonReactive()) chosen.chooseAll();
+  };
+  const move = () => {
+    const nodes = chosen.highestNodes;
+    finish();
+    const zibIds = nodes.map(({ zibId }) => zibId);
+    withScreens(({ showOmnibar }) => showOmnibar({ kind: "move", zibIds, portalId: nodes[0].portalId }));
+  };
   /** Commands go for lines beside each other. */
   const openCommands = () => {
     const run = chosen.firstRun;
@@ -46,9 +59,10 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
     >
       <Tool icon={CloseIcon} label={translate("Done")} onPress={finish} />
       <span className="min-w-8 text-center font-semibold zq-clr-content-accent">{count}</span>
-      <Tool icon={ListIcon} label={translate("Select all")} onPress={() => chosen.chooseAll()} />
+      <Tool icon={ListIcon} label={translate("Select all")} onPress={() => void chooseAll()} />
       <Tool icon={CopyReferenceIcon} label={translate("Copy")} isDisabled={isEmpty} onPress={() => copy(false)} />
       <Tool icon={ScissorsIcon} label={translate("Cut")} isDisabled={isFixed} onPress={() => copy(true)} />
+      <Tool icon={ArrowRightIcon} label={translate("Move")} isDisabled={isFixed} onPress={move} />
       <Tool icon={TrashIcon} label={translate("Delete")} isDisabled={isFixed} onPress={() => void remove()} />
       <Tool icon={SidebarMoreIcon} label={translate("All commands")} isDisabled={isFixed} onPress={openCommands} />
     </div>
