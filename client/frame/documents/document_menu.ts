@@ -1,3 +1,4 @@
+import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { contributionPoints } from "#client/plugins/host/contributions.ts";
 import { practiseDocument } from "#client/queue/document_practice.ts";
@@ -17,6 +18,7 @@ import {
   PuzzlePieceIcon,
   SidebarSearchIcon,
   SmilePlusIcon,
+  TagIcon,
   TextDocumentIcon,
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
@@ -60,6 +62,8 @@ export function documentMenu(
     },
     ...(isTag(zib) ? [newTemplate(zib)] : []),
     ...(editingSettings.enableFlashcardFeatures.getNonReactive() ? [practice] : []),
+    // Elsewhere tags stand above the lines.
+    ...(Env.mobile.mode.isPhone ? [tagEntry(zib)] : []),
     "divider",
     {
       label: pinning.isPinned ? translate("Unpin") : translate("Pin"),
@@ -102,6 +106,12 @@ const newTemplate = (tag: ZibObject): MenuEntry => ({
   label: translate("New Template"),
   artwork: TextDocumentIcon,
   action: async () => (await import("#client/model/templates/new_template.ts")).openNewTemplate(tag),
+});
+
+const tagEntry = (zib: ZibObject): MenuEntry => ({
+  label: translate("Tag"),
+  artwork: TagIcon,
+  action: () => showSetTagPopup([zib._id]),
 });
 
 const statusEntry = (zib: ZibObject): MenuEntry => ({

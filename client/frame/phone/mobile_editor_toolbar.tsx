@@ -27,17 +27,48 @@ import { floatingToolbarInsertActions } from "../toolbar/insert_actions.ts";
 import { MobileSelectionBar } from "./mobile_selection_bar.tsx";
 import { Tool } from "./tool.tsx";
 
-/** Above the keyboard of a phone, which has neither Tab nor Ctrl. Nothing while nobody writes. */
+/** Above the keyboard of a phone, which has neither Tab nor Ctrl. While nobody writes, the ways around stand there. */
 export function MobileEditorToolbar({ fallback }: { fallback: ReactElement }): ReactElement {
   const outline = useReactive(writtenOutline, [], "MobileEditorToolbar");
   const choosing = useReactive(outlineWithChosenLines, [], "outlineWithChosenLines");
   if (choosing) return <MobileSelectionBar outline={choosing} />;
-  return outline ? <Toolbar outline={outline} /> : fallback;
+  if (outline) return <Toolbar outline={outline} />;
+  return (
+    <>
+      <ReadingToolbar />
+      {fallback}
+    </>
+  );
+}
+
+/** For the document that somebody reads. */
+function ReadingToolbar(): ReactElement | null {
+  const outline = useReactive(shownOutline, [], "ReadingToolbar");
+  if (!outline) return null;
+  return (
+    <div
+      role="toolbar"
+      aria-label={translate("Document")}
+      className="flex h-11 shrink-0 items-center justify-end border-t px-2 zq-clr-background-primary print:hidden"
+    >
+      <UndoTools outline={outline} />
+      <Tool icon={PlusIcon} label={translate("Add")} onPress={() => outline.edits.insertZibAtBeginning()} />
+    </div>
+  );
+}
+
+function UndoTools({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
+  const canUndo = undoHistory.canUndo.useHook("canUndo");
+  const canRedo = undoHistory.canRedo.useHook("canRedo");
+  return (
+    <>
+      <Tool icon={UndoIcon} label={translate("Undo")} isDisabled={!canUndo} onPress={() => void outline.undo()} />
+      <Tool icon={RedoIcon} label={translate("Redo")} isDisabled={!canRedo} onPress={() => void outline.redo()} />
+    </>
+  );
 }
 
 function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): ReactElement {
-  const canUndo = undoHistory.canUndo.useHook("canUndo");
-  const canRedo = undoHistory.canRedo.useHook("canRedo");
   const card = useReactive(() => floatingToolbarInsertActions().find(({ id }) => id === "basicCard"), [], "basicCard");
   const insertCard = () => {
     void recordUsage("MobileToolbarInsertCard");
@@ -68,8 +99,7 @@ function Toolbar({ outline }: { outline: HierarchyEditorTreeController }): React
       </Menu>
       <Tool icon={OutdentMobileIcon} label={translate("Outdent")} onPress={() => void outline.outdent()} />
       <Tool icon={IndentMobileIcon} label={translate("Indent")} onPress={() => void outline.indent()} />
-      <Tool icon={UndoIcon} label={translate("Undo")} isDisabled={!canUndo} onPress={() => void outline.undo()} />
-      <Tool icon={RedoIcon} label={translate("Redo")} isDisabled={!canRedo} onPress={() => void outline.redo()} />
+      <UndoTools outline={outline} />
       <Tool icon={CheckIcon} label={translate("Select lines")} onPress={() => chosenLinesOf(outline).setActive(true)} />
       <Tool icon={TrailingEnterIcon} label={translate("New line")} onPress={pressEnter} />
     </div>
@@ -105,6 +135,12 @@ const highlightCommands = [
 function outlineWithChosenLines(): HierarchyEditorTreeController | undefined {
   const outline = paneControllers.get(panes.focusedPaneId ?? "");
   return outline && chosenLinesOf(outline).isActive.get() ? outline : undefined;
+}
+
+/** Reactive. */
+function shownOutline(): HierarchyEditorTreeController | undefined {
+  const outline = paneControllers.get(panes.focusedPaneId ?? "");
+  return outline?.readOnly ? undefined : outline;
 }
 
 /** Reactive. */

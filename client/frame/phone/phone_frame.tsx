@@ -3,12 +3,14 @@ import { learningPlace } from "#client/learning/needs.ts";
 import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ArrowLeftIcon, BookOpenTextIcon } from "#client/ui/icons/icons.ts";
+import { ArrowLeftIcon, BookOpenTextIcon, ExplainAiTutorIcon } from "#client/ui/icons/icons.ts";
 import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { findZib, titleOf } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
@@ -33,7 +35,7 @@ export interface PhoneFrameProps {
 
 /** A header that says where one is, the screen, and the ways around. */
 export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
-  const { areBarsShown, dayText, hasSyncDot, isHome, sourceToLearn, title, visit } = useReactive(
+  const { areBarsShown, dayText, hasSyncDot, isHome, isTutorOffered, sourceToLearn, title, visit } = useReactive(
     readPlace,
     [],
     "PhoneFrame",
@@ -67,6 +69,7 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
               onClick={() => void learningPlace().open(sourceToLearn)}
             />
           )}
+          {isTutorOffered && <AskTutorButton />}
           {actions}
           <PageActionPlace />
         </header>
@@ -81,6 +84,17 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
   );
 }
 
+function AskTutorButton(): ReactElement {
+  return (
+    <IconButton
+      icon={ExplainAiTutorIcon}
+      size="large"
+      label={translate("Ask Zibby")}
+      onClick={async () => (await import("#client/ai_agent/opening.ts")).openAIChat()}
+    />
+  );
+}
+
 function readPlace() {
   const { context: visit, name, path } = router.current();
   const document = name?.endsWith("DocumentTree.show") && panes.focusedPane && findZib(panes.focusedPane.zibId);
@@ -90,6 +104,7 @@ function readPlace() {
     areBarsShown: FastSession.unifiedLearningPageToolbarsVisible.get(),
     isHome: name === "MobileHome",
     hasSyncDot: document && !document.isDrawing(),
+    isTutorOffered: backendBaseUrl && document && !document.isDrawing() && isAiTutorEnabled(),
     sourceToLearn: document && !panes.focusedPane?.prefix && learning().canTeachThis() ? document._id : undefined,
     title: document ? titleOf(document) : screenOf(path).title,
     dayText: document ? dayOfDailyDocument(document) : undefined,

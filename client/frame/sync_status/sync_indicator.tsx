@@ -15,6 +15,9 @@ import { type SyncLook, textOfSync } from "./sync_words.ts";
 
 /** Each edit is on its way for some seconds: only what lasts longer shows. */
 const SETTLES_MS = 3000;
+/** On a phone. */
+const COMES_AFTER_MS = 5000;
+const GOES_AFTER_MS = 1000;
 
 const colors: Record<SyncLook, string> = {
   synced: "var(--success)",
@@ -35,12 +38,14 @@ Tracker.autorun(() => latestLook.set(lookNow()), "latestSyncLook");
 const look = delayReactiveValue(latestLook, SETTLES_MS, "syncIndicator");
 
 /** Beside the name of a knowledge base that is synced: how it stands, and behind it more of that. */
-export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
+export function DocumentSidebarConnectionIndicatorDot(): ReactElement | null {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const settled = look.useHook();
   // Beside the open panel, the dot says what the panel says.
+  const isNeeded = useIsNeeded();
   const current = useReactive(() => (isOpen ? latestLook.get() : undefined), [isOpen], "syncDot") ?? settled;
+  if (!isNeeded && !isOpen) return null;
   return (
     <>
       <button
@@ -61,6 +66,18 @@ export function DocumentSidebarConnectionIndicatorDot(): ReactElement {
       )}
     </>
   );
+}
+
+/** On a phone, where room is short, the dot is there only while something lasts. */
+function useIsNeeded(): boolean {
+  const isSynced = useReactive(() => latestLook.get() === "synced", [], "isSynced");
+  const [isNeeded, setNeeded] = useState(!Env.mobile.mode.isPhone);
+  useEffect(() => {
+    if (!Env.mobile.mode.isPhone) return;
+    const timer = setTimeout(() => setNeeded(!isSynced), isSynced ? GOES_AFTER_MS : COMES_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isSynced]);
+  return isNeeded;
 }
 
 /** Whoever opens it wants to be up to date. */
