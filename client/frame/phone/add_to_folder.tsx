@@ -1,19 +1,26 @@
 import type { ReactElement } from "react";
+import { learningPlace } from "#client/learning/needs.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { FolderQuestion } from "#client/ui/needs.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { openDocument } from "../documents/documents.ts";
+import { learning } from "../needs.ts";
 import { FolderSearch } from "./folder_search.tsx";
 
 /** After an upload: where it belongs. However the question ends, the upload is then on screen. */
 export function openAddToFolderPopup(upload: ZibObject): void {
-  const finish = () => openDocument(upload);
+  const finish = () => {
+    if (Tracker.nonreactive(() => learning().canTeachThis())) void learningPlace().open(upload._id);
+    else openDocument(upload);
+  };
   ask({
     ...{ excludedIds: [upload._id, ...(upload.parent ? [upload.parent] : [])] },
     ...{ createHint: translate("Your uploaded file will be added to this folder."), canSkip: true, onEnd: finish },
@@ -58,6 +65,7 @@ function FolderChoice({ excludedIds, createHint, canSkip, onChoose }: FolderChoi
     const name = await askForWord(translate("New folder"), {
       hint: createHint,
       acceptButtonLabel: translate("Create"),
+      draft: keptDraft("draft", "folderOfUpload"),
     });
     if (name?.trim()) {
       await choose(await createDocument(undefined, { isFolder: true, fields: { [ZibFieldKeys.KEY]: [name.trim()] } }));

@@ -120,6 +120,7 @@ export async function importFiles(
   // An open popup would cover what is shown then.
   if (others.length > 0) await closePopup();
   const sources = await uploadFiles(others, place);
+  if (sources.length === 1 && !("target" in place)) folderQuestions().ofUpload?.(sources[0]!);
   if (!kind) return sources;
   const { takesOne = false } = kind;
   const wanted = takesOne ? own.filter((file) => hasEnding(file, kind)).slice(0, 1) : own;
