@@ -59,6 +59,7 @@ import { announceZibMethods } from "./zib_object.ts";
 announceZibMethods(
   [
     "addEmbeddedSearch",
+    "addOrReplaceInlineAudio",
     "addTypeChildren",
     "addTypeParent",
     "allCardIdsInDeck",
@@ -68,6 +69,7 @@ announceZibMethods(
     "changeLearningContent",
     "changePortalType",
     "cloneTemplate",
+    "convertInlineAudioToAudioRecording",
     "copyOtherPortal",
     "copyViewFromOtherPortal",
     "countCardsScheduledInDeckBetween",
@@ -80,6 +82,7 @@ announceZibMethods(
     "earliestExamDateDeckInSlowAsync",
     "ensureLearnPdfContentMigratedToChildren",
     "getAbandonedZibIdsInToRemove",
+    "getOrCreateAssociatedAudioRecordingDocument",
     "getDecksInSlowAsync",
     "getExamDecksInSlowAsync",
     "getLearningContent",
