@@ -15,13 +15,12 @@ import { LessonSlideReadOnlyView } from "../slides/read_only_slide.tsx";
 import { getLessonKey } from "./lesson_key.ts";
 import { LessonPdfPages } from "./lesson_pdf_pages.ts";
 
-/** The finished lessons among those of some sections of the source. */
+/** The finished lessons among those of some sections, by the ids of these. */
 export async function findFinishedLessons(
-  { zib }: LessonSource,
-  sectionIds: readonly string[],
+  sources: readonly LessonSource[],
 ): Promise<ReadonlyMap<string, InteractiveLearnLesson>> {
   const found = await Promise.all(
-    sectionIds.map(async (sectionId) => {
+    sources.map(async ({ zib, section: { sectionId } }) => {
       const storage = await InteractiveLearnLessonStorage.open(zib, sectionId);
       const lesson = readLesson(Tracker.nonreactive(() => storage.completed))?.lesson;
       return lesson?.slides.some(isTeaching) ? ([[sectionId, lesson]] as const) : [];

@@ -8,7 +8,7 @@ import {
 } from "#client/learning/state/topic_tree.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 
-/** A section before this one that the student has learnt. */
+/** A section that the student has learnt. */
 export interface KnownSection {
   sectionId: string;
   title: string;
@@ -16,25 +16,28 @@ export interface KnownSection {
 }
 
 /** Part of a section that can be left out of its lesson. */
-export interface LessonTopic {
+export interface LessonTopic<Known extends KnownSection = KnownSection> {
   /** The title. A second one of the same name has that of the heading above it in front. */
   key: string;
   title: string;
   /** Of the section's outline. */
   lines: readonly string[];
-  /** How much of it the plan leaves out, or earlier sections have taught. */
+  /** How much of it the plan leaves out, or other sections have taught. */
   coverage: "none" | "partly" | "known";
   /** Those that have. */
-  sources: readonly Pick<KnownSection, "sectionId" | "title">[];
+  sources: readonly Known[];
 }
 
 type Outlined = Pick<LearnPdfSection, "outlineText" | "topicProgressTree">;
 
 /** The headings of the outline that have something of their own to say, or its bullets where it has no headings. */
-export function buildLessonTopics(section: Outlined, knownSections: readonly KnownSection[] = []): LessonTopic[] {
+export function buildLessonTopics<Known extends KnownSection>(
+  section: Outlined,
+  knownSections: readonly Known[] = [],
+): LessonTopic<Known>[] {
   const { outlineText } = section;
   const skipped = skippedBulletsOf(section);
-  const known = knownSections.map((each) => ({ ...each, bullets: new Set(each.outlineText.flatMap(plainBullet)) }));
+  const known = knownSections.map((each) => ({ each, bullets: new Set(each.outlineText.flatMap(plainBullet)) }));
   const hasHeadings = outlineText.some((line) => getHeaderLevel(line.trim()) > 0);
   const topics: { path: string[]; lines: string[]; bullets: { number: number; line: string }[] }[] = [];
   let path: string[] = [];
@@ -57,11 +60,11 @@ export function buildLessonTopics(section: Outlined, knownSections: readonly Kno
       const teaches = ({ bullets }: (typeof known)[number], line: string) =>
         plainBullet(line).some((each) => bullets.has(each));
       const isKnown = (bullet: (typeof topic.bullets)[number]) =>
-        skipped.has(bullet.number) || known.some((each) => teaches(each, bullet.line));
+        skipped.has(bullet.number) || known.some((taught) => teaches(taught, bullet.line));
       const count = topic.bullets.filter(isKnown).length;
       const sources = known
-        .filter((each) => topic.bullets.some(({ line }) => teaches(each, line)))
-        .map(({ sectionId, title: name }) => ({ sectionId, title: name }));
+        .filter((taught) => topic.bullets.some(({ line }) => teaches(taught, line)))
+        .map(({ each }) => each);
       const coverage = count === 0 ? "none" : count === topic.bullets.length ? "known" : "partly";
       return { key, title, lines: topic.lines, coverage, sources };
     });

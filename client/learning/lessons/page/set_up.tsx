@@ -9,15 +9,18 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { OptionCard } from "#client/ui/controls/radio.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { BookOpenTextIcon, DrawingPenIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, DrawingPenIcon, FileIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { type LessonPreferences, lessonPreferences } from "../player/lesson_settings.ts";
 import { callForLesson, LessonFocus } from "../run/lesson_calls.ts";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { LessonSettings, LessonSource } from "../run/lesson_source.ts";
+import { findLearntSections, type LearntSection } from "./learnt_sections.ts";
+import { LessonPdfPages } from "./lesson_pdf_pages.ts";
 import { findFinishedLessons, LessonPreview } from "./lesson_preview.tsx";
 import { buildLessonTopics } from "./lesson_topics.ts";
 
@@ -34,15 +37,16 @@ interface LessonSetUpProps {
 }
 
 /** What comes before a lesson: its wording, and what the student knows already. */
-export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCancel }: LessonSetUpProps): ReactElement {
-  const { section, sections } = source;
-  const [topics] = useState(() => {
-    const before = sections.slice(0, sections.indexOf(section));
-    return buildLessonTopics(
-      section,
-      before.filter(({ progress }) => progress.hasLearned),
-    );
-  });
+export function LessonSetUp(props: LessonSetUpProps): ReactElement {
+  const { source } = props;
+  const learnt = useAsync(() => findLearntSections(source), [source]);
+  return learnt ? <SetUp {...props} learnt={learnt} /> : <CenteredSpinner />;
+}
+
+function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): ReactElement {
+  const { source, lessonKey, settings, error, learnt, onStart, onCancel } = props;
+  const { section } = source;
+  const [topics] = useState(() => buildLessonTopics(section, learnt));
   const [skipped, setSkipped] = useState(
     () =>
       new Set(
@@ -54,10 +58,12 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCan
           .map(({ key }) => key),
       ),
   );
-  const known = [...new Set(topics.flatMap(({ sources }) => sources.map(({ sectionId }) => sectionId)))];
-  const lessons = useAsync(() => findFinishedLessons(source, known), [source, known.join()]);
-  const [preview, setPreview] = useState<{ sectionId: string; about: string }>();
-  const shown = preview && lessons?.get(preview.sectionId);
+  const lessons = useAsync(() => {
+    const known = new Set(topics.flatMap(({ sources }) => sources));
+    return findFinishedLessons([...known].map((each) => each.source));
+  }, [topics]);
+  const [preview, setPreview] = useState<{ section: LearntSection; about: string }>();
+  const shown = preview && lessons?.get(preview.section.sectionId);
   const canWrite = useReactive(() => enableAIFeatures(AiFeature.LearnPDF), [], "canWriteLessons");
   const wording = useReactive(() => lessonPreferences.get("wording"), [], "wording");
   const start = () => {
@@ -78,7 +84,12 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCan
       </header>
       {error && (
         <CalloutBox theme="error" label={translate("There is no lesson yet")}>
-          {error}
+          <p>{error}</p>
+          {canWrite && (
+            <Button size="small" className="mt-2" onClick={start}>
+              {translate("Try again")}
+            </Button>
+          )}
         </CalloutBox>
       )}
       {canWrite ? (
@@ -123,13 +134,13 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCan
                         setSkipped(next);
                       }}
                     />
-                    {sources.map(({ sectionId, title: sectionName }) => (
+                    {sources.map((each) => (
                       <KnownFrom
-                        key={sectionId}
-                        sectionName={sectionName}
+                        key={each.sectionId}
+                        section={each}
                         onOpen={
-                          lessons?.has(sectionId)
-                            ? () => setPreview({ sectionId, about: [title, ...lines].join(" ") })
+                          lessons?.has(each.sectionId)
+                            ? () => setPreview({ section: each, about: [title, ...lines].join(" ") })
                             : undefined
                         }
                       />
@@ -165,27 +176,63 @@ export function LessonSetUp({ source, lessonKey, settings, error, onStart, onCan
         <CalloutBox>{translate("This needs a server, and none is set up.")}</CalloutBox>
       )}
       {preview && shown && (
-        <LessonPreview source={source} lesson={shown} about={preview.about} onClose={() => setPreview(undefined)} />
+        <LessonPreview
+          source={preview.section.source}
+          lesson={shown}
+          about={preview.about}
+          onClose={() => setPreview(undefined)}
+        />
       )}
     </div>
   );
 }
 
 /** Where a topic was taught before. A press shows what was said there. */
-function KnownFrom({ sectionName, onOpen }: { sectionName: string; onOpen?(): void }): ReactElement {
-  const text = translate("Earlier in this source: {{sectionName}}", { sectionName });
-  const look = "max-w-72 truncate rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary";
+function KnownFrom({ section, onOpen }: { section: LearntSection; onOpen?(): void }): ReactElement {
+  const { place, source, title: sectionName } = section;
+  const isElsewhere = place === "other source";
+  const text = {
+    earlier: translate("Earlier in this source: {{sectionName}}", { sectionName }),
+    later: translate("Another section in this source: {{sectionName}}", { sectionName }),
+    "other source": source.zib.getKeyAsString() || translate("Untitled"),
+  }[place];
+  const look = "flex max-w-72 items-center gap-1.5 rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary";
+  const content = (
+    <>
+      {isElsewhere && <SourcePicture source={source} />}
+      <span className="truncate">{text}</span>
+    </>
+  );
   if (!onOpen) {
     return (
       <span title={sectionName} className={`${look} zq-clr-content-secondary`}>
-        {text}
+        {content}
       </span>
     );
   }
   return (
     <button type="button" title={sectionName} className={`${look} hover:zq-clr-content-accent`} onClick={onOpen}>
-      {text}
+      {content}
     </button>
+  );
+}
+
+/** Its first page, by which people know it. */
+function SourcePicture({ source: { zib } }: { source: LessonSource }): ReactElement {
+  const picture = useAsync(async () => {
+    const pages = new LessonPdfPages(zib);
+    try {
+      return await pages.pictureOf(1, "thumbnail");
+    } catch {
+      return undefined;
+    } finally {
+      pages.close();
+    }
+  }, [zib]);
+  return picture ? (
+    <img src={picture} alt="" className="h-4 w-auto shrink-0 rounded-[2px] border" />
+  ) : (
+    <FileIcon size={13} className="shrink-0" />
   );
 }
 

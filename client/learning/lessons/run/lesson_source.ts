@@ -26,16 +26,25 @@ export async function loadLessonSource(
 ): Promise<LessonSource> {
   const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
   if (!zib) throw new Error(translate("The source of this lesson has been removed."));
-  const { sections: byId } = await zib.getLearningContent();
-  const state = mergeLearnPdfState(zibId, zib);
-  const stored = getLearnPdfSectionsInDocumentOrder(state, byId);
-  // Elsewhere they number places in a text, of which there are no pictures.
-  const hasPages = zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
-  const sections = hasPages ? stored : stored.map((each) => ({ ...each, pageNumbers: [] }));
+  const sections = await loadSections(zib);
   const section = sections.find((each) => each.sectionId === sectionId);
   if (!section) throw new Error(translate("The plan of this source has no such section any more."));
   const mayFill = fillsGaps !== false && zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
-  return { zib, section, sections, thinDetail: mayFill ? thinDetailOf(state, sections, fillsGaps) : undefined };
+  return {
+    zib,
+    section,
+    sections,
+    thinDetail: mayFill ? thinDetailOf(mergeLearnPdfState(zibId, zib), sections, fillsGaps) : undefined,
+  };
+}
+
+/** Those of its plan, in their order. */
+export async function loadSections(zib: ZibObject): Promise<LearnPdfSection[]> {
+  const { sections: byId } = await zib.getLearningContent();
+  const stored = getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(zib._id, zib), byId);
+  // Elsewhere they number places in a text, of which there are no pictures.
+  const hasPages = zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  return hasPages ? stored : stored.map((each) => ({ ...each, pageNumbers: [] }));
 }
 
 const MOST_PAGES_OF_THIN = 3;
