@@ -8,8 +8,9 @@ import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
+import { AiFeature, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
@@ -331,6 +332,12 @@ function NoText({ errorType, onRetry }: { errorType: string; onRetry(): void }):
   switch (errorType) {
     case "no_backend":
       return <Notice>{translate("This needs a server, and none is set up.")}</Notice>;
+    case "ai_off":
+      return (
+        <Notice action={<ReEnableAiFeatureButton size="medium" feature={AiFeature.VideoSummary} onEnabled={onRetry} />}>
+          {translate("What is said in a video is read with AI, which is switched off.")}
+        </Notice>
+      );
     case "out_of_ai_credits":
       return <Notice>{getStandardAiErrorMessage(makeAiCallError("out-of-ai-credits", ""))}</Notice>;
     case "no_spoken_content":

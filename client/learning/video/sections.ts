@@ -1,4 +1,11 @@
-import { type CueNumber, endOfSentence, type SentenceNumber, sentenceOfCue, type VideoText } from "./sentences.ts";
+import {
+  type CueNumber,
+  endOfSentence,
+  type SentenceNumber,
+  sentenceLike,
+  sentenceOfCue,
+  type VideoText,
+} from "./sentences.ts";
 
 interface VideoBullet {
   text: string;
@@ -18,24 +25,21 @@ const CITATION = /\s*\[([\d\s,;–-]+)\]/g;
 
 /** From an outline with headers and bullets, which cite cues. Each section reaches to the next one, so that none of the video is left out. */
 export function readVideoOutline(outline: string, text: VideoText): VideoSection[] {
-  const found: { title: string; bullets: VideoBullet[]; first?: number }[] = [];
-  const sentenceOf = (cited: number) => sentenceOfCue(text, (cited - 1) as CueNumber);
+  const found: { title: string; bullets: VideoBullet[]; first?: SentenceNumber }[] = [];
   for (const line of outline.split("\n")) {
     const [, title] = /^#{1,6}\s+(.*)$/.exec(line) ?? [];
     const [, bullet] = /^\s*[-*]\s+(.*)$/.exec(line) ?? [];
     if (title) found.push({ title: title.replace(CITATION, "").trim(), bullets: [] });
     const section = found.at(-1);
     if (!section) continue;
-    const cited = [...line.matchAll(CITATION)].flatMap(([, numbers]) => numbers!.match(/\d+/g)!.map(Number));
-    if (bullet) {
-      const place = cited.length > 0 ? { sentence: sentenceOf(Math.min(...cited)) } : {};
-      section.bullets.push({ text: bullet.replace(CITATION, "").trim(), ...place });
-    }
-    if (cited.length > 0) section.first = Math.min(section.first ?? Number.POSITIVE_INFINITY, ...cited);
+    const sentence = findCited(line, text);
+    if (bullet)
+      section.bullets.push({ text: bullet.replace(CITATION, "").trim(), ...(sentence !== undefined && { sentence }) });
+    if (sentence !== undefined) section.first = Math.min(section.first ?? sentence, sentence) as SentenceNumber;
   }
   const sections = found
     .filter(({ first }) => first !== undefined)
-    .map((section) => ({ ...section, start: sentenceOf(section.first!) }))
+    .map((section) => ({ ...section, start: section.first! }))
     .sort((a, b) => a.start - b.start);
   return sections.map(({ title, bullets, start }, i) => {
     const end = Math.max(start, (sections[i + 1]?.start ?? text.sentences.length) - 1);
@@ -45,6 +49,14 @@ export function readVideoOutline(outline: string, text: VideoText): VideoSection
       biggestSentenceNumberInSection: end as SentenceNumber,
     };
   });
+}
+
+/** The first sentence that a line cites. Where a model has made up the numbers, the one that says most of the line. */
+function findCited(line: string, text: VideoText): SentenceNumber | undefined {
+  const numbers = [...line.matchAll(CITATION)].flatMap(([, cited]) => cited!.match(/\d+/g)!.map(Number));
+  if (numbers.length === 0) return undefined;
+  const found = numbers.flatMap((number) => sentenceOfCue(text, (number - 1) as CueNumber) ?? []);
+  return found.length > 0 ? (Math.min(...found) as SentenceNumber) : sentenceLike(text, line);
 }
 
 export type AutoPauseFrequency = "frequently" | "occasionally" | "rarely" | "never";

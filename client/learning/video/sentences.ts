@@ -58,8 +58,22 @@ export function sentenceAt(text: VideoText, second: number): SentenceNumber {
   return (found < 0 ? text.sentences.length - 1 : found) as SentenceNumber;
 }
 
-/** The sentence in which a cue stands. */
-export function sentenceOfCue({ sentences }: VideoText, cue: CueNumber): SentenceNumber {
-  const found = sentences.findIndex(({ endCue }) => endCue >= cue);
-  return (found < 0 ? sentences.length - 1 : found) as SentenceNumber;
+/** The sentence in which a cue stands. Nothing where the video has no such cue. */
+export function sentenceOfCue({ sentences }: VideoText, cue: CueNumber): SentenceNumber | undefined {
+  const found = cue < 0 ? -1 : sentences.findIndex(({ endCue }) => endCue >= cue);
+  return found < 0 ? undefined : (found as SentenceNumber);
 }
+
+/** The sentence that shares most words with a text. Nothing where none does. */
+export function sentenceLike({ sentences }: VideoText, text: string): SentenceNumber | undefined {
+  const sought = [...wordsOf(text)];
+  const shared = sentences.map((each) => {
+    const words = wordsOf(each.text);
+    return sought.filter((word) => words.has(word)).length;
+  });
+  const most = Math.max(0, ...shared);
+  return most > 0 ? (shared.indexOf(most) as SentenceNumber) : undefined;
+}
+
+/** Short ones stand in every sentence. */
+const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));

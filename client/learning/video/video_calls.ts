@@ -17,6 +17,7 @@ import { makeCues, readNumberedSentences, routingText, type VideoCue, type Video
 
 export type VideoErrorType =
   | "no_backend"
+  | "ai_off"
   | "out_of_ai_credits"
   | "transcript_fetch_failed"
   | "no_spoken_content"

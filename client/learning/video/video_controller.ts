@@ -4,12 +4,9 @@ import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores
 import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { createNestedSetting, createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
-import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import type { AnswersByQuestion, GuidedAnswer, GuidedQuestion } from "../summary/questions/guided_questions.ts";
 import {
@@ -78,14 +75,8 @@ export class VideoLearningPageController {
   async init(): Promise<void> {
     this.change({ errorType: undefined });
     if (!backendBaseUrl) return this.change({ errorType: "no_backend" });
-    if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.VideoSummary))) {
-      const text = translate(
-        'The YouTube annotator will not work if AI features are turned off. You can re-enable AI features from the "AI" tab in settings.',
-      );
-      const toastId = "video-ai-off";
-      toast.error(text, getAiFeatureNoticeToastOptions(AiFeature.VideoSummary, { toastId, autoClose: false }));
-      return;
-    }
+    if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.VideoSummary)))
+      return this.change({ errorType: "ai_off" });
     try {
       const text = await loadVideoText(this.source, this.videoId, () => this.isUnplayable);
       this.change({ text, sentence: sentenceAt(text, this.currentSecond) });

@@ -8,7 +8,7 @@ const numbered =
   "[3] Cells have a membrane.\n[6] It lets water through.\n[9] The nucleus holds the DNA.\n[12] It has pores.";
 const text = { cues, sentences: readNumberedSentences(numbered, cues.length) };
 const sections = readVideoOutline(
-  "# Membrane\n- Lets water through [3, 6]\n- Keeps salt out [6]\n# Nucleus [9]\n- Holds the DNA [9]",
+  "# Membrane\n- Lets water through [3, 6]\n- Keeps salt out [6]\n# Nucleus [9]\n- The nucleus holds it [90]",
   text,
 );
 
@@ -21,7 +21,10 @@ test("sections name sentences, though the outline cites cues", () => {
         { text: "Keeps salt out", sentence: 1 },
       ],
     },
-    { title: "Nucleus", smallestSentenceNumberInSection: 2, biggestSentenceNumberInSection: 3 },
+    {
+      ...{ title: "Nucleus", smallestSentenceNumberInSection: 2, biggestSentenceNumberInSection: 3 },
+      bullets: [{ text: "The nucleus holds it", sentence: 2 }],
+    },
   ]);
 });
 
