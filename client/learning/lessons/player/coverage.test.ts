@@ -6,6 +6,7 @@ import {
   coverPage,
   groupCoveragePages,
   isTaughtBySkipped,
+  pagesOfPart,
   shortPageList,
   slidesAbout,
 } from "./coverage.ts";
@@ -24,6 +25,18 @@ test.each([
     builds,
   );
   expect(runs.map((run) => `${run.pages}${run.taught ? "t" : ""}${run.build ? "b" : ""}`)).toEqual(expected);
+});
+
+test("Each page of a lesson stands in the recap of one part, also when none has taught it", () => {
+  const taught = new Map([
+    [0, new Set([2, 6])],
+    [1, new Set([4, 9])],
+  ]);
+  const pages = [1, 2, 3, 4, 5, 6, 7, 8];
+  expect([0, 1].map((part) => pagesOfPart(part, pages, taught))).toEqual([
+    [1, 2, 3, 6],
+    [4, 5, 7, 8, 9],
+  ]);
 });
 
 test("A point is covered by the slide that has said most of its words", () => {

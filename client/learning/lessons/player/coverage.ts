@@ -36,6 +36,42 @@ export function groupCoveragePages(
   return runs;
 }
 
+/**
+ * The pages that the recap of a part shows, of all that the lesson is about. A page that no part has taught belongs to the one before it,
+ * so that each is to be seen once.
+ */
+export function pagesOfPart(
+  part: number,
+  pages: readonly number[],
+  taughtByPart: ReadonlyMap<number, ReadonlySet<number>>,
+): number[] {
+  const taught = taughtByPart.get(part) ?? new Set();
+  const all = [...new Set([...pages, ...taught])].sort((a, b) => a - b);
+  const begins = [...taughtByPart].map(([each, own]) => ({ each, first: Math.min(...own) }));
+  const inOrder = begins.sort((a, b) => a.first - b.first);
+  return all.filter((page) => {
+    if ([...taughtByPart.values()].some((own) => own.has(page))) return taught.has(page);
+    return (inOrder.findLast(({ first }) => first <= page) ?? inOrder[0])?.each === part;
+  });
+}
+
+/** By the parts of the lesson that teach from pages: which. */
+export function taughtPagesByPart(slides: readonly LessonSlide[]): Map<number, Set<number>> {
+  const found = new Map<number, Set<number>>();
+  for (const slide of slides) {
+    const part = getSlideCoverageSection(slide);
+    if (part === undefined || !teachesFromPages.has(slide.kind) || !slide.sourcePageNumbers?.length) continue;
+    found.set(part, new Set([...(found.get(part) ?? []), ...slide.sourcePageNumbers]));
+  }
+  return found;
+}
+
+export const teachesFromPages = new Set<LessonSlide["kind"]>([
+  "background-knowledge",
+  "inline-card",
+  "image-occlusion",
+]);
+
 /** Sections of the lesson that teach from pages. */
 export function sectionsToRecap(slides: readonly LessonSlide[]): number[] {
   const taught = slides.filter(({ sourcePageNumbers = [] }) => sourcePageNumbers.length > 0);

@@ -1,31 +1,40 @@
 import { type ReactElement, useRef, useState } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
+import { questionOf } from "#client/records/lessons/lesson_check.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { type PageItem, readPdfPageItems } from "../page/page_items.ts";
-import { buildGroupsOf, type CoveredItem, coverPage, groupCoveragePages, shortPageList } from "../player/coverage.ts";
+import {
+  buildGroupsOf,
+  type CoveredItem,
+  coverPage,
+  groupCoveragePages,
+  pagesOfPart,
+  shortPageList,
+  taughtPagesByPart,
+  teachesFromPages,
+} from "../player/coverage.ts";
 import { getSlideCoverageSection } from "../player/lesson_flow.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { colourOf } from "./item_colours.ts";
 import { PageTile } from "./source_pages.tsx";
 
-const teaches = new Set<LessonSlide["kind"]>(["background-knowledge", "inline-card", "image-occlusion"]);
-
-/** The pages that a part of the lesson has taught, point by point. A slide's name lights up what it was made of. */
+/**
+ * The pages that a part of the lesson has taught, point by point, and small the others around them. A slide's name lights up what it was
+ * made of.
+ */
 export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactElement {
   const { lesson, pages: pdf, source } = useLessonInPlay();
   const [chosen, setChosen] = useState<string>();
   const place = useRef<HTMLDivElement>(null);
   const slides = lesson.slides.filter((each) => getSlideCoverageSection(each) === slide.pdfCoverageSection);
-  const taughtBy = slides.filter(({ kind }) => teaches.has(kind));
-  const taught = new Set(taughtBy.flatMap(({ sourcePageNumbers = [] }) => sourcePageNumbers));
-  const [first, last] = [Math.min(...taught), Math.max(...taught)];
-  const shownPages = [...new Set([...(source.section.pageNumbers ?? []), ...taught])]
-    .filter((page) => page >= first && page <= last)
-    .sort((a, b) => a - b);
+  const taughtBy = slides.filter(({ kind }) => teachesFromPages.has(kind));
+  const taughtByPart = taughtPagesByPart(lesson.slides);
+  const taught = taughtByPart.get(slide.pdfCoverageSection!) ?? new Set();
+  const shownPages = pagesOfPart(slide.pdfCoverageSection!, source.section.pageNumbers ?? [], taughtByPart);
   const read = useAsync(async () => {
     try {
       const words = await Promise.all(shownPages.map((page) => pdf.wordsOn(page)));
@@ -52,12 +61,21 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
     const tile = place.current?.querySelector(`[data-coverage-page="${pages[0]}"]`);
     (region ?? tile)?.scrollIntoView({ block: "center", behavior: "smooth" });
   };
+  const overlayOf = (page: number) => (
+    <CoverageOverlay
+      items={coverPage(page, itemsByPage.get(page) ?? [], taughtBy)}
+      chosen={chosen}
+      colourOfSlide={colourOfSlide}
+    />
+  );
   return (
     <div ref={place} className="flex flex-col gap-6">
       <div className="flex flex-wrap gap-2">
-        {taughtBy.map((each) => {
+        {slides.map((each) => {
+          const { check, kind, sourcePageNumbers = [], title } = each;
+          if (!check && !teachesFromPages.has(kind)) return null;
           const key = getLessonSlideKey(each);
-          const { sourcePageNumbers: pages = [] } = each;
+          const pages = check ? [] : sourcePageNumbers;
           return (
             <button
               key={key}
@@ -74,10 +92,13 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
                 "Interactive Learn PDF Coverage Slide Chip",
                 () => choose(key),
               )}
-              className="flex items-center gap-2 rounded-full border px-3 py-1 text-ui aria-pressed:zq-clr-background-accent"
+              className="flex max-w-72 items-center gap-2 rounded-full border px-3 py-1 text-ui aria-pressed:zq-clr-background-accent"
             >
-              <span className="size-2.5 rounded-[3px]" style={{ background: colourOfSlide(key)?.ink }} />
-              {each.title}
+              <span
+                className="size-2.5 shrink-0 rounded-[3px]"
+                style={{ background: colourOfSlide(key)?.ink ?? "var(--content-tertiary)" }}
+              />
+              <span className="truncate">{check ? questionOf(check) : title}</span>
             </button>
           );
         })}
@@ -93,20 +114,21 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
                   page={page}
                   label={build ? translate("p. {{pages}}", { pages: shortPageList(pages) }) : undefined}
                   ringColor={lit?.sourcePageNumbers?.includes(page) ? colourOfSlide(chosen)?.ink : undefined}
-                  overlay={
-                    <CoverageOverlay
-                      items={coverPage(page, itemsByPage.get(page) ?? [], taughtBy)}
-                      chosen={chosen}
-                      colourOfSlide={colourOfSlide}
-                    />
-                  }
+                  overlay={overlayOf(page)}
                 />
               </span>
             ))
           ) : (
-            <span key={pages[0]} className="self-center text-sm zq-clr-content-tertiary">
-              {translate("p. {{pages}}: not covered by any slide", { pages: shortPageList(pages) })}
-            </span>
+            <figure key={pages[0]} className="flex shrink-0 flex-col items-start gap-1 self-center">
+              <div className="flex gap-1.5">
+                {pages.map((page) => (
+                  <PageTile key={page} page={page} overlay={overlayOf(page)} />
+                ))}
+              </div>
+              <figcaption className="w-0 min-w-full text-xs zq-clr-content-tertiary">
+                {translate("Not covered by any slide")}
+              </figcaption>
+            </figure>
           ),
         )}
       </div>
