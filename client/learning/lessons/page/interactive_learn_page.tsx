@@ -97,6 +97,7 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
   const { lesson, status, error, canContinue, isBeingReplaced } = state;
   const generationId = lesson?.generationId;
   const [isChoosing, setChoosing] = useState(false);
+  const [openedAt] = useState(() => currentTimeMs());
   const isAsked = !onLeave;
   useEffect(() => {
     if (!isAsked && opened.run.state.getNonReactive().status === "none") opened.generate(opened.settings);
@@ -119,7 +120,8 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
       setProgress: (change) => storage.setProgress(lesson.generationId, change),
       noteActivity({ isRight } = {}) {
         const stats = readLessonStats(Tracker.nonreactive(() => storage.getItem(LESSON_STATS)));
-        const next = withLessonActivity(stats, { answer: isRight, xp: isRight === undefined ? 0 : 1 }, currentTimeMs());
+        const activity = { answer: isRight, xp: isRight === undefined ? 0 : 1, openedAt };
+        const next = withLessonActivity(stats, activity, currentTimeMs());
         void storage.setItem(LESSON_STATS, JSON.stringify(next));
         // Among those of the day, too.
         if (isRight) void studySession().awardXPFromAnswer(document.querySelector(QUESTION_ON_SCREEN));
@@ -128,7 +130,7 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
       trigger: canAsk ? (name, args) => run.trigger(name, args) : undefined,
       isPartOfTour: !isAsked,
     };
-  }, [source, lessonKey, pages, reviews, lesson, progress, status, storage, run, canAsk, isAsked]);
+  }, [source, lessonKey, pages, reviews, lesson, progress, status, storage, run, canAsk, isAsked, openedAt]);
 
   if (!inPlay || inPlay.lesson.slides.length === 0) {
     if (status === "running" || (onLeave && status === "none")) return <Waiting stage={state.stage ?? "plan"} />;

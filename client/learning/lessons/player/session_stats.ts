@@ -25,16 +25,16 @@ export interface LessonActivity {
   xp?: number;
   /** Whether an answer was right. Absent for anything else. */
   answer?: boolean;
-  /** The lesson has just been opened. */
-  start?: boolean;
+  /** When the lesson was opened. What lies before belongs to no lesson. */
+  openedAt?: number;
 }
 
 export function withLessonActivity(
   stats: LessonSessionStats,
-  { xp = 0, answer, start = false }: LessonActivity,
+  { xp = 0, answer, openedAt = 0 }: LessonActivity,
   now: number,
 ): LessonSessionStats {
-  const since = start || stats.lastActiveAt === undefined ? 0 : now - stats.lastActiveAt;
+  const since = now - (Math.max(openedAt, stats.lastActiveAt ?? 0) || now);
   return {
     xp: stats.xp + xp,
     answered: stats.answered + (answer === undefined ? 0 : 1),
