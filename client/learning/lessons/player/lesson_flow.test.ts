@@ -4,6 +4,7 @@ import { noLessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getCompletionKey, getLessonSlideKey, getPracticeSlideKey } from "#client/records/lessons/slide_keys.ts";
 import {
   findLessonResumePoint,
+  getInlineCardFigureWindow,
   getLessonSlideVisualStatus,
   insertPdfCoverageSlides,
   makeAddedSlide,
@@ -147,4 +148,15 @@ describe("a slide that the tutor adds", () => {
     expect(all.slice(index, index + 3).map(({ blockId }) => blockId)).toEqual(["later", "first", "second"]);
     expect(getLessonSlideKey(all[index + 1])).toBe(first.key);
   });
+});
+
+test("A figure is wanted for the page on screen and the next two that have one, as long as one is missing", () => {
+  const drawn = slide("inline-card", "drawn", { svg: "<svg/>" });
+  const pages = [drawn, check("b"), slide("inline-card", "a"), drawn, slide("inline-card", "far")];
+  expect(getInlineCardFigureWindow(pages, 0, {})).toEqual({ slideIds: ["drawn", "a", "drawn"], isMissing: true });
+  expect(getInlineCardFigureWindow(pages, 0, { a: { status: "done" } })).toEqual({
+    slideIds: ["drawn", "drawn", "far"],
+    isMissing: true,
+  });
+  expect(getInlineCardFigureWindow(pages.slice(0, 2), 0, {}).isMissing).toBe(false);
 });

@@ -192,3 +192,27 @@ export function getLessonSlideVisualStatus(
   const request = figureRequestsByBlockId[blockId ?? ""];
   return !request || request.status === "pending" ? "picture" : "ready";
 }
+
+/** How many slides ahead a figure is wanted. */
+const FIGURES_AHEAD = 2;
+
+/**
+ * The slides whose figures the student sees now or soon, by their blocks, and whether one of them is still to be drawn. A backend may draw
+ * only what it is told of.
+ */
+export function getInlineCardFigureWindow(
+  slides: readonly LessonSlide[],
+  index: number,
+  figureRequestsByBlockId: InteractiveLearnLesson["figureRequestsByBlockId"],
+): { slideIds: readonly string[]; isMissing: boolean } {
+  const isOpen = (slide: LessonSlide) =>
+    ["drawing", "picture"].includes(getLessonSlideVisualStatus(slide, figureRequestsByBlockId));
+  const hasFigure = (slide: LessonSlide) =>
+    slide.kind === "inline-card" && slide.blockId !== undefined && (slide.svg !== undefined || isOpen(slide));
+  const ahead = slides
+    .slice(index + 1)
+    .filter(hasFigure)
+    .slice(0, FIGURES_AHEAD);
+  const shown = [...slides.slice(index, index + 1).filter(hasFigure), ...ahead];
+  return { slideIds: shown.flatMap(({ blockId }) => blockId ?? []), isMissing: shown.some(isOpen) };
+}

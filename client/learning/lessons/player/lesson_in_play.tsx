@@ -106,6 +106,8 @@ export interface PlayerAround {
   restore(slideKeys: readonly string[]): void;
   /** Opens the tutor's conversation and has it answer. Absent without a tutor. */
   askTutor?(ask: (tutor: TutorConversation) => Promise<unknown>): void;
+  /** The same conversation, which stays as it is: open or not. */
+  conversation?(): TutorConversation;
 }
 
 /** Nothing around a slide that is shown by itself. */

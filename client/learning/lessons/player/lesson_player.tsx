@@ -42,6 +42,7 @@ import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
 import { useLessonKeys } from "./use_lesson_keys.ts";
 import { useLessonTutor } from "./use_lesson_tutor.ts";
+import { usePresence } from "./use_presence.ts";
 import { useSlides } from "./use_slides.ts";
 import { useSwipe } from "./use_swipe.ts";
 
@@ -76,6 +77,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const videoClock = useRef<NarrationClock>(undefined);
   const clockInUse = () => videoClock.current ?? narration.clock;
   useLessonContextForTutor(slides, index, clockInUse);
+  usePresence(slides, index, format);
   const takeNext = useRef<(() => boolean) | undefined>(undefined);
   const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const board = useRef<BoardInUse | undefined>(undefined);
@@ -128,15 +130,15 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     ...{ slides, index, select, skip, insert, showBeside: setBeside },
     ...{ clockInUse, answerField, board, onGoOn: next },
   };
-  const { ask, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
-  const askTutor = hasTutor ? ask : undefined;
+  const { ask, conversation, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
+  const tutorInReach = hasTutor ? { askTutor: ask, conversation } : {};
   const tutorField = useRef<HTMLTextAreaElement>(null);
   const openOrCloseTutor = () => {
     // Drawn at once, so that the next key is a letter of the question.
     flushSync(toggleTutor);
     tutorField.current?.focus();
   };
-  const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, goOnTo, restore, askTutor };
+  const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, goOnTo, restore, ...tutorInReach };
 
   useLessonKeys(page, next, back);
   // On a board, fingers move the board.

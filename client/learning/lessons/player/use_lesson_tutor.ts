@@ -32,7 +32,7 @@ interface LessonTutorParts
 export function useLessonTutor(parts: LessonTutorParts) {
   const { slides, index, clockInUse, answerField, onGoOn } = parts;
   const { lessonKey, progress, source } = useLessonInPlay();
-  const [tutor, setTutor] = useState<TutorConversation>();
+  const own = useRef<TutorConversation>(undefined);
   const [isOpen, setOpen] = useState(false);
   const paused = useRef<NarrationClock>(undefined);
   const getCurrentSlide = useLatestRef(() => describeForTutor(slides, index, progress));
@@ -48,7 +48,13 @@ export function useLessonTutor(parts: LessonTutorParts) {
       }),
     [lessonKey, source, getCurrentSlide, answerField],
   );
-  useEffect(() => () => tutor?.dispose(), [tutor]);
+  useEffect(
+    () => () => {
+      own.current?.dispose();
+      own.current = undefined;
+    },
+    [],
+  );
   const goOn = useLatestRef(() => {
     const clock = clockInUse();
     if (clock.state.getNonReactive().status === "paused") clock.play();
@@ -75,25 +81,28 @@ export function useLessonTutor(parts: LessonTutorParts) {
     return { ...captured, tool_sets: atHand.current().board ? [...sets, "lesson.whiteboard"] : sets };
   };
 
+  /** The same as long as the lesson is on screen, also while nobody looks at it. */
+  const conversation = (): TutorConversation => {
+    const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
+    own.current ??= new TutorConversation({ id: lessonKey, keepsDraft: true, captureContext, requestState, tools });
+    return own.current;
+  };
   const open = (): TutorConversation => {
-    if (isOpen && tutor) return tutor;
+    if (isOpen) return conversation();
     const clock = clockInUse();
     paused.current = clock.state.getNonReactive().status === "playing" ? clock : undefined;
     clock.pause();
-    const requestState = { interactiveLessonId: lessonKey, fastTutor: true };
-    const opened =
-      tutor ?? new TutorConversation({ id: lessonKey, keepsDraft: true, captureContext, requestState, tools });
-    setTutor(opened);
     setOpen(true);
-    return opened;
+    return conversation();
   };
   const close = () => {
-    tutor?.stopVoice();
+    own.current?.stopVoice();
     if (paused.current === clockInUse()) paused.current.play();
     setOpen(false);
   };
   return {
-    tutor: isOpen ? tutor : undefined,
+    tutor: isOpen ? own.current : undefined,
+    conversation,
     toggle: () => void (isOpen ? close() : open()),
     ask: (question: (tutor: TutorConversation) => Promise<unknown>) => void question(open()),
   };

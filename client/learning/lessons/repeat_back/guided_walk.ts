@@ -89,7 +89,7 @@ export class GuidedWalk {
 
   constructor(private readonly parts: WalkParts) {
     const { title } = parts.part;
-    const line = translate("Tell me what you know about “{{title}}”. I am listening.", { title });
+    const line = translate("Tell me what you know about “{{title}}”.", { title });
     this.state = new ReactiveVar<WalkState>({ line, requests: 0 }, Object.is, "guidedWalk");
     if (parts.read().checks > 0) this.goOn();
   }

@@ -11,7 +11,10 @@ import type { SectionTutor } from "./guided_walk.ts";
 const SPEECH_MS = 5000;
 const WORD_MS = 400;
 
-/** For questions on the way. Its answers stand where they were asked. They are spoken where somebody wants that, and so are its lines. */
+/**
+ * For questions on the way. Its answers stand where they were asked, and in the conversation of the lesson where there is one. They are
+ * spoken where somebody wants that, and so are its lines.
+ */
 export class AgentSectionTutor implements SectionTutor {
   private readonly conversation: TutorConversation;
   private firstEvent = 0;
@@ -20,12 +23,17 @@ export class AgentSectionTutor implements SectionTutor {
   private asking: Promise<unknown> = Promise.resolve();
   private stops = 0;
 
-  constructor(lessonKey: string) {
-    this.conversation = new TutorConversation({
-      id: lessonKey,
-      captureContext: () => captureAIAgentContextSnapshot(),
-      requestState: { fastTutor: true },
-    });
+  constructor(
+    lessonKey: string,
+    private readonly ofLesson?: TutorConversation,
+  ) {
+    this.conversation =
+      ofLesson ??
+      new TutorConversation({
+        id: lessonKey,
+        captureContext: () => captureAIAgentContextSnapshot(),
+        requestState: { fastTutor: true },
+      });
   }
 
   ask(question: string, modelContext: string): Promise<string> {
@@ -70,7 +78,8 @@ export class AgentSectionTutor implements SectionTutor {
   }
 
   dispose(): void {
-    this.conversation.dispose();
+    if (this.ofLesson) this.conversation.silence();
+    else this.conversation.dispose();
   }
 
   stopSpeaking(): void {

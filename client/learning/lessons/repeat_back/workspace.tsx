@@ -60,6 +60,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
     latest.current = next(latest.current);
     return latestProps.current.onChange(latest.current);
   };
+  const player = usePlayer();
   const [walk] = useState(() => {
     const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
     const { title: sectionTitle, pageNumbers } = source.section;
@@ -67,7 +68,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
       part: props.part ?? { title: sectionTitle, pages: pageNumbers ?? [] },
       ...{ source, lessonKey, points, read: () => latest.current, change },
       isSkipped: (point) => latestProps.current.isSkipped?.(point) === true,
-      tutor: hasTutor ? new AgentSectionTutor(lessonKey) : undefined,
+      tutor: hasTutor ? new AgentSectionTutor(lessonKey, player?.conversation?.()) : undefined,
       onGoOn: () => latestProps.current.onGoOn(),
     });
   });

@@ -1,6 +1,8 @@
 import type { ComponentProps, ReactElement } from "react";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { showInPdf } from "./show_in_pdf.ts";
 
 interface LessonTextProps {
   children: string;
@@ -18,11 +20,16 @@ interface LessonTextProps {
 
 /** Text of the lesson. Terms in it can be explained. */
 export function LessonText({ children, terms, contextText, ...options }: LessonTextProps): ReactElement | null {
-  const { source } = useLessonInPlay();
+  const inPlay = useLessonInPlay();
+  const { isPartOfTour, source } = inPlay;
   if (!children.trim()) return null;
+  const hasPages = source.zib.hasPowerup(BuiltInPowerupCode.UploadedFile);
   return (
     <ReplyView
-      explained={{ surface: "ai-explanation", zib: source.zib, conceptNames: terms, contextText }}
+      explained={{
+        ...{ surface: "ai-explanation", zib: source.zib, conceptNames: terms, contextText },
+        showSource: hasPages && !isPartOfTour ? (words) => void showInPdf(inPlay, words) : undefined,
+      }}
       {...options}
     >
       {children}

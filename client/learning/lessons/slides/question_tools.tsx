@@ -1,4 +1,7 @@
 import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
+import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_actions.ts";
+import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -6,12 +9,21 @@ import { CloseIcon, HintOutlineIcon, LabsFlaskIcon, MathIcon, SidebarMoreIcon } 
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { requestQuestionHint } from "../../tutor/conversation/quick_prompts.ts";
-import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import type { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
+import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import { Calculator } from "../tools/calculator.tsx";
 import { LessonText } from "./lesson_text.tsx";
 
 const PeriodicTable = lazyComponent(async () => (await import("../tools/periodic_table.tsx")).PeriodicTable, null);
+
+/** So that "I don't understand the hint" means something to it. Who wants to hear the tutor hears the hint. */
+function tellTutor(tutor: TutorConversation, question: string, hint: string): void {
+  const userMessage = `The student asked for a hint to this question: ${JSON.stringify(question)}`;
+  tutor.chat.appendMessageChunk("assistant", undefined, hint);
+  void appendLocalPlainTextTurn(tutor.chat, { userMessage, assistantMessage: hint }, { isShown: true });
+  if (Tracker.nonreactive(() => voiceOutputEnabled.get())) void tutor.say(hint, "markdown");
+}
 
 /** What a question is about, and what helps with it: a hint that doesn't tell the answer, a calculator, a periodic table. */
 export function QuestionTools({
@@ -28,6 +40,7 @@ export function QuestionTools({
   const { source, trigger } = useLessonInPlay();
   const [hints, setHints] = useState<readonly string[]>([]);
   const [state, setState] = useState<{ text?: string; error?: string; isRunning?: boolean }>({});
+  const player = usePlayer();
   const request = useRef<AbortController>(undefined);
   useEffect(() => () => request.current?.abort(), []);
   const [tool, setTool] = useState<"calculator" | "table">();
@@ -37,13 +50,17 @@ export function QuestionTools({
     setState({ isRunning: true });
     try {
       const sourceText = source.section.outlineText.join("\n");
-      const hint = await requestQuestionHint({ question, options, correctAnswer, explanation, sourceText }, hints, {
+      const studentAttempt = player?.answerField.current?.value;
+      const asked = { question, options, correctAnswer, explanation, studentAttempt, sourceText };
+      const hint = await requestQuestionHint(asked, hints, {
         about: [source.zib],
         signal,
         onPartial: (text) => setState({ isRunning: true, text }),
       });
       setHints([...hints, hint]);
       setState({ text: hint });
+      const tutor = player?.conversation?.();
+      if (tutor) tellTutor(tutor, question, hint);
     } catch (error) {
       if (!signal.aborted) setState({ error: getLessonErrorMessage(error) });
     }

@@ -26,7 +26,7 @@ const solution: Extract<SpecialistContent, { kind: "worked_solution" }> = {
 
 test("A solution names each quantity in the colour in which the drawing shows it", () => {
   const inPlay = {
-    source: {},
+    source: { zib: { hasPowerup: () => false } },
     progress: { ...noLessonProgress, activityByKey: { "worked:s": 2 } },
   } as unknown as LessonInPlay;
   const html = renderToStaticMarkup(
