@@ -4,8 +4,8 @@ import { lenientListOf, orNothing } from "./lenient_schema.ts";
 const WhiteboardAction = z.object({
   /**
    * "write" (`text`, `style`), "figure", "sketch" (`markup`, `size`, `durationMs`), "picture" (`name`), "annotate" (`id`, `style`), "point"
-   * (`id`, or none to leave), "hide", "show" and "highlight" (`ids`), "mention" (`text`: the labels that it
-   * speaks of).
+   * (`id`, or none to leave), "add" (`id`, `markup`: to the slide's figure), "hide", "show" and "highlight" (`ids`), "mention" (`text`:
+   * the labels that it speaks of).
    */
   type: z.string(),
   id: orNothing(z.string()),

@@ -1,14 +1,25 @@
 import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { LessonExplainer } from "../slides/explainer.tsx";
 
-/** What explaining something oneself is good for. Where the idea comes from is there for who asks. */
+/** What explaining something oneself is good for. */
 export function RepeatBackIntroSlide({ title, markdown }: { title: string; markdown: string }): ReactElement {
-  const [isShown, setShown] = useState(false);
   return (
     <>
       <LessonExplainer title={title} markdown={markdown} pose="your-turn" />
+      <RepeatBackOrigin />
+    </>
+  );
+}
+
+/** Where the idea comes from, for who asks. */
+export function RepeatBackOrigin({ withMascot }: { withMascot?: boolean }): ReactElement {
+  const [isShown, setShown] = useState(false);
+  return (
+    <>
+      {withMascot && <GraduationCapMascot pose="your-turn" size={72} decorative />}
       <Button
         kind="quiet"
         size="small"

@@ -18,7 +18,7 @@ export function InlineCardContent({ data, test }: { data: InlineCardData; test: 
   // A single thing without details is told by the text already.
   const showsItems = items.length > 1 || items.some(({ details }) => details.trim());
   return (
-    <div className="flex flex-col gap-4 text-base">
+    <div className="flex flex-col gap-4 text-base empty:hidden">
       <LessonText>{prose ?? ""}</LessonText>
       <LessonText className="zq-clr-content-secondary">{framing ?? ""}</LessonText>
       {overview && !isCovered && <OverviewRows rows={overview} />}

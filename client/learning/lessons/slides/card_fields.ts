@@ -25,3 +25,9 @@ export function fieldsOfCard(data: InlineCardData | undefined): readonly AskedFi
 /** Under which the answers to a card's questions are kept. */
 export const cardTestActivityKey = (slide: LessonSlide): string =>
   `test:${slide.kind === "inline-card-review" ? `review:${slide.blockId}` : getLessonSlideKey(slide)}`;
+
+/** What the slide teaches as a card, with the short cards that stand on it. */
+export const cardDataOf = ({ inlineCardData, knowledgeCardsData }: LessonSlide): InlineCardData => {
+  const overview = [...(inlineCardData?.overview ?? []), ...(knowledgeCardsData?.cards ?? [])];
+  return { ...inlineCardData, ...(overview.length > 0 && { overview }) };
+};

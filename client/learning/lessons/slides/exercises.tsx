@@ -21,6 +21,8 @@ interface ExerciseProps<Content> {
   content: Content;
   slideKey: string;
   isActive: boolean;
+  /** What leads up to it was explained already. */
+  turnOnly?: boolean;
   onComplete(): void;
 }
 
@@ -44,14 +46,11 @@ const isShownAtOnce = ({ wayOfThinking, thoughtExperiment, specialist }: LessonS
 export function SlideExercise({
   slide,
   isActive,
+  turnOnly,
   onComplete,
-}: {
-  slide: LessonSlide;
-  isActive: boolean;
-  onComplete(): void;
-}): ReactElement | null {
+}: Omit<ExerciseProps<never>, "content" | "slideKey"> & { slide: LessonSlide }): ReactElement | null {
   const { wayOfThinking, thoughtExperiment, specialist } = slide;
-  const given = { slideKey: getLessonSlideKey(slide), isActive, onComplete };
+  const given = { slideKey: getLessonSlideKey(slide), isActive, turnOnly, onComplete };
   if (wayOfThinking) return <WayOfThinking content={wayOfThinking} {...given} />;
   if (thoughtExperiment) return <ThoughtExperiment content={thoughtExperiment} {...given} />;
   return specialist ? <SpecialistActivity content={specialist} {...given} /> : null;
@@ -213,19 +212,22 @@ function TwoPerspectives({
   content,
   slideKey,
   isActive,
+  turnOnly,
   onComplete,
 }: ExerciseProps<Kind<"two_perspectives">>): ReactElement {
   const { perspectives, exercise } = content;
   return (
     <Card>
-      <div className="mb-4 grid gap-3 sm:grid-cols-2">
-        {perspectives.map(({ name, text }, i) => (
-          <div key={name} className="rounded-md p-3" style={{ background: colourOf(i).fill }}>
-            <p className="font-semibold">{name}</p>
-            <LessonText>{text}</LessonText>
-          </div>
-        ))}
-      </div>
+      {!turnOnly && (
+        <div className="mb-4 grid gap-3 sm:grid-cols-2">
+          {perspectives.map(({ name, text }, i) => (
+            <div key={name} className="rounded-md p-3" style={{ background: colourOf(i).fill }}>
+              <p className="font-semibold">{name}</p>
+              <LessonText>{text}</LessonText>
+            </div>
+          ))}
+        </div>
+      )}
       <p className="font-semibold text-ui zq-clr-content-secondary">{translate("New evidence")}</p>
       <LessonText>{exercise.case}</LessonText>
       <p className="mt-2 font-semibold">
@@ -241,23 +243,32 @@ function TwoPerspectives({
   );
 }
 
-function AnalogyBridgeActivity({ content, slideKey, onComplete }: ExerciseProps<Kind<"analogy_bridge">>): ReactElement {
+function AnalogyBridgeActivity({
+  content,
+  slideKey,
+  turnOnly,
+  onComplete,
+}: ExerciseProps<Kind<"analogy_bridge">>): ReactElement {
   const { target, analogy, mappings, limits } = content;
   const [isCompleted, setCompleted] = useActivity(`analogy:${slideKey}`, false);
   return (
     <Card data-test="Interactive Learn Analogy Bridge">
-      <p className="font-semibold text-xl">{target}</p>
-      <LessonText>{analogy}</LessonText>
-      <ul className="my-4 flex flex-col gap-2">
-        {mappings.map(({ source, target: meant, why }) => (
-          <li key={source} className="rounded-md border px-3 py-2">
-            <p className="font-semibold">
-              {source} → {meant}
-            </p>
-            <LessonText>{why}</LessonText>
-          </li>
-        ))}
-      </ul>
+      {!turnOnly && (
+        <>
+          <p className="font-semibold text-xl">{target}</p>
+          <LessonText>{analogy}</LessonText>
+          <ul className="my-4 flex flex-col gap-2">
+            {mappings.map(({ source, target: meant, why }) => (
+              <li key={source} className="rounded-md border px-3 py-2">
+                <p className="font-semibold">
+                  {source} → {meant}
+                </p>
+                <LessonText>{why}</LessonText>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
       {isCompleted ? (
         <div className="rounded-md bg-(--warning-soft) px-4 py-3">
           <p className="font-semibold">{translate("Where the analogy breaks")}</p>

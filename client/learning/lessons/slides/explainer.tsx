@@ -49,6 +49,38 @@ export function LessonCardReviewIntro({ onStart }: { onStart(): void }): ReactEl
       >
         {translate("Let's do it")}
       </Button>
+      <figure className="flex items-center gap-5 border-t pt-6">
+        <ForgettingCurve />
+        <figcaption className="max-w-80 text-ui zq-clr-content-secondary">
+          {translate(
+            "Most of what one has learnt is forgotten within days. Each time you recall it, it stays longer than before.",
+          )}
+        </figcaption>
+      </figure>
     </div>
+  );
+}
+
+/** It falls quickly at first, and more slowly after each time that something was recalled. */
+function ForgettingCurve(): ReactElement {
+  return (
+    <svg
+      aria-hidden
+      viewBox="0 0 160 72"
+      width={160}
+      height={72}
+      className="shrink-0"
+      fill="none"
+      strokeLinecap="round"
+    >
+      <path d="M4 4v62h152" stroke="var(--border-strong)" />
+      <path d="M6 8c8 34 20 46 148 52" stroke="var(--content-tertiary)" strokeWidth={2} strokeDasharray="3 5" />
+      <path
+        d="M6 8c5 20 12 30 28 36V8c10 14 20 21 40 25V8c16 9 40 15 80 17"
+        stroke="var(--content-accent)"
+        strokeWidth={2.5}
+        strokeLinejoin="round"
+      />
+    </svg>
   );
 }

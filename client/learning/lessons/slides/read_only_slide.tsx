@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { InlineCardContent } from "./card_content.tsx";
+import { cardDataOf } from "./card_fields.ts";
 import { ConfusionAnswer } from "./exercises.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { SlideFigure } from "./slide_figure.tsx";
@@ -11,12 +12,12 @@ import { SourcePages } from "./source_pages.tsx";
 
 /** What a slide teaches, without its questions. */
 export function LessonSlideReadOnlyView({ slide }: { slide: LessonSlide }): ReactElement {
-  const { confusionData, inlineCardData, markdown, sourcePageNumbers = [] } = slide;
+  const { confusionData, markdown, sourcePageNumbers = [] } = slide;
   return (
     <article className="flex flex-col gap-5" data-test="Interactive Learn Read Only Slide">
       <LessonText className="text-base">{markdown}</LessonText>
       <SlideFigure slide={slide} />
-      {inlineCardData && <InlineCardContent data={inlineCardData} test={{ phase: "reading", resultsByFieldId: {} }} />}
+      <InlineCardContent data={cardDataOf(slide)} test={{ phase: "reading", resultsByFieldId: {} }} />
       {confusionData && <ConfusionAnswer data={confusionData} slideText={markdown} />}
       <SourcePages pages={sourcePageNumbers} />
     </article>

@@ -10,14 +10,16 @@ import { isTaughtBySkipped } from "../player/coverage.ts";
 import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import { useActivity, useCompletion, useLessonInPlay, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
-import { RepeatBackIntroSlide } from "../repeat_back/intro_slide.tsx";
+import { RepeatBackIntroSlide, RepeatBackOrigin } from "../repeat_back/intro_slide.tsx";
 import { KnowledgeCards } from "../repeat_back/knowledge_cards.tsx";
 import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
 import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
 import { wantsCards } from "../review/kept_clusters.ts";
+import { videoScriptOf } from "../whiteboard/stops.ts";
 import { LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
 import { BackgroundTerms } from "./background_terms.tsx";
 import { InlineCardContent } from "./card_content.tsx";
+import { cardDataOf } from "./card_fields.ts";
 import { PdfCoverageRecapSlide } from "./coverage_recap.tsx";
 import { ConfusionAnswer, hasExercise, SlideExercise } from "./exercises.tsx";
 import { LessonCardReviewIntro } from "./explainer.tsx";
@@ -65,7 +67,9 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
           <LessonText className="text-base" isGrowing={slide.isStreaming}>
             {slide.markdown}
           </LessonText>
-          {slide.kind === "inline-card" && !slide.isStreaming && <ExplainMore text={slide.markdown} />}
+          {slide.kind === "inline-card" && !slide.isStreaming && (
+            <ExplainMore text={slide.markdown} className="-mt-5" />
+          )}
           {!slide.isStreaming && <SlideFigure slide={slide} />}
           {slide.kind !== "check" && <SlideVideo slide={slide} />}
           <SlideActivity slide={slide} isActive={isActive} />
@@ -77,7 +81,15 @@ export function LessonSlideView({ slide, isActive }: SlideProps): ReactElement {
   );
 }
 
-function ExplainMore({ text }: { text: string }): ReactElement | null {
+/** What a page to read has around its text, beside the drawing of it. */
+export function BesideDrawing({ slide }: { slide: LessonSlide }): ReactElement | null {
+  const { source } = useLessonInPlay();
+  if (slide.kind === "intro") return <SourcePlace source={source} />;
+  if (slide.kind === "inline-card" && !slide.isStreaming) return <ExplainMore text={slide.markdown} />;
+  return slide.kind === "repeat-back-intro" ? <RepeatBackOrigin withMascot /> : null;
+}
+
+function ExplainMore({ text, className = "" }: { text: string; className?: string }): ReactElement | null {
   const askTutor = usePlayer()?.askTutor;
   if (!askTutor || !text.trim()) return null;
   return (
@@ -85,7 +97,7 @@ function ExplainMore({ text }: { text: string }): ReactElement | null {
       kind="quiet"
       size="small"
       isInLine
-      className="-mt-5 self-start"
+      className={`self-start ${className}`}
       onClick={() => askTutor((tutor) => tutor.quickExplainMore(text))}
     >
       {translate("Explain more")}
@@ -127,7 +139,10 @@ export function SlideActivity({
 function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?: boolean }): ReactElement {
   const { lesson } = useLessonInPlay();
   const { complete } = useCompletion(slide);
-  const data = slide.inlineCardData ?? {};
+  const data = cardDataOf(slide);
+  const isOnBoard = useReactive(() => lessonPreferences.get("format") === "whiteboard", [], "isOnBoard");
+  // The tutor has said and drawn it.
+  const turnOnly = isOnBoard && (videoScriptOf(lesson, slide)?.beats.length ?? 0) > 0;
   const test = useLessonCardTest({
     slide,
     data,
@@ -149,7 +164,7 @@ function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?:
       <InlineCardContent data={data} test={test} />
       {slide.confusionData && <ConfusionAnswer data={slide.confusionData} slideText={slide.markdown} />}
       {hasExercise(slide) && (
-        <SlideExercise slide={slide} isActive={isActive} onComplete={() => test.fields.length === 0 && complete()} />
+        <SlideExercise {...{ slide, isActive, turnOnly }} onComplete={() => test.fields.length === 0 && complete()} />
       )}
       <LessonCardTestView test={test} isActive={isActive} checkOf={(field) => quizCheckFor(lesson, field)} />
       {test.fields.length > 0 && <CardChoice slide={slide} />}

@@ -1,11 +1,11 @@
 import { type ReactElement, type ReactNode, type RefObject, useEffect, useRef } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { TutorCursorArrow } from "#client/ui/mascot/tutor_cursor.tsx";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { BesideDrawing } from "../slides/slide_view.tsx";
 import { SourcePages } from "../slides/source_pages.tsx";
 import { boardOptionsOf, DrawnSlide } from "./drawn_slide.ts";
 import type { LessonWhiteboard } from "./lesson_whiteboard.ts";
@@ -66,12 +66,7 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
       hide();
       return;
     }
-    const following = Tracker.autorun(() => {
-      const { status, spoken } = clock.state.get();
-      if (status === "done") drawn.current!.finish(true);
-      else drawn.current!.showUpTo(spoken, true);
-    }, "LessonWhiteboard");
-    return () => following.stop();
+    return drawn.current!.follow(clock);
   }, [clock, script, slide.svg, slide.svgPending]);
   useEffect(() => {
     drawn.current!.setSpeed(speed);
@@ -120,7 +115,8 @@ export function BoardColumn(props: BoardColumnProps): ReactElement {
         <div ref={card} data-whiteboard-card className="flex flex-col gap-6 empty:hidden">
           {children}
         </div>
-        <div data-whiteboard-card>
+        <div data-whiteboard-card className="flex flex-col items-start gap-4">
+          <BesideDrawing slide={slide} />
           <SourcePages pages={slide.sourcePageNumbers ?? []} />
         </div>
       </div>

@@ -1,5 +1,7 @@
 /** How the things on one board move: at its speed, or not at all. */
 export class BoardMotion {
+  /** While somebody holds the place in a video: for how long what comes next has been moving. It stands still there. */
+  heldAtMs?: number;
   private speed = 1;
 
   constructor(private readonly root: HTMLElement) {}
@@ -18,7 +20,11 @@ export class BoardMotion {
   ): Animation | undefined {
     if (matchMedia("(prefers-reduced-motion: reduce)").matches) return undefined;
     const animation = element.animate(keyframes, options);
-    animation.updatePlaybackRate(this.speed);
+    if (this.heldAtMs === undefined) animation.updatePlaybackRate(this.speed);
+    else {
+      animation.pause();
+      animation.currentTime = this.heldAtMs;
+    }
     return animation;
   }
 

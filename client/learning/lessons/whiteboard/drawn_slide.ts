@@ -1,9 +1,11 @@
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { LessonWhiteboard, type WhiteboardOptions } from "./lesson_whiteboard.ts";
 import { type ScheduledWhiteboardAction, SPOKEN_MS_PER_CHARACTER } from "./narration.ts";
+import type { NarrationClock } from "./narration_clock.ts";
 
 /** So far behind the words nobody watches it being drawn any more. */
 const LATE = 40;
@@ -21,6 +23,7 @@ export class DrawnSlide {
   private applied = 0;
   private last: Promise<unknown> = Promise.resolve();
   private speed = 1;
+  private isHeld = false;
 
   constructor(
     private readonly root: HTMLElement,
@@ -32,13 +35,40 @@ export class DrawnSlide {
     this.board = new LessonWhiteboard(root, options);
   }
 
+  /** Draws as the tutor speaks, until the answered function is called. */
+  follow(clock: NarrationClock): () => void {
+    const following = Tracker.autorun(() => {
+      const { isHeld, status, spoken } = clock.state.get();
+      if (isHeld) this.showMoment(spoken, clock);
+      else if (status === "done") this.finish(true);
+      else this.showUpTo(spoken, true);
+    }, "DrawnSlide");
+    return () => following.stop();
+  }
+
+  /** As it was at that place: what was being drawn then stands there in part. */
+  private showMoment(spoken: number, clock: NarrationClock): void {
+    this.begin(false);
+    this.isHeld = true;
+    for (const { action, offset } of this.actions) {
+      if (offset > spoken) continue;
+      this.inTurn((board) => {
+        board.motion.heldAtMs = clock.timeOf(spoken) - clock.timeOf(offset);
+        return board.apply(action, true);
+      }, action.type);
+    }
+  }
+
   /** Draws what belongs to the words so far. Going back begins the board anew. */
   showUpTo(spoken: number, isWatched: boolean): void {
     const count = this.actions.filter(({ offset }) => offset <= spoken).length;
-    if (count < this.applied || (this.applied === 0 && !this.hasTitle())) this.begin(isWatched && spoken === 0);
+    const wasHeld = this.isHeld;
+    this.isHeld = false;
+    if (wasHeld || count < this.applied || (this.applied === 0 && !this.hasTitle()))
+      this.begin(isWatched && spoken === 0);
     for (let i = this.applied; i < count; i++) {
       const { action, offset } = this.actions[i];
-      const animate = isWatched && spoken - offset < LATE;
+      const animate = isWatched && !wasHeld && spoken - offset < LATE;
       const nextNote = this.actions.slice(i + 1).find((later) => later.action.type === "write");
       const fitWithinMs = nextNote && SPOKEN_MS_PER_CHARACTER * (nextNote.offset - offset);
       this.inTurn(async (board) => {

@@ -3,7 +3,6 @@ import "@fontsource/patrick-hand/latin-ext-400.css";
 import "./whiteboard.css";
 import { type ReactElement, useEffect, useRef } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { boardOptionsOf, DrawnSlide } from "./drawn_slide.ts";
 import { scheduleActions } from "./narration.ts";
@@ -28,14 +27,10 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the clock is another one when the slide is
   useEffect(() => {
     const actions = scheduleActions(beatsOf(inPlay.lesson, slide, inPlay.isFinished));
-    const own = new DrawnSlide(board.current!, boardOptionsOf(slide, inPlay), actions, () => {});
+    const options = { ...boardOptionsOf(slide, inPlay), isSketchy: true };
+    const own = new DrawnSlide(board.current!, options, actions, () => {});
     drawn.current = own;
-    const following = Tracker.autorun(() => {
-      const { status, spoken } = clock.state.get();
-      if (status === "done") own.finish(true);
-      else own.showUpTo(spoken, true);
-    }, "DrawnVideo");
-    return () => following.stop();
+    return own.follow(clock);
   }, [clock]);
   useEffect(() => drawn.current?.setSpeed(speed));
   return (

@@ -8,14 +8,34 @@ const FADE_MS = 300;
 /** The opacity that a part has by itself, while the board hides it. */
 const OWN_OPACITY = "data-own-opacity";
 
-const drawn = "path, line, polyline, polygon, rect, circle, ellipse";
+export const drawn = "path, line, polyline, polygon, rect, circle, ellipse";
 
 export const partOf = (host: Element, id: string): SVGElement | null =>
   host.querySelector(`[data-v="${CSS.escape(id)}"]`);
 
 /** Hides all parts of a figure, so that the tutor can draw them one after the other. */
-export function prepareFigureForDrawing(host: Element): void {
+export function prepareFigureForDrawing(host: Element, { isSketchy = false } = {}): void {
   for (const part of host.querySelectorAll<SVGElement>("[data-v]")) hide(part);
+  if (isSketchy) waver(host);
+}
+
+let filters = 0;
+
+/** The same lines, a little elsewhere twice a second. Who wants no motion sees them as they are. */
+function waver(host: Element): void {
+  const id = `sketchy-${++filters}`;
+  host.querySelector<SVGElement>("svg")!.style.setProperty("--sketchy", `url(#${id})`);
+  host.insertAdjacentHTML(
+    "beforeend",
+    `<svg aria-hidden="true" data-sketchy width="0" height="0" style="position:absolute">
+      <filter id="${id}" x="-10%" y="-10%" width="120%" height="120%">
+        <feTurbulence type="fractalNoise" baseFrequency="0.035" numOctaves="2" seed="1" result="noise">
+          <animate attributeName="seed" values="1;2;3;4;5" dur="2.5s" calcMode="discrete" repeatCount="indefinite" />
+        </feTurbulence>
+        <feDisplacementMap in="SourceGraphic" in2="noise" scale="4" xChannelSelector="R" yChannelSelector="G" />
+      </filter>
+    </svg>`,
+  );
 }
 
 function hide(part: SVGElement): void {

@@ -48,7 +48,11 @@ export function writeNote(
   if (!keyframes) return undefined;
   const length = note.textContent!.length;
   const duration = Math.max(SHORTEST_MS, Math.min(fitWithinMs, LONGEST_MS, length * MS_PER_CHARACTER));
-  const animation = motion.animate(note, keyframes, { duration, delay: timeLeftOf(before), fill: "backwards" });
+  const animation = motion.animate(note, keyframes, {
+    duration,
+    delay: timeLeftOf(before, motion.heldAtMs),
+    fill: "backwards",
+  });
   if (!animation) return undefined;
   let frame = 0;
   // A font that comes late, or a narrower window, breaks its lines elsewhere.
@@ -65,9 +69,11 @@ export function writeNote(
   return animation;
 }
 
-function timeLeftOf(animation: Animation | undefined): number {
+/** When the next one begins, which began to wait `heldAtMs` ago. */
+function timeLeftOf(animation: Animation | undefined, heldAtMs = 0): number {
   if (!animation || animation.playState === "finished" || animation.playState === "idle") return 0;
-  return Math.max(0, Number(animation.effect!.getComputedTiming().endTime) - Number(animation.currentTime ?? 0));
+  const left = Number(animation.effect!.getComputedTiming().endTime) - Number(animation.currentTime ?? 0);
+  return Math.max(0, left + heldAtMs);
 }
 
 /** The lines above stay open while the present one is uncovered to its end. */

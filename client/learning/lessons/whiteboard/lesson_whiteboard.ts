@@ -4,6 +4,7 @@ import { markDarkGround } from "#client/ui/safe_svg/figure_parts.ts";
 import { cleanSketchMarkup, toSafeSvg } from "#client/ui/safe_svg/safe_svg.ts";
 import { BoardMotion } from "./board_motion.ts";
 import {
+  drawn,
   drawStroke,
   hideFigureParts,
   partOf,
@@ -27,6 +28,8 @@ export interface WhiteboardOptions {
   title: string;
   /** The slide's main figure. */
   figureSvg?: string;
+  /** Its lines waver, as if somebody drew them again and again. */
+  isSketchy?: boolean;
   /** A picture of the source, as an address. */
   loadPicture?(name: string): Promise<string | undefined>;
 }
@@ -82,6 +85,7 @@ export class LessonWhiteboard {
     if (type === "write") this.write(action, animate, fitWithinMs);
     else if (type === "figure") this.placeFigure();
     else if (type === "sketch") this.sketch(action, animate);
+    else if (type === "add") return this.addToFigure(action, motion);
     else if (type === "picture") return this.picture(action.name ?? "");
     else if (type === "annotate") return this.annotate(id ?? "", style, animate);
     else if (type === "highlight") for (const each of ids) this.highlight(each, animate);
@@ -158,7 +162,7 @@ export class LessonWhiteboard {
   ): void {
     const svg = toSafeSvg(cleanSketchMarkup(markup), { hasNumberedParts: true });
     if (!svg) {
-      throw new Error(translate("That SVG could not be drawn: it is not one well-formed <svg> element."));
+      throw new Error(notDrawable());
     }
     const host = document.createElement("div");
     host.className = "interactive-learn-whiteboard-drawing";
@@ -167,10 +171,22 @@ export class LessonWhiteboard {
     this.addItem(host, "sketch", id ?? this.nextId("sketch"));
     markDarkGround(host);
     if (!animate) return;
-    const shapes = [
-      ...host.querySelectorAll<SVGGeometryElement>("path, line, polyline, polygon, rect, circle, ellipse"),
-    ];
-    for (const shape of shapes) drawStroke(shape, this.motion, durationMs);
+    for (const shape of host.querySelectorAll<SVGGeometryElement>(drawn)) drawStroke(shape, this.motion, durationMs);
+  }
+
+  /** Another part of the slide's own figure, in the places of that. */
+  private addToFigure({ id, markup = "" }: WhiteboardAction, motion: BoardMotion | undefined): boolean {
+    const figure = this.placeFigure()?.querySelector("svg");
+    if (!figure) return false;
+    const svg = toSafeSvg(cleanSketchMarkup(/^\s*<svg[\s>]/.test(markup) ? markup : `<svg>${markup}</svg>`));
+    if (!svg) throw new Error(notDrawable());
+    const part = document.createElementNS("http://www.w3.org/2000/svg", "g");
+    part.innerHTML = svg;
+    part.replaceChildren(...part.firstElementChild!.childNodes);
+    part.setAttribute("data-v", id ?? this.nextId("part"));
+    figure.append(part);
+    if (motion) for (const shape of part.querySelectorAll<SVGGeometryElement>(drawn)) drawStroke(shape, motion);
+    return true;
   }
 
   private async picture(name: string): Promise<boolean> {
@@ -243,7 +259,7 @@ export class LessonWhiteboard {
     host.querySelector("svg")?.setAttribute("data-video-main", "");
     this.addItem(host, "figure", "figure", this.options.title);
     markDarkGround(host);
-    prepareFigureForDrawing(host);
+    prepareFigureForDrawing(host, { isSketchy: this.options.isSketchy });
     this.figureHost = host;
     return host;
   }
@@ -273,6 +289,8 @@ export class LessonWhiteboard {
     return hosts.find((host) => host && partOf(host, id)) ?? undefined;
   }
 }
+
+const notDrawable = () => translate("That SVG could not be drawn: it is not one well-formed <svg> element.");
 
 /** Where the mark for an item lies. */
 export function annotationRect(style: string, { x, y, width, height }: Rect): Rect {

@@ -36,6 +36,8 @@ export interface NarrationState {
   status: "playing" | "paused" | "done";
   /** How many characters were said. */
   spoken: number;
+  /** Somebody holds that place. */
+  isHeld?: boolean;
 }
 
 /**
@@ -134,7 +136,12 @@ export class NarrationClock {
     this.silence();
     const spoken = Math.round(fraction * this.length);
     this.moveTo(spoken);
-    this.state.set({ status: "paused", spoken });
+    this.state.set({ status: "paused", spoken, isHeld: true });
+  }
+
+  /** When a place is reached, at speed 1. */
+  timeOf(offset: number): number {
+    return this.timesMs[Math.min(Math.max(0, offset), this.length - 1)] ?? 0;
   }
 
   /** Let go there: it does what it did before, and what was over begins again. */
@@ -258,4 +265,5 @@ export class NarrationClock {
   }
 }
 
-const isSame = (a: NarrationState, b: NarrationState) => a.status === b.status && a.spoken === b.spoken;
+const isSame = (a: NarrationState, b: NarrationState) =>
+  a.status === b.status && a.spoken === b.spoken && a.isHeld === b.isHeld;

@@ -14,7 +14,8 @@ export function ReplayButton({ clock }: { clock: NarrationClock }): ReactElement
   if (!isOver || clock.length === 0) return null;
   return (
     <Button
-      className="w-full"
+      kind="quiet"
+      isInLine
       startEnhancer={ReplayIcon}
       data-test={LABEL}
       onClick={trackClick("whiteboard", "WhiteboardReplayExplanationRow", LABEL, () => clock.play())}
