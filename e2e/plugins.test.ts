@@ -50,7 +50,7 @@ test("the sample plugin is installed, used, switched off and removed", async () 
   await runCommand("Count Me");
   await page.keyboard.press("Control+Alt+B");
   const widget = page.frameLocator('iframe[title="Letter count: counter"]');
-  await widget.getByText("Counted 1 times").waitFor();
+  await widget.getByText("Counted once").waitFor();
   await page.keyboard.press("Control+Alt+B");
 
   await runCommand("Plugins");

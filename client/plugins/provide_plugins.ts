@@ -1,8 +1,11 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { PuzzlePieceIcon } from "#client/ui/icons/icons.ts";
+import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { isPanePrefix } from "./host/pane_names.ts";
 
@@ -38,6 +41,11 @@ export function providePlugins(): void {
         run: async () => (await import("./marketplace/plugin_marketplace.tsx")).openPlugins("themes"),
       },
     },
+  });
+  addSettings({
+    pane: "Plugin Settings",
+    paneLook: { name: translate("Plugins"), icon: PuzzlePieceIcon, order: 65, keywords: "extensions add-ons" },
+    load: async () => (await import("./plugin_settings.tsx")).pluginSettings(),
   });
   onAppStarted(() => {
     const { currentlyInstalled } = UserDataStore.installedPlugins;

@@ -5,19 +5,14 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { SignInNotice } from "#client/ui/controls/sign_in_notice.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Env } from "#libs/shared/env.ts";
-import { getInstalledPlugins, installPluginFromUrl } from "../host/installed_plugins.ts";
-import { startPlugins } from "../host/plugin_manager.ts";
+import { getInstalledPlugins } from "../host/installed_plugins.ts";
 import { ManifestErrorsView } from "./manifest_errors.tsx";
 import { isOfKind, NoResultsView, type PageKind } from "./page_kinds.tsx";
-import {
-  addressOfPublicPlugin,
-  confirmTabsConflictBeforeInstall,
-  fetchPublicPlugins,
-  type PublicPlugin,
-} from "./public_plugins.ts";
+import { originOfPlugin, useInstallation } from "./public_plugin_page.tsx";
+import { fetchPublicPlugins, type PublicPlugin } from "./public_plugins.ts";
 import { rankMarketplaceItems } from "./ranking.ts";
 
 interface BrowseListProps {
@@ -27,6 +22,8 @@ interface BrowseListProps {
   linkedId?: string;
   /** It is installed. */
   onChosen(pluginId: string): void;
+  /** What is known of it before. */
+  onOpen(plugin: PublicPlugin): void;
 }
 
 export function BrowseList(props: BrowseListProps): ReactElement {
@@ -39,7 +36,7 @@ export function BrowseList(props: BrowseListProps): ReactElement {
 }
 
 /** What others have written for everybody, the most used first. */
-function PublicList({ kind, query, linkedId, onChosen }: BrowseListProps): ReactElement {
+function PublicList({ kind, query, linkedId, onChosen, onOpen }: BrowseListProps): ReactElement {
   const [attempt, setAttempt] = useState(0);
   const loaded = useAsync(
     () =>
@@ -81,7 +78,7 @@ function PublicList({ kind, query, linkedId, onChosen }: BrowseListProps): React
         {shown
           .filter(({ _id }) => !installed[_id])
           .map((plugin) => (
-            <PluginCard key={plugin._id} plugin={plugin} onChosen={onChosen} />
+            <PluginCard key={plugin._id} plugin={plugin} onChosen={onChosen} onOpen={onOpen} />
           ))}
       </ul>
       {present.length > 0 && (
@@ -89,7 +86,7 @@ function PublicList({ kind, query, linkedId, onChosen }: BrowseListProps): React
           <h3 className="px-2 font-semibold text-sm zq-clr-content-secondary">{translate("Installed")}</h3>
           <ul className="divide-y">
             {present.map((plugin) => (
-              <PluginCard key={plugin._id} plugin={plugin} isInstalled onChosen={onChosen} />
+              <PluginCard key={plugin._id} plugin={plugin} isInstalled onChosen={onChosen} onOpen={onOpen} />
             ))}
           </ul>
         </section>
@@ -98,39 +95,31 @@ function PublicList({ kind, query, linkedId, onChosen }: BrowseListProps): React
   );
 }
 
-interface PluginCardProps extends Pick<BrowseListProps, "onChosen"> {
+interface PluginCardProps extends Pick<BrowseListProps, "onChosen" | "onOpen"> {
   plugin: PublicPlugin;
   isInstalled?: boolean;
 }
 
-function PluginCard({ plugin, isInstalled, onChosen }: PluginCardProps): ReactElement {
-  const { _id, latestManifest, numInstalls } = plugin;
-  const [errors, setErrors] = useState<readonly string[]>([]);
-  const { isLoading, run } = useAsyncAction(async () => {
-    if (!(await confirmTabsConflictBeforeInstall(_id))) return;
-    const result = await installPluginFromUrl(addressOfPublicPlugin(_id));
-    setErrors(result.errors ?? []);
-    if (result.errors) return;
-    startPlugins();
-    onChosen(result.plugin.pluginId);
-  });
+function PluginCard({ plugin, isInstalled, onChosen, onOpen }: PluginCardProps): ReactElement {
+  const { _id, latestManifest } = plugin;
+  const { errors, install, isInstalling } = useInstallation(plugin, onChosen);
   return (
     <li className="flex flex-col gap-1.5 px-2 py-2.5 text-ui">
       <div className="flex items-start gap-3">
-        <span className="min-w-0 flex-1">
+        <button
+          type="button"
+          className="min-w-0 flex-1 text-start"
+          onClick={() => (isInstalled ? onChosen(_id) : onOpen(plugin))}
+        >
           <span className="block truncate">{latestManifest.name}</span>
-          <span className="block text-sm zq-clr-content-tertiary">
-            {[latestManifest.author, translate("{{count, number}} installs", { count: numInstalls })]
-              .filter(Boolean)
-              .join(" · ")}
-          </span>
-        </span>
+          <span className="block text-sm zq-clr-content-tertiary">{originOfPlugin(plugin)}</span>
+        </button>
         {isInstalled ? (
           <Button size="small" onClick={() => onChosen(_id)}>
             {translate("Show")}
           </Button>
         ) : (
-          <Button size="small" isLoading={isLoading} onClick={() => void run()}>
+          <Button size="small" isLoading={isInstalling} onClick={install}>
             {translate("Install")}
           </Button>
         )}

@@ -19,7 +19,8 @@ import { ManifestErrorsView } from "./manifest_errors.tsx";
 import { isOfKind, kindOf, NoResultsView, type PageKind, textsOfKind } from "./page_kinds.tsx";
 import { PluginList } from "./plugin_list.tsx";
 import { PluginPage } from "./plugin_page.tsx";
-import { fetchPublicPlugins } from "./public_plugins.ts";
+import { PublicPluginPage } from "./public_plugin_page.tsx";
+import { fetchPublicPlugins, type PublicPlugin } from "./public_plugins.ts";
 import { rankMarketplaceItems } from "./ranking.ts";
 
 type Tab = "browse" | "manage" | "build";
@@ -43,7 +44,7 @@ export async function openPluginById(id: string): Promise<void> {
   if (installed) return openPlugins(kindOf(installed.manifest), { linkedId: id });
   try {
     const plugin = (await fetchPublicPlugins()).find(({ _id }) => _id === id);
-    if (plugin) openPlugins(kindOf(plugin.latestManifest), { linkedId: id, name: plugin.latestManifest.name });
+    if (plugin) openPlugins(kindOf(plugin.latestManifest), { linkedId: id, linked: plugin });
     else toast.error(translate("There is no such plugin."));
   } catch {
     toast.error(translate("The plugin could not be looked up. Please try the link again later."));
@@ -53,14 +54,15 @@ export async function openPluginById(id: string): Promise<void> {
 interface MarketplaceLink {
   linkedId?: string;
   /** As long as it is not installed. */
-  name?: string;
+  linked?: PublicPlugin;
 }
 
 /** Installs plugins or themes, and says what each may do. */
-export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink & { kind: PageKind }): ReactElement {
+export function PluginMarketplace({ kind, linkedId, linked }: MarketplaceLink & { kind: PageKind }): ReactElement {
   const [frame, { width }] = useElementSize<HTMLDivElement>();
-  const [tab, setTab] = useState<Tab>(name ? "browse" : "manage");
-  const [query, setQuery] = useState(name);
+  const [tab, setTab] = useState<Tab>(linked ? "browse" : "manage");
+  const [query, setQuery] = useState("");
+  const [opened, setOpened] = useState(linked);
   const [selectedId, setSelectedId] = useState(linkedId);
   const canBrowse = useReactive(() => isBackendInReach(), [], "isBackendInReach");
   const plugins = useReactive(
@@ -80,12 +82,16 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
   const goToPlugin = (id: string) => {
     setTab("manage");
     setQuery("");
+    setOpened(undefined);
     setSelectedId(id);
   };
   const selected = plugins.find(({ pluginId }) => pluginId === selectedId);
   const isNarrow = width > 0 && width < NARROW;
-  const shown = selected ?? (isNarrow ? undefined : plugins[0]);
-  const showsList = !isNarrow || !selected;
+  // The list of public plugins has their pages beside it.
+  const openedPublic = tab === "browse" ? opened : undefined;
+  const shown = openedPublic ? undefined : (selected ?? (isNarrow ? undefined : plugins[0]));
+  const showsList = !isNarrow || !(selected || openedPublic);
+  const isAlone = isNarrow || !(shown || openedPublic);
   return (
     <div ref={frame} className="relative flex max-h-[min(850px,100vh-48px)] min-h-80 overflow-hidden max-sm:h-full">
       <IconButton
@@ -96,10 +102,10 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
       />
       {showsList && (
         <div
-          className={`flex flex-col gap-3 px-2 py-3 zq-clr-background-secondary ${isNarrow || !shown ? "w-full" : "w-[288px] shrink-0 border-e"}`}
+          className={`flex flex-col gap-3 px-2 py-3 zq-clr-background-secondary ${isAlone ? "w-full" : "w-[288px] shrink-0 border-e"}`}
         >
           {/* Without a plugin beside it, the button that closes the page stands in this row. */}
-          <div className={`flex items-center justify-between gap-3 ps-2 ${isNarrow || !shown ? "pe-12" : "pe-2"}`}>
+          <div className={`flex items-center justify-between gap-3 ps-2 ${isAlone ? "pe-12" : "pe-2"}`}>
             <h2 className="font-bold text-base">{textsOfKind[kind].title()}</h2>
             <div className="flex flex-1 justify-end">
               <SegmentedControl
@@ -127,7 +133,7 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
           {tab === "build" ? (
             <BuildTab onInstalled={goToPlugin} />
           ) : tab === "browse" ? (
-            <BrowseList kind={kind} query={query} linkedId={linkedId} onChosen={goToPlugin} />
+            <BrowseList kind={kind} query={query} linkedId={linkedId} onChosen={goToPlugin} onOpen={setOpened} />
           ) : plugins.length === 0 ? (
             <EmptyState
               icon={PuzzlePieceIcon}
@@ -153,6 +159,14 @@ export function PluginMarketplace({ kind, linkedId, name = "" }: MarketplaceLink
             </>
           )}
         </div>
+      )}
+      {openedPublic && (
+        <PublicPluginPage
+          key={openedPublic._id}
+          plugin={openedPublic}
+          onInstalled={goToPlugin}
+          onBack={isNarrow ? () => setOpened(undefined) : undefined}
+        />
       )}
       {shown && (!isNarrow || selected) && (
         <PluginPage

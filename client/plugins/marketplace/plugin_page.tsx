@@ -8,13 +8,15 @@ import { SectionHeading } from "#client/ui/display/text.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowLeftIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { SanitizedMarkdownView } from "#client/ui/markdown/sanitized_markdown_view.tsx";
+import { settingsPage } from "#client/ui/needs.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { contributionPoints } from "../host/contributions.ts";
 import { type InstalledPlugin, uninstallPlugin, updateInstalledPluginInfo } from "../host/installed_plugins.ts";
 import { getPluginFailure } from "../host/plugin_manager.ts";
 import { isSameScope, type ScopeDescriptor } from "../host/scope_descriptor.ts";
+import { PluginContributionInfo } from "./contribution_info.tsx";
 import { PluginEnabledSwitch } from "./plugin_list.tsx";
+import { addressOfPublicPlugin } from "./public_plugins.ts";
 import { scopeInWords } from "./scope_words.ts";
 import { PluginShareSection } from "./share_section.tsx";
 
@@ -48,22 +50,26 @@ export function PluginPage({ plugin, onBack }: PluginPageProps): ReactElement {
           </p>
         )}
         <Permissions plugin={plugin} />
+        <PluginContributionInfo pluginId={pluginId} />
         {(manifest.readme ?? manifest.description) && (
           <PluginReadme text={manifest.readme ?? manifest.description ?? ""} baseUrl={plugin.baseUrl} />
         )}
-        <PluginShareSection plugin={plugin} />
+        {plugin.baseUrl === addressOfPublicPlugin(pluginId) && (
+          <PluginShareSection pluginId={pluginId} name={manifest.name} author={manifest.author} />
+        )}
       </div>
     </div>
   );
 }
 
-/** Each box counts at once. */
+/** At first all of it is asked for at once. Later each box counts by itself. */
 function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
   const { pluginId, userScopes, manifest } = plugin;
   const isAllowed = (scope: ScopeDescriptor) => userScopes.some((allowed) => isSameScope(allowed, scope));
   // What was allowed holds on when a newer version no longer asks for it.
   const isAskedFor = (scope: ScopeDescriptor) => manifest.requiredScopes.some((asked) => isSameScope(asked, scope));
   const asked = [...manifest.requiredScopes, ...userScopes.filter((scope) => !isAskedFor(scope))];
+  const isAnyAllowed = userScopes.length > 0;
   const set = (scopes: ScopeDescriptor[]) => void updateInstalledPluginInfo(pluginId, { userScopes: scopes });
   const words = useReactive(() => asked.map((scope) => scopeInWords(scope, nameOfNote)), [plugin], "scopeWords");
   return (
@@ -71,7 +77,7 @@ function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
       <SectionHeading>{translate("What it may do")}</SectionHeading>
       {asked.length === 0 ? (
         <p className="mt-2 text-ui">{translate("It sees none of your notes.")}</p>
-      ) : (
+      ) : isAnyAllowed ? (
         <div className="mt-2 flex flex-col gap-2.5 rounded-md border px-4 py-3">
           {asked.map((scope, index) => (
             <Checkbox
@@ -84,15 +90,22 @@ function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
             />
           ))}
         </div>
+      ) : (
+        <div className="mt-2 rounded-md border px-4 py-3 text-ui">
+          <p>{translate("It would like to:")}</p>
+          <ul className="my-2 list-disc ps-5">
+            {words.map((each) => (
+              <li key={each}>{each}</li>
+            ))}
+          </ul>
+          <Button kind="primary" onClick={() => set(asked)}>
+            {translate("Allow")}
+          </Button>
+        </div>
       )}
       <p className="mt-2 text-sm zq-clr-content-tertiary">
         {translate("Nothing else is open to it. What it reads, it can also send to others.")}
       </p>
-      {asked.length > 0 && userScopes.length === 0 && (
-        <Button kind="primary" className="mt-3" onClick={() => set(asked)}>
-          {translate("Allow")}
-        </Button>
-      )}
     </section>
   );
 }
@@ -114,11 +127,10 @@ export function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string 
 }
 
 function pluginOptions({ pluginId, manifest, enabled }: InstalledPlugin): MenuEntry[] {
-  const settings = contributionPoints.SettingButton.getAll().filter((button) => button.pluginId === pluginId);
   const { repoUrl } = manifest;
   const canReport = repoUrl !== undefined && /^https?:/i.test(repoUrl);
   return [
-    ...(enabled ? settings.map(({ name, action }): MenuEntry => ({ label: name, action: () => void action() })) : []),
+    ...(enabled ? [{ label: translate("Settings"), action: () => settingsPage().open("Plugin Settings") }] : []),
     ...(canReport
       ? [
           {

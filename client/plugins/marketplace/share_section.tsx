@@ -4,13 +4,16 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
-import type { InstalledPlugin } from "../host/installed_plugins.ts";
-import { addressOfPublicPlugin } from "./public_plugins.ts";
+
+interface PluginShareSectionProps {
+  pluginId: string;
+  name: string;
+  author?: string;
+}
 
 /** For plugins that others can install, where they have a page on the web. */
-export function PluginShareSection({ plugin }: { plugin: InstalledPlugin }): ReactElement | null {
-  const { baseUrl, manifest, pluginId } = plugin;
-  if (!webAppBaseUrl || baseUrl !== addressOfPublicPlugin(pluginId)) return null;
+export function PluginShareSection({ author = "", name, pluginId }: PluginShareSectionProps): ReactElement | null {
+  if (!webAppBaseUrl) return null;
   const url = `${webAppBaseUrl.replace(/\/$/, "")}/plugins/${encodeURIComponent(pluginId)}`;
   const copy = async () => {
     await navigator.clipboard.writeText(url);
@@ -18,8 +21,8 @@ export function PluginShareSection({ plugin }: { plugin: InstalledPlugin }): Rea
   };
   const post = () => {
     const text = translate("Check out {{pluginName}} plugin by {{author}} on Kessaro! {{url}}", {
-      pluginName: manifest.name,
-      author: manifest.author ?? "",
+      pluginName: name,
+      author,
       url,
     });
     open(`https://twitter.com/intent/tweet?text=${encodeURIComponent(text)}`, "_blank", "noopener");
