@@ -19,6 +19,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ExperimentNameDisplay } from "#client/ui/usage/experiment_views.tsx";
+import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { getHeldFlags } from "#libs/shared/simple_flag.ts";
 import { useRedrawing } from "./editor_sections.tsx";
 
@@ -148,10 +149,9 @@ function Experiment({ experimentKey }: { experimentKey: ExperimentKey }): ReactE
   const isIn = useIsInExperiment(experimentKey);
   if (!definition) return <span>missing</span>;
   const copyLink = async () => {
-    await navigator.clipboard.writeText(`${location.origin}/try_onboarding/${experimentKey}`);
-    toast.info(
-      "Link copied to clipboard. Open in incognito. Or append to the cloudflare pages URL to share with someone else.",
-    );
+    const base = webAppBaseUrl.replace(/\/$/, "");
+    await navigator.clipboard.writeText(`${base || "kessaro:/"}/try_onboarding/${experimentKey}`);
+    toast.info("Link copied to clipboard. It works for who is signed out, and then makes an account.");
   };
   return (
     <div className="flex items-center gap-2">

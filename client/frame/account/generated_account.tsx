@@ -1,4 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
+import { noteNewAccount } from "#client/settings/experiments/experiment_overrides.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import type { SignIn } from "#client/storage/backend/sign_in.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
@@ -44,6 +45,7 @@ export async function startWithGeneratedAccount(
       schema: signInAnswer,
     });
     const { _id } = answer.user;
+    noteNewAccount(_id);
     if (skipsOnboarding) localStorageIfAny()?.setItem(RANDOM_ACCOUNT_SKIP_ONBOARDING_USER_ID, _id);
     if (recordsScreen) localStorageIfAny()?.setItem(RANDOM_ACCOUNT_RECORDER_USER_ID, _id);
     router.redirect("/");

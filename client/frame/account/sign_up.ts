@@ -1,4 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
+import { noteNewAccount } from "#client/settings/experiments/experiment_overrides.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import type { SignIn } from "#client/storage/backend/sign_in.ts";
@@ -29,6 +30,7 @@ export async function submitSignUp({ email, displayName, password }: SignUpValue
       omitRequestBodyFromDebugLog: true,
     });
     localStorageIfAny()?.setItem("signedUpOnThisDevice", "true");
+    noteNewAccount(answer.user._id);
     await recordUsage("SignedUpWithEmail");
     await completeSignIn(answer as SignIn);
   } catch (error) {

@@ -1,7 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { isExperimentKey } from "#client/settings/experiments/experiment_definitions.ts";
-import { setExperimentOverride } from "#client/settings/experiments/experiment_overrides.ts";
+import { tryOutExperiment } from "#client/settings/experiments/experiment_overrides.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
 /** For a link by which a new user tries an experiment out. An account that exists stays as it is. */
@@ -11,5 +11,5 @@ export function tryExperiment(key: string): void {
     toast.error(translate("Invalid experiment"));
   } else if (!isSignedOut()) {
     toast.warning(translate("Already logged in; avoiding enabling. Open in incognito for a fresh user."));
-  } else setExperimentOverride(key, true);
+  } else tryOutExperiment(key);
 }

@@ -6,8 +6,10 @@ import { Accounts, isStaffAccount } from "../account/accounts.ts";
 import type { ExperimentKey } from "./experiment_keys.ts";
 
 const STORED_BEFORE_KEY = "devOverrideExperiment.";
-/** Holds the account that a link for trying out an experiment has made on this device. */
+/** Holds the account that was made on this device after a link for trying out an experiment. */
 const RANDOM_ACCOUNT_EXPERIMENT_USER_ID = "randomAccountExperimentUserId";
+/** It stands there as long as nobody has made one. */
+const NEXT_ACCOUNT = "next";
 
 export const experimentOverridesDependency = new Tracker.Dependency();
 
@@ -22,6 +24,18 @@ export function setExperimentOverride(key: ExperimentKey, value: boolean): void 
   if (isUnderTest()) forceShowExperimentsFlag.set(true);
   storeExperimentOverride(key, value);
   experimentOverridesDependency.changed();
+}
+
+/** Somebody without an account has opened such a link. */
+export function tryOutExperiment(key: ExperimentKey): void {
+  setExperimentOverride(key, true);
+  localStorageIfAny()?.setItem(RANDOM_ACCOUNT_EXPERIMENT_USER_ID, NEXT_ACCOUNT);
+}
+
+/** From the next start of the page on, the overrides count for the account if it comes from such a link. */
+export function noteNewAccount(userId: string): void {
+  if (readLocalStorage(RANDOM_ACCOUNT_EXPERIMENT_USER_ID) !== NEXT_ACCOUNT) return;
+  localStorageIfAny()?.setItem(RANDOM_ACCOUNT_EXPERIMENT_USER_ID, userId);
 }
 
 export function storeExperimentOverride(key: ExperimentKey, value: boolean): void {
