@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, Suspense } from "react";
+import { type ReactElement, type ReactNode, Suspense, useState } from "react";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -59,17 +59,28 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
   );
   // Who takes a test sees nothing but that. The sidebars come back with the bar, as they were.
   const isAlone = hideTopToolbar;
-  const hasLeftSidebar = !hidden.hideLeftSidebar && !inLearningSession && !isAlone;
+  const hasLeftSidebar = !hidden.hideLeftSidebar && !isAlone;
+  // In a learning session it lies over the page, until one has chosen something.
+  const [sidebarVisit, setSidebarVisit] = useState<object>();
+  const isLaidOver = inLearningSession && hasLeftSidebar && sidebarVisit === visit;
   // In a small window the left one makes room for as long as the right one is open.
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
-  const isLeftShown = hasLeftSidebar && !isCollapsed && !makesRoom;
+  const isLeftShown = hasLeftSidebar && !inLearningSession && !isCollapsed && !makesRoom;
+  const hideLaidOver = () => setSidebarVisit(undefined);
   const showLeftSidebar = () => {
+    if (inLearningSession) return setSidebarVisit(visit);
     leftSidebarCollapse().set(false);
     if (makesRoom) closeRightSidebar();
   };
   return (
     <div className="relative flex h-full overflow-hidden">
       {isLeftShown && <LeftSidebar />}
+      {isLaidOver && (
+        <div className="absolute inset-0 z-30 flex">
+          <LeftSidebar onHide={hideLaidOver} />
+          <button type="button" tabIndex={-1} aria-hidden className="flex-1 cursor-default" onClick={hideLaidOver} />
+        </div>
+      )}
       <div className="flex min-w-0 flex-1 flex-col">
         {!hideTopToolbar && (
           <TopBar

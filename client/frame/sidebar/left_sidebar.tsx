@@ -22,8 +22,8 @@ import { SidebarRow } from "./sidebar_row.tsx";
 import { clampSidebarWidth, leftSidebarWidth } from "./sidebar_width.ts";
 import { useFileDrop } from "./use_file_drop.ts";
 
-/** The way around: what is always there, the pinned documents, and the tree of all. */
-export function LeftSidebar(): ReactElement {
+/** The way around: what is always there, the pinned documents, and the tree of all. `onHide` where it lies over the page. */
+export function LeftSidebar({ onHide }: { onHide?(): void }): ReactElement {
   const newDocumentKeys = useKeyHint("AddDocument");
   const width = leftSidebarWidth.useValue();
   const fileDrop = useFileDrop();
@@ -49,7 +49,7 @@ export function LeftSidebar(): ReactElement {
           icon={PanelLeftIcon}
           label={translate("Hide sidebar")}
           className="-me-2"
-          onClick={() => leftSidebarCollapse().set(true)}
+          onClick={onHide ?? (() => leftSidebarCollapse().set(true))}
         />
       </div>
       <div className="flex flex-col gap-0.5 px-2">
