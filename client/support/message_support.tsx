@@ -196,7 +196,9 @@ function DocumentExport({ onExported, onSkipped }: { onExported(url: string): vo
       toast.error(translate("Unable to open document picker."));
       return;
     }
-    const chosen = await askForNote(translate("Search for a document"), anchor);
+    const chosen = await askForNote(translate("Search for a document"), anchor, {
+      filterFn: ({ IS_DOCUMENT }) => IS_DOCUMENT,
+    });
     if (chosen) setDocumentId(chosen);
   };
   const { isLoading, run } = useAsyncAction(async () => {

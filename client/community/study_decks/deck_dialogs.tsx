@@ -31,7 +31,9 @@ interface SaveStudyDeckProps {
 function SaveStudyDeck({ currentFolder, isSaved, studyDeck }: SaveStudyDeckProps): ReactElement {
   const [folder, setFolder] = useState(currentFolder);
   const choose = async (anchor: DOMRect) => {
-    const chosen = await askForNote(translate("Search for a folder"), anchor);
+    const chosen = await askForNote(translate("Search for a folder"), anchor, {
+      filterFn: ({ IS_FOLDER }) => IS_FOLDER,
+    });
     const found = chosen && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(chosen));
     if (found) setFolder(found);
   };

@@ -1,10 +1,11 @@
 import { flushSync } from "react-dom";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
+import type { SearchOptions } from "#client/search/search.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { NoteSearch } from "./note_search.tsx";
 
 /** Asks for a note by its name, beside a place of the window. Answers its id, or nothing when the user gives up. */
-export function askForNote(label: string, anchor: DOMRect): Promise<string | undefined> {
+export function askForNote(label: string, anchor: DOMRect, options?: SearchOptions): Promise<string | undefined> {
   const { show, remove } = mountView();
   return new Promise((resolve) => {
     const answer = (zibId?: string) => {
@@ -14,7 +15,12 @@ export function askForNote(label: string, anchor: DOMRect): Promise<string | und
     const question = (
       <Popup anchor={{ getBoundingClientRect: () => anchor }} onClose={() => answer()} aria-label={label}>
         <div className="w-80 p-1.5">
-          <NoteSearch label={label} autoFocus onChoose={(hit) => answer(hit.type === "zib" ? hit.zibId : undefined)} />
+          <NoteSearch
+            label={label}
+            options={options}
+            autoFocus
+            onChoose={(hit) => answer(hit.type === "zib" ? hit.zibId : undefined)}
+          />
         </div>
       </Popup>
     );
