@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
 import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
+import { startNewQuiz } from "#client/learning/quizzes/setup/new_quiz.ts";
 import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/state/sections.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -96,6 +97,16 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
     }
   });
+  const hasQuestions = studyDeck.quiz.length > 0;
+  const write = useAsyncAction(async () => {
+    if (!canSave) return signUpForDeck(studyDeck._id);
+    try {
+      const saved = savedZib ?? (await ensureCommunityV2StudyDeckSaved({ studyDeck }));
+      await startNewQuiz(saved._id, sectionId);
+    } catch (error) {
+      toast.error(messageOf(error));
+    }
+  });
   // Some save the deck while they read it.
   const isReadingSaved = step === "summary" && progress !== undefined;
   useEffect(() => {
@@ -153,9 +164,22 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
                 </p>
               )}
               {step !== "summary" && (
-                <Button kind="primary" className="mt-6" isLoading={start.isLoading} onClick={() => void start.run()}>
-                  {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
-                </Button>
+                <div className="mt-6 flex flex-wrap gap-2">
+                  {(step !== "quiz" || hasQuestions) && (
+                    <Button kind="primary" isLoading={start.isLoading} onClick={() => void start.run()}>
+                      {step === "quiz" ? translate("Take Quiz") : translate("Practice")}
+                    </Button>
+                  )}
+                  {step === "quiz" && (
+                    <Button
+                      kind={hasQuestions ? undefined : "primary"}
+                      isLoading={write.isLoading}
+                      onClick={() => void write.run()}
+                    >
+                      {translate("Write new questions")}
+                    </Button>
+                  )}
+                </div>
               )}
               {nudge(step === "summary" ? "pill" : "note")}
               <CommunityV2StudyDeckGoNextWidget after={step} onOpen={setStep} />
