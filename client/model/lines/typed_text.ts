@@ -8,6 +8,7 @@ import { getStoredUsageDataItem, recordUsage } from "#client/settings/usage/reco
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
+import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
@@ -50,6 +51,9 @@ defineZibMethods<TypedText>(
         if (newKey !== undefined) await followNewKey(this, newKey, isCardItem);
         if (hasNewValue) noteValue(texts.value);
         if (!hadDefinition && hasDefinition(this)) recordTrackablesOnSetDefinition(this);
+        if (hasCloze(texts) && getStoredUsageDataItem(Trackables.createCloze).getNonReactive().count === 0) {
+          void recordUsage(Trackables.createCloze);
+        }
       }
       const slot = await this.getSlotThisRepresentsAsync();
       if (slot?.[GENERATE_CARDS_FOR_COLUMN] && slot._id !== slotBefore) {
@@ -60,6 +64,9 @@ defineZibMethods<TypedText>(
     },
   },
 );
+
+const hasCloze = ({ key, value }: { key?: RichText | null; value?: RichText | null }): boolean =>
+  [key, value].some((text) => clozeIdentifiersInText(text).length > 0);
 
 async function followNewKey(zib: ZibObject, key: RichText | null, isCardItem: boolean): Promise<void> {
   if (zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) {

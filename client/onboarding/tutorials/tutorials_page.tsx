@@ -12,6 +12,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { saveTypedCard, tryFlashcardsDocument } from "../demo_cards/try_flashcards.ts";
 import { FlashcardsInNotesIntro } from "../notes_flow/flashcards_in_notes_intro.tsx";
+import { FirstTasks } from "./first_tasks.tsx";
 import { setOpenTutorialCategory, type Tutorial, type TutorialCategory, tutorials } from "./topics.ts";
 
 /** How to use the program, for somebody alone with it. Nothing comes into the notes but by the buttons that say so. */
@@ -25,6 +26,9 @@ export function TutorialsPage(): ReactElement {
       <div className="flex flex-col gap-8">
         <header>
           <PageTitle>{translate("Tutorials")}</PageTitle>
+          <div className="mt-5 empty:hidden">
+            <FirstTasks />
+          </div>
           <div className="mt-5 max-w-[320px]">
             <SegmentedControl
               theme="pill"

@@ -10,6 +10,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { derivedId, generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -63,6 +64,7 @@ export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlig
       await zib.setHighlightColor(color);
       await zib.setPowerupPropertyAsId(PDFHighlight, PdfId, pdfZib._id);
       await writeData(zib, stored);
+      if (!isTemporary) void recordUsage("highlightPDF", undefined, { onlyRecordOnce: true });
       return zib;
     }),
   );
