@@ -19,6 +19,8 @@ export const classSharing = service<{
   classes(): readonly AttendedClass[];
   /** Asks, checks and tells how it went. Nothing when it was not shared. */
   share(zib: ZibObject, classId: string): Promise<{ itemId: string; itemType: string } | undefined>;
+  /** Looks up a class that the user doesn't attend yet. Joining it makes a course for it. */
+  ClassChoice?: ComponentType<{ onJoin(classId: string): Promise<unknown> }>;
   /** The same for a new version. Answers whether the class has it. */
   update(zib: ZibObject, classId: string, articleId: string): Promise<boolean>;
   unshare(classId: string, articleId: string): Promise<void>;

@@ -68,9 +68,19 @@ export interface CourseOfSource {
   open(): void;
 }
 
+/** Others who attend the same course. */
+export interface ClassOfSource {
+  classId: string;
+  name: string;
+}
+
 export const coursesOfSources = service<{
   /** Reactive. */
   courseOf(source: ZibObject): CourseOfSource | undefined;
+  /** Reactive. Nothing where nothing can be shared. */
+  classOf?(source: ZibObject): ClassOfSource | undefined;
+  /** Gives the class the plan of the source. Answers why not, or nothing when it has it. */
+  sharePlan?(source: ZibObject, classId: string): Promise<string | undefined>;
 }>("coursesOfSources", { courseOf: () => undefined });
 
 export const sharedArticles = service<{

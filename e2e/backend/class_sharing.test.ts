@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -53,6 +54,48 @@ test("what classmates have shared is looked through before it goes to the notes,
   await page.locator(".queue-card", { hasText: "What is number" }).getByText("Biology").waitFor();
   await button("Back").click();
   await button("Open in my notes").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("a PDF reaches a class for which there is no course yet", async () => {
+  const buffer = await writtenPdf(["Bonds hold atoms together."]);
+  await press(page, "Control+Shift+p");
+  await page.getByPlaceholder("Find a command").fill("Import");
+  await page.getByRole("option", { name: "Import" }).first().click();
+  await page
+    .locator("[data-test=import-file]")
+    .setInputFiles({ name: "Bonds.pdf", mimeType: "application/pdf", buffer });
+  await page.getByRole("tab", { name: "Bonds" }).waitFor();
+  await button("Share").click();
+  await page.getByRole("button", { name: "Share to a course" }).click();
+  await button("Another class…").click();
+  await page.getByLabel("School").fill("Example College");
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Class", { exact: true }).fill("Chemistry");
+  await page.getByRole("button", { name: "Chemistry New class" }).click();
+  await button("Join").click();
+  await page.getByText("Shared with Chemistry").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("aside").getByText("Courses").click();
+  await main().getByRole("button", { name: "Chemistry", exact: true }).click();
+  await main().getByText("Shared by you").waitFor();
+  expect(application.pageErrors).toEqual([]);
+});
+
+test("a class is promised the plan of a file, and gets it when it is made", async () => {
+  const buffer = await writtenPdf(["Salts dissolve in water."]);
+  await page.setInputFiles("[data-test=course-files]", { name: "Salts.pdf", mimeType: "application/pdf", buffer });
+  await button("Don’t share").click();
+  await main().getByRole("button", { name: "Salts", exact: true }).click();
+  await button("Learn This").click();
+  await button("I know it well").click();
+  await button("Share with Chemistry").click();
+  const shared = () => backend.calls().filter(({ path }) => path.endsWith("/shared_learning_outlines"));
+  await expect.poll(() => shared().length).toBe(2);
+  await page.locator("aside").getByText("Courses").click();
+  await main().getByRole("button", { name: "Chemistry", exact: true }).click();
+  // What one knows well needs no learning.
+  await main().locator("[draggable]").getByText("Known", { exact: true }).waitFor();
   expect(application.pageErrors).toEqual([]);
 });
 

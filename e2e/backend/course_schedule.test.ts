@@ -47,11 +47,14 @@ test("a syllabus becomes a course with its classes, and the exam that another sc
   await page.getByRole("main").getByText("L2", { exact: true }).waitFor();
 
   backend.reply("extract_class_todos", scheduleWith("11-25"));
+  // In a small window the schedule has a view of its own, and a large one shows it beside the lectures.
+  await page.setViewportSize({ width: 1000, height: 700 });
   await page.getByRole("button", { name: "Import schedule" }).click();
   await page.getByRole("button", { name: "Paste the text" }).click();
   await page.getByRole("dialog").getByRole("textbox").fill("Midterm on 25 November");
   // What was pasted is there again after a wrong key.
   await page.keyboard.press("Escape");
+  await page.setViewportSize({ width: 1440, height: 900 });
   await page.getByRole("button", { name: "Import schedule" }).click();
   await page.getByRole("button", { name: "Paste the text" }).click();
   await page.getByRole("button", { name: "Read it" }).click();

@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { CenteredSpinner, Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -37,7 +37,7 @@ export function ShareButton({ document }: { document: ZibObject }): ReactElement
   );
 }
 
-type View = "classes" | "options" | "public";
+type View = "anotherClass" | "classes" | "options" | "public";
 
 /** How long the green line stays. */
 const COPIED_MS = 4000;
@@ -49,6 +49,8 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
   const [view, setView] = useState<View>("options");
   useEffect(() => void sharing.load(), [sharing]);
   const back = () => setView("options");
+  const shareWithClass = (classId: string) => sharing.shareWithClass(classId).then(back);
+  const { ClassChoice } = classSharing();
 
   const { articleId, emptyReason, hasFailed, isKnown } = state;
   if (!isKnown)
@@ -88,6 +90,13 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
             {translate("Share publicly")}
           </Button>
         </>
+      ) : view === "anotherClass" || classes.length === 0 ? (
+        <>
+          <ViewHeading onBack={classes.length === 0 ? back : () => setView("classes")}>
+            {translate("Share to a course")}
+          </ViewHeading>
+          {ClassChoice && <ClassChoice onJoin={shareWithClass} />}
+        </>
       ) : (
         <>
           <ViewHeading onBack={back}>{translate("Share to a course")}</ViewHeading>
@@ -98,13 +107,30 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
                 type="button"
                 disabled={!!state.busy}
                 className="h-9 truncate rounded-md px-2 text-start font-medium hover:zq-clr-background-secondary"
-                onClick={() => void sharing.shareWithClass(classId).then(back)}
+                onClick={() => void shareWithClass(classId)}
               >
                 {label}
               </button>
             ))}
+            {ClassChoice && (
+              <button
+                type="button"
+                disabled={!!state.busy}
+                className="h-9 truncate rounded-md px-2 text-start zq-clr-content-secondary hover:zq-clr-background-secondary"
+                onClick={() => setView("anotherClass")}
+              >
+                {translate("Another class…")}
+              </button>
+            )}
           </div>
-          {state.busy && <CenteredSpinner />}
+          {state.busy && (
+            <p role="status" className="flex items-center gap-2 text-sm zq-clr-content-secondary">
+              <Spinner size={14} />
+              {sharing.isFile
+                ? translate("Its study plan is being prepared for the class. You need not wait here.")
+                : translate("It is being shared…")}
+            </p>
+          )}
         </>
       )}
     </div>
@@ -148,36 +174,55 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
   const attended = classes.find((each) => each.classId === classId);
   return (
     <>
-      <div className="flex items-center gap-3">
-        <OptionTexts
-          icon={LinkV2Icon}
-          title={translate("Share by link")}
-          description={translate("Anyone with the link can read it")}
-        />
-        <Button kind="primary" isLoading={busy === "publishing" && !articleId} onClick={() => void copyLink()}>
-          {translate("Copy Link")}
-        </Button>
-      </div>
-      {isCopied && (
-        <p role="status" className="-mt-2 flex items-center gap-2 ps-7 text-(--success) text-sm">
-          <CheckIcon size={14} />
-          {translate("Copied to your clipboard")}
-        </p>
+      {!sharing.isFile && (
+        <>
+          <div className="flex items-center gap-3">
+            <OptionTexts
+              icon={LinkV2Icon}
+              title={translate("Share by link")}
+              description={translate("Anyone with the link can read it")}
+            />
+            <Button kind="primary" isLoading={busy === "publishing" && !articleId} onClick={() => void copyLink()}>
+              {translate("Copy Link")}
+            </Button>
+          </div>
+          {isCopied && (
+            <p role="status" className="-mt-2 flex items-center gap-2 ps-7 text-(--success) text-sm">
+              <CheckIcon size={14} />
+              {translate("Copied to your clipboard")}
+            </p>
+          )}
+          {isPublic ? (
+            <div className="flex items-center gap-3">
+              <OptionTexts
+                icon={WebsiteIcon}
+                title={translate("Shared publicly")}
+                description={translate("Everyone can find it and read it")}
+              />
+              <Button disabled={!!busy} onClick={() => void sharing.shareAt(PublishingLevel.UNLISTED)}>
+                {translate("Only with the link")}
+              </Button>
+            </div>
+          ) : (
+            <OptionRow
+              icon={WebsiteIcon}
+              title={translate("Share publicly")}
+              description={translate("Everyone can find it and read it")}
+              onChoose={() => onView("public")}
+            />
+          )}
+        </>
       )}
       <OptionRow
-        icon={WebsiteIcon}
-        title={isPublic ? translate("Shared publicly") : translate("Share publicly")}
-        description={translate("Everyone can find it and read it")}
-        onChoose={isPublic ? undefined : () => onView("public")}
+        icon={BookOpenTextIcon}
+        title={attended?.label ?? (classId ? translate("Shared with a class") : translate("Share to a course"))}
+        description={
+          sharing.isFile
+            ? translate("Its members get the study plan")
+            : translate("Its members find it among their files")
+        }
+        onChoose={classId ? undefined : () => onView("classes")}
       />
-      {classes.length > 0 && (
-        <OptionRow
-          icon={BookOpenTextIcon}
-          title={attended ? attended.label : translate("Share to a course")}
-          description={translate("Its members find it among their files")}
-          onChoose={classId ? undefined : () => onView("classes")}
-        />
-      )}
       {groupIds.length > 0 && (
         <div className="flex flex-wrap gap-1.5 empty:hidden">
           {groupIds.map((groupId) => (

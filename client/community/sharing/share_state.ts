@@ -1,6 +1,7 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -45,7 +46,16 @@ export class DocumentSharing {
     return this.current.get();
   }
 
+  /** Of a file others get the plan, and only in a class. */
+  get isFile(): boolean {
+    return this.document.isLearningSourceFile();
+  }
+
   async load(): Promise<void> {
+    if (this.isFile) {
+      const classId = this.document[ZibFieldKeys.LEARN_PDF_STATE]?.sharedLearningOutlineClassId;
+      return this.change({ isKnown: true, classId });
+    }
     this.change({ isKnown: false, hasFailed: false });
     try {
       this.change({ emptyReason: await reasonAgainstPublishing(this.document) });
@@ -105,7 +115,8 @@ export class DocumentSharing {
 
   async shareWithClass(classId: string): Promise<void> {
     const shared = await this.run("class", undefined, () => classSharing().share(this.document, classId));
-    if (shared?.itemType === "article")
+    if (shared && this.isFile) this.change({ classId });
+    else if (shared)
       this.change({
         articleId: shared.itemId,
         level: this.state.level ?? PublishingLevel.UNLISTED,

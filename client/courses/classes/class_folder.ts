@@ -3,13 +3,12 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { Tracker } from "#client/runtime/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { listCourses } from "../record/all_courses.ts";
+import { classIdOf } from "../record/course_class.ts";
+import { createCourse } from "../record/course_writes.ts";
 import { type ClassRecord, classesJoined, formatClassLabel, getSharedContext, joinClass } from "./class_platform.ts";
 
 const { Document } = BuiltInPowerupCode;
 const { FolderClassId, FolderClassName } = PowerupSlotCodes.Document;
-
-/** The class that others attend too. Nothing for a course that is only the user's. Reactive. */
-export const classIdOf = (course: ZibObject): string | undefined => course.getPowerupProperty(Document, FolderClassId);
 
 /** The user's course in whose class the item was shared. Nothing for what was shared elsewhere. */
 export async function courseOfSharedItem(item: { type: string; id: string }): Promise<ZibObject | undefined> {
@@ -23,6 +22,16 @@ export function linkCourseToClass(course: ZibObject, { _id, ...names }: ClassRec
     await course.setPowerupPropertyAsEnum(Document, FolderClassId, _id);
     await course.setPowerupPropertyAsEnum(Document, FolderClassName, formatClassLabel(names));
   });
+}
+
+/** Answers the course of the class, which may be there already. */
+export async function joinClassAndCreateFolder(classRecord: ClassRecord): Promise<ZibObject> {
+  await joinClassOnce(classRecord);
+  const present = Tracker.nonreactive(listCourses).find(({ course }) => classIdOf(course) === classRecord._id);
+  if (present) return present.course;
+  const course = await createCourse(formatClassLabel(classRecord));
+  await linkCourseToClass(course, classRecord);
+  return course;
 }
 
 export function unlinkCourseFromClass(course: ZibObject): Promise<void> {

@@ -25,6 +25,7 @@ import {
   republishClassArticle,
   shareLearningOutlineToClass,
 } from "./class_platform.ts";
+import { rememberOwnSharedItem } from "./own_shared_items.ts";
 
 const SAMPLE_WORDS = 1000;
 const MOST_COURSES_ASKED = 8;
@@ -61,6 +62,14 @@ export async function findFittingCourse<Course extends { name: string }>(
 /** After the check above. */
 export async function shareFileWithClass(file: ZibObject, classId: string): Promise<void> {
   await shareLearnPdfDocumentWithClass(file, await getClass(classId));
+}
+
+/** Of a file that has its plan. Answers why the class doesn't get it. */
+export async function sharePlanWithClass(file: ZibObject, classId: string): Promise<string | undefined> {
+  const refusal = await reasonAgainstSharingFile(file, classId);
+  if (refusal) return refusal.text;
+  await shareFileWithClass(file, classId);
+  return undefined;
 }
 
 /** The class has an earlier version of the document. */
@@ -158,6 +167,7 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
   if (zib.isLearningSourceFile()) {
     const { _id, lectureId } = await shareLearningOutlineToClass(classRecord._id, await learningOutlineOf!(zib));
     await rememberShared?.(zib, classRecord._id);
+    await rememberOwnSharedItem(_id, zib._id);
     return { itemId: _id, lectureId: lectureId ?? undefined, itemType: "shared_learning_outline" as const };
   }
   const itemId = await publishArticle!(zib, classRecord.institutionId);
@@ -167,6 +177,7 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
     sourceText,
     timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
   });
+  await rememberOwnSharedItem(itemId, zib._id);
   primeStudyContent(zib, itemId, sourceText);
   return { itemId, lectureId, itemType: "article" as const };
 }

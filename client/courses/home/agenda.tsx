@@ -29,7 +29,7 @@ export function TodaysAgenda({ deadlines, today }: TodaysAgendaProps): ReactElem
                 ? formatWallTime(deadline.time)
                 : translate("All day")
           }
-          icon={<DeadlineIcon kind={deadline.kind} />}
+          icon={<DeadlineIcon {...deadline} />}
           title={deadline.title}
           detail={deadline.courseName}
           choice={deadline.kind}

@@ -1,31 +1,38 @@
 import { type ReactElement, useRef, useState } from "react";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAdministrator, isSignedOut } from "#client/settings/account/accounts.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
+import { CommunityUnlockTools } from "#client/ui/display/tool_pills.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FlashcardSharedOutlineIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { classIdOf } from "../classes/class_folder.ts";
 import { deleteForEverybody } from "../classes/class_moderation.ts";
 import { type ClassLecture, getClass, normalTitle, type SharedClassItem } from "../classes/class_platform.ts";
+import { ownZibIdOfSharedItem } from "../classes/own_shared_items.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { contentSharing, courseTools } from "../needs.ts";
+import { classIdOf } from "../record/course_class.ts";
 import type { CourseItems } from "../record/course_items.ts";
 import { formatDay } from "./course_calendar.tsx";
+
+const { SavedSharedArticleStudy, SavedSharedLearningOutline } = BuiltInPowerupCode;
 
 interface CommunityLecturesProps {
   course: ZibObject;
   items: CourseItems;
 }
 
-/** What classmates have shared, by the lectures of the class. Nothing for a course that is only the user's. */
+/** What the class has shared, by its lectures. Nothing for a course that is only the user's. */
 export function CommunityLectures({ course, items }: CommunityLecturesProps): ReactElement | null {
   const classId = useReactive(
     () => (isBackendInReach() && !isSignedOut() ? classIdOf(course) : undefined),
@@ -41,7 +48,7 @@ export function CommunityLectures({ course, items }: CommunityLecturesProps): Re
   const onDeleted = () => setDeletions((count) => count + 1);
   return (
     <section className="mt-6 border-t pt-6">
-      <h3 className="mb-1 font-semibold text-ui">{translate("From your classmates")}</h3>
+      <h3 className="mb-1 font-semibold text-ui">{translate("Shared in your class")}</h3>
       <ol className="flex flex-col gap-1">
         {lectures.map((lecture, index) => (
           <CommunityLectureRow key={lecture._id} {...{ course, items, lecture, onDeleted }} number={index + 1} />
@@ -93,34 +100,59 @@ function CommunityLectureRow({ lecture, number, ...around }: CommunityLectureRow
   );
 }
 
+/** What the user has of it already. */
+interface OwnFile {
+  file: ZibObject;
+  relation: "saved" | "sharedByUser" | "sameName";
+}
+
+/** Reactive. A name alone is only a guess: two files can share it. */
+function findOwnFile({ itemId, title }: SharedClassItem, { lectures, otherFiles }: CourseItems): OwnFile | undefined {
+  const sharedId = ownZibIdOfSharedItem(itemId);
+  const own = sharedId && getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sharedId);
+  if (own) return { file: own, relation: "sharedByUser" };
+  const files = [...otherFiles, ...lectures.flatMap(({ files }) => files)];
+  const isSaved = (file: ZibObject) =>
+    file.getPowerupProperty(SavedSharedArticleStudy, PowerupSlotCodes.SavedSharedArticleStudy.ArticleId) === itemId ||
+    file.getPowerupProperty(SavedSharedLearningOutline, PowerupSlotCodes.SavedSharedLearningOutline.OutlineId) ===
+      itemId;
+  const saved = files.find(isSaved);
+  if (saved) return { file: saved, relation: "saved" };
+  const named = files.find((file) => normalTitle(file.getKeyAsString()) === normalTitle(title));
+  return named && { file: named, relation: "sameName" };
+}
+
+const nameOfRelation = (relation: OwnFile["relation"]): string =>
+  ({
+    saved: translate("In your notes"),
+    sharedByUser: translate("Shared by you"),
+    sameName: translate("You have it too"),
+  })[relation];
+
 function SharedLessonRow(props: SharedItemProps & { item: SharedClassItem }): ReactElement {
   const { item, items } = props;
   const title = item.title.trim() || translate("Untitled document");
-  const match = useReactive(
-    () => {
-      const files = [...items.otherFiles, ...items.lectures.flatMap(({ files }) => files)];
-      return files.find((file) => normalTitle(file.getKeyAsString()) === normalTitle(item.title));
-    },
-    [items, item],
-    "sharedLesson",
-  );
-  const open = () =>
-    match ? courseTools().open(match) : setPopupContent(<CommunityUnlockDialog {...props} />, { title, size: "sm" });
+  const own = useReactive(() => findOwnFile(item, items), [items, item], "sharedLesson");
   return (
     <button
       type="button"
       className="-mx-2 flex h-[30px] w-full items-center gap-2 rounded-sm px-2 text-start zq-clr-content-secondary hover:zq-clr-background-secondary"
-      onClick={open}
+      onClick={() => setPopupContent(<CommunityUnlockDialog {...props} own={own} />, { title, size: "sm" })}
     >
       <FlashcardSharedOutlineIcon size={15} className="shrink-0" />
       <span className="min-w-0 flex-1 truncate">{title}</span>
-      {match && <span className="text-sm zq-clr-content-tertiary">{translate("You have it too")}</span>}
+      {own && <span className="text-sm zq-clr-content-tertiary">{nameOfRelation(own.relation)}</span>}
     </button>
   );
 }
 
+interface UnlockDialogProps extends SharedItemProps {
+  item: SharedClassItem;
+  own?: OwnFile;
+}
+
 /** What a classmate has shared is a plan or a text. With the file itself one learns best. */
-function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemProps & { item: SharedClassItem }) {
+function CommunityUnlockDialog({ course, item, items, onDeleted, own }: UnlockDialogProps): ReactElement {
   const input = useRef<HTMLInputElement>(null);
   const openShared = async () => {
     try {
@@ -135,6 +167,10 @@ function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemPro
     const title = item.title.trim() || translate("Untitled document");
     await contentSharing().preview?.({ type: item.itemType, id: item.itemId, title }, course);
   };
+  const openOwn = async () => {
+    await closePopup();
+    if (own) courseTools().open(own.file);
+  };
   const addFiles = async (files: readonly File[]) => {
     await closePopup();
     await addLectureFiles(course, files, items.lectures);
@@ -146,26 +182,37 @@ function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemPro
   };
   return (
     <div className="flex flex-col gap-4">
-      <CommunityUnlockTools />
+      {own?.relation !== "sharedByUser" && <CommunityUnlockTools />}
       <CommunityUnlockRow
         title={translate("See what was shared")}
         detail={translate("Nothing goes to your notes yet.")}
         action={translate("Read")}
         onClick={() => void read()}
       />
-      <CommunityUnlockRow
-        title={translate("Learn from what was shared")}
-        detail={translate("It goes to your notes, in this course.")}
-        action={translate("Save")}
-        primary
-        onClick={() => void openShared()}
-      />
-      <CommunityUnlockRow
-        title={translate("Do you have the file too?")}
-        detail={translate("With its pages beside you, you see where everything comes from.")}
-        action={translate("Add it")}
-        onClick={() => input.current!.click()}
-      />
+      {own?.relation !== "sharedByUser" && (
+        <CommunityUnlockRow
+          title={translate("Learn from what was shared")}
+          detail={translate("It goes to your notes, in this course.")}
+          action={translate("Save")}
+          primary
+          onClick={() => void openShared()}
+        />
+      )}
+      {own ? (
+        <CommunityUnlockRow
+          title={translate("Open my file")}
+          detail={nameOfRelation(own.relation)}
+          action={translate("Open")}
+          onClick={() => void openOwn()}
+        />
+      ) : (
+        <CommunityUnlockRow
+          title={translate("Do you have the file too?")}
+          detail={translate("With its pages beside you, you see where everything comes from.")}
+          action={translate("Add it")}
+          onClick={() => input.current!.click()}
+        />
+      )}
       {isAdministrator() && (
         <>
           <CommunityUnlockRow
@@ -184,33 +231,6 @@ function CommunityUnlockDialog({ course, item, items, onDeleted }: SharedItemPro
       )}
       <FileInput ref={input} onFiles={(files) => void addFiles(files)} />
     </div>
-  );
-}
-
-const unlockedTools = () => [
-  translate("Tutoring Session"),
-  translate("Slides"),
-  translate("Video"),
-  translate("Whiteboard"),
-  translate("Quiz"),
-  translate("Flashcards"),
-  translate("Image Occlusion"),
-  translate("Summary"),
-  translate("Feynman"),
-];
-
-function CommunityUnlockTools(): ReactElement {
-  return (
-    <ul className="flex flex-wrap gap-1.5">
-      {unlockedTools().map((tool) => (
-        <li
-          key={tool}
-          className="rounded-full zq-clr-background-secondary px-2.5 py-1 text-sm zq-clr-content-secondary"
-        >
-          {tool}
-        </li>
-      ))}
-    </ul>
   );
 }
 

@@ -69,7 +69,7 @@ export function StudyPlanComingUp({
             >
               <span className="text-sm zq-clr-content-tertiary">{formatDay(deadline.day)}</span>
               <span className="flex min-w-0 items-center gap-2">
-                <DeadlineIcon kind={deadline.kind} />
+                <DeadlineIcon {...deadline} />
                 <span className="min-w-0 flex-1 truncate">
                   <span className="font-medium">{deadline.title}</span>
                   {deadline.courseName && (
@@ -90,9 +90,13 @@ export function StudyPlanComingUp({
   );
 }
 
-export function DeadlineIcon({ kind }: Pick<Deadline, "kind">): ReactElement {
+/** Lectures have the colour of their course. */
+export function DeadlineIcon({ colour, kind }: Pick<Deadline, "kind"> & { colour?: string }): ReactElement {
   if (kind === "exam") return <ExamPadFilledIcon size={16} className="shrink-0 zq-clr-content-warning" />;
   const Icon = { event: CalendarAltIcon, lecture: NotesIcon, task: SquareCheckIcon }[kind];
+  if (kind === "lecture") {
+    return <Icon size={16} className="shrink-0" style={{ color: colour ?? "var(--content-accent)" }} />;
+  }
   return <Icon size={16} className="shrink-0 zq-clr-content-secondary" />;
 }
 

@@ -1,4 +1,4 @@
-import { type ReactElement, useRef, useState } from "react";
+import { type ReactElement, useCallback, useRef, useState } from "react";
 import { formatDaysUntilExam } from "#client/cards/exams/exam_countdown.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -6,6 +6,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -14,25 +15,27 @@ import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { Page } from "#client/ui/display/page.tsx";
+import { CourseToolPills } from "#client/ui/display/tool_pills.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
-import { BookOpenTextIcon, NotesIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
+import { BookOpenTextIcon, GroupIcon, NotesIcon, PlusIcon, UploadIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
-import { classIdOf, unlinkCourseFromClass } from "../classes/class_folder.ts";
+import { unlinkCourseFromClass } from "../classes/class_folder.ts";
 import { moderationOfClass } from "../classes/class_moderation.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { courseTools, openDeadline } from "../needs.ts";
+import { classIdOf, classNameOf } from "../record/course_class.ts";
 import { type CourseItems, type CourseLecture, courseItemsOf, daysUntil } from "../record/course_items.ts";
+import { AddedFilesContext, useNewAddedFiles } from "./added_files.ts";
 import { CommunityLectures } from "./community_lectures.tsx";
 import { CourseCalendar } from "./course_calendar.tsx";
 import { NextCourseSchedule } from "./course_schedule.tsx";
 import { NextCourseTodos } from "./course_todos.tsx";
 import { ImportScheduleButton } from "./import_schedule_button.tsx";
-import { openCourseLectureFilesUpload } from "./lecture_files_upload.tsx";
 import { colorOfExam, LectureList, PracticeExams } from "./lecture_list.tsx";
 import { openNewCourseItem } from "./new_course_item.tsx";
 import { useFileDrop } from "./use_file_drop.ts";
@@ -53,18 +56,22 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   const found = useReactive(
     () => {
       const course = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
-      return course && { course, title: course.getKeyAsString(), items: courseItemsOf(course) };
+      if (!course) return undefined;
+      const className = classIdOf(course) && classNameOf(course);
+      return { className, course, title: course.getKeyAsString(), items: courseItemsOf(course) };
     },
     [zibId],
     "NextCoursePage",
   );
   const isRead = useAsync(async () => Boolean(await found?.course.childrenZibAsync()), [found?.course]);
+  // They are made by AI.
+  const hasTutor = useReactive(isAiTutorEnabled, [], "isAiTutorEnabled");
   const [view, setView] = useState<View>(scheduleDate || eventId ? "schedule" : "lectures");
   const [day, setDay] = useState(scheduleDate);
   const [shownEventId, setShownEventId] = useState(eventId);
-  const drop = useFileDrop({
-    onFiles: (files) => found && openCourseLectureFilesUpload(found.course, files, found.items.lectures),
-  });
+  const showLectures = useCallback(() => setView("lectures"), []);
+  const addedFiles = useNewAddedFiles(found?.course, found?.items.lectures, showLectures);
+  const drop = useFileDrop({ onFiles: (files) => addedFiles.add(files) });
   usePageUndo(({ after, before, id }) => {
     const parent = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false })?.parent;
     return [id, parent, before?.[PARENT], after?.[PARENT]].includes(zibId);
@@ -72,7 +79,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   // A course of which nothing has been read yet looks like an empty one.
   const isKnown = isRead || (found && Object.values(found.items).some(({ length }) => length > 0));
   if (!found || !isKnown) return <CenteredSpinner />;
-  const { course, items, title } = found;
+  const { className, course, items, title } = found;
   const showDay = (next: string | undefined, eventId?: string) => {
     setDay(next);
     setShownEventId(eventId);
@@ -80,59 +87,85 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   };
   const showLecture = ({ day, zib }: CourseLecture) => showDay(day, zib._id);
   return (
-    <Page
-      isWide
-      {...drop.handlers}
-      className={drop.isOver ? "outline-2 outline-dashed -outline-offset-8" : ""}
-      action={<AddButtons course={course} items={items} />}
-    >
-      <div className="flex flex-col gap-10 @2xl:flex-row @2xl:gap-12">
-        <div className="min-w-0 flex-1">
-          <CourseTitle key={title} course={course} title={title} />
-          <ExamCountdowns items={items} />
-          <div className="mt-5 w-56">
-            <SegmentedControl<View>
-              theme="pill"
-              segments={[
-                { value: "lectures", label: translate("Lectures") },
-                { value: "schedule", label: translate("Schedule") },
-              ]}
-              value={view}
-              onSelect={(next) => {
-                setShownEventId(undefined);
-                setView(next);
-              }}
-              aria-label={translate("View")}
-            />
-          </div>
-          {view === "schedule" ? (
-            <NextCourseSchedule course={course} date={day} eventId={shownEventId} />
-          ) : items.lectures.length === 0 && items.otherFiles.length === 0 ? (
-            <EmptyState
-              icon={NotesIcon}
-              title={translate("No lectures yet")}
-              action={<Button onClick={() => openNewCourseItem(course, "lecture")}>{translate("New lecture")}</Button>}
+    <AddedFilesContext value={addedFiles}>
+      <Page
+        isWide
+        {...drop.handlers}
+        className={drop.isOver ? "outline-2 outline-dashed -outline-offset-8" : ""}
+        action={<AddButtons course={course} onFiles={addedFiles.add} />}
+      >
+        <div className="flex gap-12">
+          <div className="min-w-0 flex-1">
+            <CourseTitle key={title} course={course} title={title} />
+            {className && (
+              <p className="mt-1 flex items-center gap-2 text-ui zq-clr-content-secondary">
+                <GroupIcon size={15} />
+                {translate("Class: {{name}}", { name: className })}
+              </p>
+            )}
+            <ExamCountdowns items={items} />
+            {/* With room for both, the schedule stands beside the lectures. */}
+            <div
+              className={`mt-5 flex items-center justify-between gap-3 ${view === "lectures" ? "@min-[1040px]:hidden" : ""}`}
             >
-              {translate("Add them with their days, and put your files to each.")}
-            </EmptyState>
-          ) : (
-            <LectureList course={course} items={items} onEdit={showLecture} />
-          )}
-          {view === "lectures" && <PracticeExams course={course} />}
-          {view === "lectures" && <CommunityLectures course={course} items={items} />}
-        </div>
-        {view === "lectures" && (
-          <aside className="top-10 w-full shrink-0 self-start @2xl:sticky @2xl:w-[260px]">
-            <div className="mb-4 flex h-[30px] items-center justify-between">
-              <h2 className="font-semibold text-ui">{translate("Schedule")}</h2>
-              <ImportScheduleButton course={course} />
+              <div className="w-56">
+                <SegmentedControl<View>
+                  theme="pill"
+                  segments={[
+                    { value: "lectures", label: translate("Lectures") },
+                    { value: "schedule", label: translate("Schedule") },
+                  ]}
+                  value={view}
+                  onSelect={(next) => {
+                    setShownEventId(undefined);
+                    setView(next);
+                  }}
+                  aria-label={translate("View")}
+                />
+              </div>
+              {view === "lectures" && <ImportScheduleButton course={course} />}
             </div>
-            <CourseCalendar deadlines={items.deadlines} onOpenDay={showDay} />
-            <NextCourseTodos course={course} />
-          </aside>
-        )}
-      </div>
-    </Page>
+            {view === "schedule" ? (
+              <NextCourseSchedule course={course} date={day} eventId={shownEventId} />
+            ) : items.lectures.length === 0 && items.otherFiles.length === 0 ? (
+              <EmptyState
+                icon={NotesIcon}
+                title={translate("No lectures yet")}
+                action={
+                  <>
+                    <Button onClick={() => openNewCourseItem(course, "lecture")}>{translate("New lecture")}</Button>
+                    {hasTutor && (
+                      <div className="mt-8 w-full text-start text-sm">
+                        <p className="mb-2 font-medium">{translate("Its files then bring you")}</p>
+                        <CourseToolPills />
+                      </div>
+                    )}
+                  </>
+                }
+              >
+                {translate("Add them with their days, and put your files to each.")}
+              </EmptyState>
+            ) : (
+              <LectureList course={course} items={items} onEdit={showLecture} />
+            )}
+            {view === "lectures" && <PracticeExams course={course} />}
+            {view === "lectures" && <CommunityLectures course={course} items={items} />}
+          </div>
+          {view === "lectures" && (
+            <aside className="sticky top-0 w-[260px] shrink-0 self-start @max-[1040px]:hidden">
+              <div className="mb-4 flex h-[30px] items-center justify-between">
+                <h2 className="font-semibold text-ui">{translate("Schedule")}</h2>
+                <ImportScheduleButton course={course} />
+              </div>
+              <CourseCalendar deadlines={items.deadlines} onOpenDay={showDay} />
+              <NextCourseTodos course={course} />
+            </aside>
+          )}
+        </div>
+        {/* In a small window the tutor's round button would lie on the last rows. */}
+        <div className="h-14 @min-[1040px]:hidden" />
+      </Page>
+    </AddedFilesContext>
   );
 }
 
@@ -161,7 +194,7 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
   );
 }
 
-function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }): ReactElement {
+function AddButtons({ course, onFiles }: { course: ZibObject; onFiles(files: readonly File[]): void }): ReactElement {
   const input = useRef<HTMLInputElement>(null);
   const classEntries = useReactive(() => classMenu(course), [course], "classMenu");
   return (
@@ -185,11 +218,7 @@ function AddButtons({ course, items }: { course: ZibObject; items: CourseItems }
       <Button kind="primary" startEnhancer={BookOpenTextIcon} onClick={() => void study(course)}>
         {translate("Study")}
       </Button>
-      <FileInput
-        ref={input}
-        data-test="course-files"
-        onFiles={(files) => openCourseLectureFilesUpload(course, files, items.lectures)}
-      />
+      <FileInput ref={input} data-test="course-files" onFiles={(files) => onFiles(files)} />
     </div>
   );
 }

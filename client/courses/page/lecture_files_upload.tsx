@@ -5,20 +5,17 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { enableAIFeatures } from "#client/settings/ai_features.ts";
-import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { classIdOf } from "../classes/class_folder.ts";
 import { addLectureFiles, moveFileToCourse } from "../files/lecture_files.ts";
 import { matchFileToLecture } from "../files/lecture_match.ts";
 import { canShare, contentSharing } from "../needs.ts";
 import { type ListedCourse, listCourses } from "../record/all_courses.ts";
+import { classToShareWith } from "../record/course_class.ts";
 import type { CourseLecture } from "../record/course_items.ts";
 
 type RowStatus =
@@ -34,10 +31,6 @@ interface UploadRow {
   status: RowStatus;
 }
 
-/** Nothing for a course that is only the user's, and where nothing can be shared. Reactive. */
-const classToShareWith = (course: ZibObject): string | undefined =>
-  isBackendInReach() && !isSignedOut() && enableAIFeatures() ? classIdOf(course) : undefined;
-
 /** The class that has the file already. */
 export const classThatHas = (file: ZibObject): string | undefined =>
   file[ZibFieldKeys.LEARN_PDF_STATE]?.sharedLearningOutlineClassId;
@@ -48,10 +41,11 @@ export function openCourseLectureFilesUpload(
   files: readonly File[],
   lectures: readonly CourseLecture[],
   lecture?: CourseLecture,
+  onAdded?: (file: ZibObject) => void,
 ): void {
   const classId = Tracker.nonreactive(() => classToShareWith(course));
   if (!classId || !contentSharing().learningOutlineOf || files.length === 0) {
-    void addLectureFiles(course, files, lectures, lecture);
+    void addLectureFiles(course, files, lectures, lecture, (_, zib) => zib && onAdded?.(zib));
     return;
   }
   const rows = new ReactiveMap<number, UploadRow>("lectureFilesUpload");
@@ -62,7 +56,9 @@ export function openCourseLectureFilesUpload(
   // The files go into the course also when the popup is closed meanwhile.
   void addLectureFiles(course, files, lectures, lecture, (index, zib) => {
     rows.set(index, { ...rows.getNonReactive(index)!, zib, status: { kind: zib ? "checking" : "uploadFailed" } });
-    if (zib) void checkRow(rows, index, classId);
+    if (!zib) return;
+    onAdded?.(zib);
+    void checkRow(rows, index, classId);
   });
   showRows(rows, classId, translate("Upload files"));
 }

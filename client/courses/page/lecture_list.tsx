@@ -10,9 +10,9 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { CalendarAltIcon, ExamPadFilledIcon, FileIcon, PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
-import { classIdOf } from "../classes/class_folder.ts";
 import { moveCourseLectureFile } from "../files/lecture_files.ts";
 import { canShare, courseTools } from "../needs.ts";
+import { classIdOf } from "../record/course_class.ts";
 import {
   type CourseItems,
   type CourseLecture,
@@ -21,8 +21,9 @@ import {
   learntShareOf,
   practiceExamsOf,
 } from "../record/course_items.ts";
+import { useAddedFiles } from "./added_files.ts";
 import { formatDay } from "./course_calendar.tsx";
-import { classThatHas, openCourseLectureFilesUpload, openShareFile } from "./lecture_files_upload.tsx";
+import { classThatHas, openShareFile } from "./lecture_files_upload.tsx";
 import { COURSE_FILE, useFileDrop } from "./use_file_drop.ts";
 
 /** Each exam of a course has one, where several are told apart. */
@@ -113,7 +114,8 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
     [items, lecture],
     "examOfLecture",
   );
-  const add = (added: readonly File[]) => openCourseLectureFilesUpload(course, added, items.lectures, lecture);
+  const addedFiles = useAddedFiles();
+  const add = (added: readonly File[]) => addedFiles.add(added, lecture);
   const drop = useFileDrop({
     onFiles: add,
     onCourseFile: (fileId) => {
@@ -188,6 +190,11 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
     "courseFile",
   );
   const { FileProgress } = courseTools();
+  const row = useRef<HTMLDivElement>(null);
+  const isNew = useAddedFiles().latestId === file._id;
+  useEffect(() => {
+    if (isNew) row.current!.scrollIntoView({ block: "center" });
+  }, [isNew]);
   const practiced = learnt !== undefined && (
     <ProgressBar
       percentage={learnt}
@@ -199,8 +206,9 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu beside it does the same
     <div
+      ref={row}
       draggable
-      className="group flex h-[30px] items-center gap-2 text-ui zq-clr-content-secondary"
+      className={`group flex h-[30px] items-center gap-2 rounded-sm text-ui zq-clr-content-secondary ${isNew ? "animate-lit" : ""}`}
       onDragStart={({ dataTransfer }) => {
         dataTransfer.setData(COURSE_FILE, file._id);
         dataTransfer.effectAllowed = "move";

@@ -9,7 +9,11 @@ import { courseItemsOf, type Deadline } from "./course_items.ts";
 export interface CourseDeadline extends Deadline {
   course: ZibObject;
   courseName: string;
+  /** Where several courses stand together, each has its own. */
+  colour?: string;
 }
+
+const courseColours = ["blue", "purple", "green", "orange", "red", "yellow"].map((hue) => `var(--hue-${hue})`);
 
 export interface ListedCourse {
   course: ZibObject;
@@ -23,12 +27,13 @@ export function listCourses(): ListedCourse[] {
   if (!graph.hasLoaded.getReactive()) return [];
   const ids = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.Class);
   const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(ids);
-  return found.map((course) => {
+  return found.map((course, index) => {
+    const colour = courseColours[index % courseColours.length];
     const name = course.getKeyAsString() || translate("Untitled");
     return {
       course,
       name,
-      deadlines: courseItemsOf(course).deadlines.map((each) => ({ ...each, course, courseName: name })),
+      deadlines: courseItemsOf(course).deadlines.map((each) => ({ ...each, colour, course, courseName: name })),
     };
   });
 }

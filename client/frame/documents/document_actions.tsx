@@ -25,7 +25,7 @@ const ShareButton = lazyComponent(
 
 /** Others reach only what the backend of the account has. Reactive. */
 const isSharingOffered = (zib: ZibObject) =>
-  backendBaseUrl !== "" && !isSignedOut() && !isLocalKnowledgeBase(zib.owner) && !zib.isLearningSourceFile();
+  backendBaseUrl !== "" && !isSignedOut() && !isLocalKnowledgeBase(zib.owner);
 
 /** At the right end of the top bar: what can be done with the document in the focused pane. */
 export function DocumentActions(): ReactElement | null {

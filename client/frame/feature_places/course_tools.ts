@@ -3,6 +3,7 @@ import { contentToCome } from "#client/cards/needs.ts";
 import { classSharing, guestPractice } from "#client/community/needs.ts";
 import { contentSharing, courseTools, examPractice } from "#client/courses/needs.ts";
 import { attendedClasses } from "#client/courses/record/all_courses.ts";
+import { classNameOf, classToShareWith } from "#client/courses/record/course_class.ts";
 import { courseItemsOf, daysUntil, isCourse } from "#client/courses/record/course_items.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
 import { type CourseOfSource, coursesOfSources } from "#client/learning/needs.ts";
@@ -27,7 +28,16 @@ export function provideCourseTools(): void {
     ...learning(),
     isInLearningSession: () => router.current().name === "Next.learningSession",
   });
-  provide(coursesOfSources, { courseOf });
+  provide(coursesOfSources, {
+    courseOf,
+    classOf(source) {
+      const course = courseFolderOf(source);
+      const classId = course && classToShareWith(course);
+      return classId ? { classId, name: classNameOf(course) ?? course.getKeyAsString() } : undefined;
+    },
+    sharePlan: async (...plan) =>
+      (await import("#client/courses/classes/share_with_class.ts")).sharePlanWithClass(...plan),
+  });
   provide(contentToCome, {
     async countCards(project) {
       const { estimateCardsToComeFromGuidedLearnPdfs } = await import("#client/learning/overview/section_cards.ts");
@@ -59,8 +69,11 @@ export function provideCourseTools(): void {
 const SOON_DAYS = 14;
 
 /** The uppermost of the folders around it that is a course. */
+const courseFolderOf = (source: ZibObject): ZibObject | undefined =>
+  source.getAncestors().find((folder) => folder.isFolder() && isCourse(folder));
+
 function courseOf(source: ZibObject): CourseOfSource | undefined {
-  const course = source.getAncestors().find((folder) => folder.isFolder() && isCourse(folder));
+  const course = courseFolderOf(source);
   if (!course) return undefined;
   const { exams, lectures, otherFiles } = courseItemsOf(course);
   const today = toDayText(new Date(currentTimeMs()));
@@ -113,6 +126,10 @@ function provideSharing(): void {
   });
   provide(classSharing, {
     classes: attendedClasses,
+    ClassChoice: lazyComponent(
+      async () => (await import("#client/courses/classes/class_choice.tsx")).NewClassCourse,
+      null,
+    ),
     share: async (...document) => (await classes()).shareWithClass(...document),
     update: async (...document) => (await classes()).updateInClass(...document),
     unshare: async (...article) => (await classes()).removeFromClass(...article),

@@ -22,6 +22,7 @@ import {
 import { GuidedReading, sectionBeingRead } from "./guided_reading.tsx";
 import { PlanView } from "./plan_view.tsx";
 import { RunStatus } from "./run_status.tsx";
+import { ShareAnswers, useClassToAskAbout } from "./share_plan.tsx";
 
 /** Beside a source: the way to learn it. */
 export function LearnPdfPanel(): ReactElement | null {
@@ -44,6 +45,9 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
     "learnPdfPanel",
   );
   useEffect(() => void noticeOtherWindow(source._id), [source._id]);
+
+  const classToAsk = useClassToAskAbout(source, state);
+  const [isAskingToShare, setAskingToShare] = useState(false);
 
   const canUseAi = isAiOn && !isPrivate;
   const isPlanned = run !== undefined;
@@ -74,7 +78,23 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   if (state && state.sectionOrder.length > 0) return <CenteredSpinner />;
   if (isPrivate) return <Gate title={translate("AI cannot use PDFs marked Super Private.")} />;
   if (!isAiOn) return <GateWithoutAi />;
-  if (!state?.contentFamiliarity) return <FamiliarityQuestion source={source} />;
+  if (isAskingToShare && classToAsk) {
+    return (
+      <Gate
+        title={translate("Share the study plan with your class?")}
+        text={translate("Others in {{class}} can then learn by it too. The file itself stays with you.", {
+          class: classToAsk.name,
+        })}
+      >
+        <ShareAnswers source={source} offered={classToAsk} onAnswered={() => void startStudyPlan(source)} />
+      </Gate>
+    );
+  }
+  const begin = async () => {
+    if (classToAsk) setAskingToShare(true);
+    else await startStudyPlan(source);
+  };
+  if (!state?.contentFamiliarity) return <FamiliarityQuestion source={source} onAnswered={begin} />;
   return (
     <Gate
       title={translate("Master Your {{sourceType}} for Exam Day", {
@@ -82,7 +102,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
       })}
       text={translate("Kessaro divides it into sections, with summaries, flashcards and quizzes.")}
     >
-      <Button kind="primary" size="large" onClick={() => void startStudyPlan(source)}>
+      <Button kind="primary" size="large" onClick={() => void begin()}>
         {translate("Generate Study Plan")}
       </Button>
     </Gate>
@@ -140,7 +160,8 @@ const GateWithoutAi = () =>
     <Gate title={translate("Study plans are written by a server.")} />
   );
 
-function FamiliarityQuestion({ source }: { source: ZibObject }): ReactElement {
+function FamiliarityQuestion(props: { source: ZibObject; onAnswered(): Promise<void> }): ReactElement {
+  const { onAnswered, source } = props;
   const levels = [
     { level: "not_learned", label: translate("It is new to me") },
     { level: "know_some", label: translate("I know some of it") },
@@ -149,7 +170,7 @@ function FamiliarityQuestion({ source }: { source: ZibObject }): ReactElement {
   const choose = async (level: string) => {
     void recordUsage("LearnPDFPageClickedGenerateMaterials");
     await learnPdfPageSetContentFamiliarity(source._id, level);
-    await startStudyPlan(source);
+    await onAnswered();
   };
   return (
     <Gate

@@ -23,6 +23,7 @@ import { stateOfDrawing, stateOfRecording } from "../state/source_revision.ts";
 import { changeLearnPdfUserState, learnPdfPageSetGeneratedContent } from "../state/source_state.ts";
 import { ChapterView, chaptersOfPlan } from "./chapters.tsx";
 import { RunStatus } from "./run_status.tsx";
+import { PlanForClass } from "./share_plan.tsx";
 
 interface PlanViewProps {
   source: ZibObject;
@@ -68,6 +69,7 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
   const mastered = progress.reduce((sum, { masteredCount }) => sum + masteredCount, 0);
   return (
     <div className="h-full overflow-y-auto px-6 pt-5 pb-12">
+      {!run && <PlanForClass source={source} state={state} />}
       <div className="mb-4 flex gap-10">
         <StatTile
           title={translate("Sections learned")}

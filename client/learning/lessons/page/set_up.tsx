@@ -11,6 +11,7 @@ import { OptionCard } from "#client/ui/controls/radio.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { LessonModePills } from "#client/ui/display/tool_pills.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookOpenTextIcon, DrawingPenIcon, FileIcon } from "#client/ui/icons/icons.ts";
@@ -81,6 +82,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
         <p className="mt-2 text-base zq-clr-content-secondary">
           {translate("A lesson with a tutor who draws, asks, and comes back to what you did not get.")}
         </p>
+        {canWrite && <LessonModePills source={source.zib} className="mt-3" />}
       </header>
       {error && (
         <CalloutBox theme="error" label={translate("There is no lesson yet")}>
