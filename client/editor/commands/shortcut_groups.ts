@@ -30,7 +30,8 @@ export function getShortcutGroups(): ShortcutGroup[] {
       .filter((action) => isShown(action, group))
       .sort(compareNames),
   }));
-  return groups.filter(({ shortcuts }) => shortcuts.length > 0);
+  // That of plugins tells also without any that their commands can have keys.
+  return groups.filter(({ name, shortcuts }) => shortcuts.length > 0 || name === translate("Plugins"));
 }
 
 /** Features say so of the commands that they bring. */

@@ -66,6 +66,9 @@ function KeyboardShortcuts({ takesFocus = true }: { takesFocus?: boolean }): Rea
             {shortcuts.map((action) => (
               <ShortcutRow key={action} action={action} />
             ))}
+            {shortcuts.length === 0 && (
+              <p className={`${rowLook} zq-clr-content-tertiary`}>{translate("No plugin has commands")}</p>
+            )}
           </section>
         ))}
         {fixed.length > 0 && (
@@ -97,7 +100,7 @@ function findShortcuts(query: string): ShortcutGroup[] {
     name,
     shortcuts: shortcuts.filter((each) => fits(query, `${name} ${getShortcutDisplayInfo(each).name}`, keysOf(each))),
   }));
-  return groups.filter(({ shortcuts }) => shortcuts.length > 0);
+  return groups.filter(({ shortcuts }) => shortcuts.length > 0 || !query);
 }
 
 /** Every word begins one of the name or of the keys, as they are shown or called: "head", "ctrl+b", "enter". */
