@@ -1,10 +1,11 @@
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { fetchArticle, fetchFromWeb } from "../web/fetch_article.ts";
 import { hasArticle, keepArticle, openInReaderFromNowOn } from "../web/web_source.ts";
 import { videoSourceOf } from "./video_source.ts";
-import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
+import { getOrCreateWebsiteZibForHost, hostNameOf, sortPagesOf } from "./websites.ts";
 
 /** Nothing for what is no address. The beginning may be missing. */
 export function asWebAddress(text: string): string | undefined {
@@ -40,8 +41,13 @@ export async function readableSourceAt(address: string, knowledgeBaseId: string)
 /** One note for each page, gathered under its site. */
 async function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {
   const source = await getOrCreateLinkZib(address, knowledgeBaseId);
-  if (source.isTopLevel())
-    await source.setParent(await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner));
+  if (source.isTopLevel()) {
+    const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner);
+    await writeGuarantee("addWebSource", async () => {
+      await source.setParent(site);
+      await sortPagesOf(site);
+    });
+  }
   await openInReaderFromNowOn(source);
   return source;
 }

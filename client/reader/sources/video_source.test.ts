@@ -23,3 +23,14 @@ test("a video has one note, also after an earlier one was removed", async () => 
   expect(second._id).not.toBe(first._id);
   expect((await open(short))._id).toBe(second._id);
 });
+
+test("what was saved from one site stands in order there", async () => {
+  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { videoSourceOf } = await import("./video_source.ts");
+  const open = async (id: string) =>
+    (await videoSourceOf(`https://www.youtube.com/watch?v=${id}`, CURRENT_KNOWLEDGE_BASE))!;
+  const [last, first] = [await open("zzzzzzzzzzz"), await open("aaaaaaaaaaa")];
+  const site = await first.parentZibAsync();
+  const inOrder = (await site!.childrenZibAsync()).map(({ _id }) => _id);
+  expect(inOrder.indexOf(first._id)).toBeLessThan(inOrder.indexOf(last._id));
+});

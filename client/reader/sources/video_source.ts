@@ -7,7 +7,7 @@ import { ipcUrlToTitle } from "#client/runtime/desktop_host.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { getOrCreateWebsiteZibForHost, hostNameOf } from "./websites.ts";
+import { getOrCreateWebsiteZibForHost, hostNameOf, sortPagesOf } from "./websites.ts";
 
 const { Video } = BuiltInPowerupCode;
 
@@ -41,6 +41,7 @@ async function createVideo(name: string, address: string, knowledgeBaseId: strin
       key: [title?.replace(/ - YouTube$/, "").trim() || address],
     });
     await video.setPowerupProperty(Video, PowerupSlotCodes.Video.URL, [address]);
+    await sortPagesOf(site);
     return video;
   });
 }

@@ -27,6 +27,13 @@ async function createWebsite(hostName: string, knowledgeBaseId: string): Promise
   return zib;
 }
 
+/** After one has come. */
+export async function sortPagesOf(site: ZibObject): Promise<void> {
+  if (!site.hasPowerup(AutoSort)) return;
+  const direction = site.getPowerupProperty(AutoSort, PowerupSlotCodes.AutoSort.SortDirection);
+  await site.sortChildren(direction === "DESC" ? "DESC" : "ASC");
+}
+
 /** Where the small pictures of sites come from. Nobody is asked for them until it is set. */
 const faviconService = createSetting({
   key: "faviconServiceAddress",
