@@ -1,3 +1,4 @@
+import { powerupOptionsByCode } from "#client/model/powerups/registry.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
@@ -76,7 +77,8 @@ export async function showParent(view: PortalView): Promise<void> {
   }
 }
 
-/** Properties of powerups and the like are shown as lines nowhere. */
+/** Properties of powerups and the like are shown as lines nowhere, and events of the calendar have their place there. */
 export function isLine(child: ZibObject): boolean {
-  return !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
+  if (child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) return false;
+  return !child.getAppliedPowerupCodes().some((code) => powerupOptionsByCode.get(code)?.dontShowInHiddenChildrenLists);
 }
