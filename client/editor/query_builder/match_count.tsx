@@ -7,6 +7,8 @@ import { findsNotes, withoutBlanks } from "./query_edits.ts";
 
 /** After a key, how long it waits for the next one. */
 const PAUSE_MS = 250;
+/** To count more, nearly all notes may have to be read. */
+const MOST = 1000;
 
 interface MatchCountProps {
   query: SearchQuery;
@@ -21,7 +23,7 @@ export function MatchCount({ query, knowledgeBaseId }: MatchCountProps): ReactEl
     if (!canFind) return;
     let isOutdated = false;
     const timer = setTimeout(() => {
-      findMatches(knowledgeBaseId, withoutBlanks(query)).then(
+      findMatches(knowledgeBaseId, withoutBlanks(query), { limit: MOST + 1 }).then(
         (found) => !isOutdated && setCount(found.length),
         captureException,
       );
@@ -37,7 +39,9 @@ export function MatchCount({ query, knowledgeBaseId }: MatchCountProps): ReactEl
       ? translate("1 note")
       : count === undefined
         ? ""
-        : translate("{{count, number}} notes", { count });
+        : count > MOST
+          ? translate("More than {{count, number}} notes", { count: MOST })
+          : translate("{{count, number}} notes", { count });
   return (
     <span role="status" data-test="Query Match Count">
       {text}

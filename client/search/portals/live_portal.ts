@@ -122,7 +122,7 @@ export class LivePortal {
       this.sortValues.clear();
       const { search, portal } = this;
       // Rows of last time stand there already.
-      const isBlank = portal.directlyIncludedZibIds().length === 0 && !search.isOrdered;
+      const isBlank = portal.directlyIncludedZibIds().length === 0 && search.isLimited;
       const showFirst = (found: readonly number[]) => {
         this.matches = new Set(found);
         return this.showMatches(search);
@@ -163,7 +163,7 @@ export class LivePortal {
     for (const row of search.isOrdered ? await notesOf(this.portal.owner, changed) : []) {
       for (const valueByRow of this.sortValues.values()) valueByRow.delete(row);
     }
-    const hadMost = this.matches.size >= this.portal.getMaxSearchPortalResults() && !search.isOrdered;
+    const hadMost = this.matches.size >= this.portal.getMaxSearchPortalResults() && search.isLimited;
     let isOther = false;
     for (const zib of changed) {
       if (matching.has(zib) === this.matches.has(zib)) continue;

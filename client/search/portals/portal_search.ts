@@ -7,6 +7,8 @@ import type { RichText } from "#client/records/rich_text.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { EmbeddedSearchKind, SearchPortalOrder } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { isDocument } from "#client/storage/tinygraph/queries/kind_tests.ts";
+import { nearestAncestor } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { findMatches, matching, openMatcher } from "../query/matching/matches.ts";
 import type { QueryMatcher } from "../query/matching/query_matcher.ts";
@@ -14,6 +16,7 @@ import { parseQueryTextToSearchQuery } from "../query/query_text.ts";
 import { searchReturnZibs } from "../search.ts";
 import { mayBeListed } from "./listed_notes.ts";
 
+const MOST_NOTES = 2 ** 25;
 const { EMBEDDED_SEARCH_ID, SEARCH_PORTAL_ORDER, TABLE_SORT } = ZibFieldKeys;
 const { SearchPortal } = BuiltInPowerupCode;
 
@@ -40,17 +43,19 @@ export class PortalSearch {
     return new PortalSearch(portal, index, query, matcher, isInQueryLanguage(text) ? [] : text, typeParents);
   }
 
-  /** All of them where they have to be sorted first, and no more than the portal shows where not. */
+  /** All of them where what their cells say comes first, and no more than the portal shows where not. */
   async find(onFirst?: (found: readonly number[]) => Promise<void>): Promise<number[]> {
     const { portal, query } = this;
     if (listsTagViews(portal)) {
       const { getTagViewSearchResults } = await import("./tag_views.ts");
       return (await getTagViewSearchResults(portal)).flatMap((view) => view[X_NUMBER_ID] ?? []);
     }
-    const limit = this.isOrdered ? undefined : portal.getMaxSearchPortalResults();
+    const limit = this.isLimited ? portal.getMaxSearchPortalResults() : undefined;
     if (!query) return this.findWords(limit);
     const isListed = (zib: number) => this.mayList(zib);
-    return findMatches(portal.owner, query, { isListed, limit, onFirst, onlyDirectTags: listsOnlyDirect(portal) });
+    const rankOf = this.isOrdered ? (zib: number) => this.rankOfGroup(zib) : undefined;
+    const onlyDirectTags = listsOnlyDirect(portal);
+    return findMatches(portal.owner, query, { isListed, limit, onFirst, onlyDirectTags, rankOf });
   }
 
   /** Which of these notes the portal finds. */
@@ -67,6 +72,20 @@ export class PortalSearch {
   get isOrdered(): boolean {
     const order = this.portal[SEARCH_PORTAL_ORDER];
     return !!this.portal[TABLE_SORT]?.length || isGrouped(order);
+  }
+
+  /** Whether the search ends when the portal is full. The order of the groups is known without reading what lies in them. */
+  get isLimited(): boolean {
+    return !this.portal[TABLE_SORT]?.length && this.portal[SEARCH_PORTAL_ORDER] !== SearchPortalOrder.SLOT;
+  }
+
+  /** The latest group comes first. What lies in one document stays together. */
+  private rankOfGroup(zib: number): number {
+    const { graph } = this.index;
+    const isPage = (each: number) => isDocument(graph.kind(each));
+    const document = isPage(zib) ? zib : nearestAncestor(graph, zib, isPage) || zib;
+    const isByDay = this.portal[SEARCH_PORTAL_ORDER] === SearchPortalOrder.CREATION_DATE;
+    return graph.createdMinutes[isByDay ? zib : document]! * MOST_NOTES + document;
   }
 
   private async findWords(limit = this.portal.getMaxSearchPortalResults()): Promise<number[]> {

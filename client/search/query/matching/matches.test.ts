@@ -149,3 +149,11 @@ test("with direct instances only, no condition brings in those of other tags", a
   expect(await find(zib, '#{T} and ({T} slot contains "o")', { onlyDirectTags: true })).toBe("one two");
   expect(await zibMatchesSearchQuery(zib("four"), parse("#{T}"))).toBe(true);
 });
+
+test("a search that may end early finds those first that rank first", async () => {
+  const zib = await openOutline("T\na\nb\nc\nd", { a: tagged("T"), b: tagged("T"), c: tagged("T"), d: tagged("T") });
+  const oldest = await find(zib, "#{T}");
+  expect(await find(zib, "#{T}", { limit: 2, rankOf: (note) => note })).toBe(
+    oldest.slice(-3).split(" ").reverse().join(" "),
+  );
+});

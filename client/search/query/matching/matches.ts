@@ -17,6 +17,8 @@ export interface MatchOptions {
   /** Whether a note may be listed at all. */
   isListed?(zib: number): boolean;
   limit?: number;
+  /** Of more notes than the limit, those with the greatest rank come first. Else the oldest do. */
+  rankOf?(zib: number): number;
   /** Hears of the first results while the search goes on. */
   onFirst?(found: readonly number[]): Promise<void>;
 }
@@ -75,10 +77,11 @@ class MatchSearch {
   ) {}
 
   async run(): Promise<number[]> {
-    const { isListed = () => true, limit = Number.POSITIVE_INFINITY, onlyDirectTags, onFirst } = this.options;
+    const { isListed = () => true, limit = Number.POSITIVE_INFINITY, onlyDirectTags, onFirst, rankOf } = this.options;
     const findText = async (condition: SearchQuery, text: string) => (await this.findText(condition, text)).zibs;
     const candidates = await new QueryCandidates(this.index, { findText, onlyDirectTags }).of(this.query);
-    const possible = this.matcher.possibleAmong(candidates.filter(isListed));
+    const listed = this.matcher.possibleAmong(candidates.filter(isListed));
+    const possible = rankOf && listed.length > limit ? inOrderOf(listed, rankOf) : listed;
     if (possible.length > FEW) await this.lookThroughTexts(possible);
     const found: number[] = [];
     const slices = new TimeSlices();
@@ -110,6 +113,13 @@ class MatchSearch {
     this.matcher.textHits.set(condition, hits);
     return hits;
   }
+}
+
+/** The greatest first. There may be as many as there are notes. */
+function inOrderOf(zibs: readonly number[], rankOf: (zib: number) => number): number[] {
+  const ranks = Float64Array.from(zibs, rankOf);
+  const places = Uint32Array.from(zibs.keys()).sort((a, b) => ranks[b]! - ranks[a]!);
+  return Array.from(places, (place) => zibs[place]!);
 }
 
 /** Those that match, in their order. */
