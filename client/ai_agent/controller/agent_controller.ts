@@ -310,7 +310,7 @@ async function speakAnswer(conversation: AgentConversation): Promise<void> {
     return;
   const { spokenTextOf } = await import("#client/ui/markdown/spoken_text.tsx");
   const text = spokenTextOf(await readableText(conversation, answer.text));
-  readingAloud().read({ key: answer.id, label: translate("AI Tutor"), texts: [text] });
+  readingAloud().read({ key: answer.id, label: translate("AI Tutor"), texts: [text], needsSpeechSource: true });
 }
 
 const lastMessage = (events: readonly AIAgentEvent[]) => events.findLast((event) => event.type === "user")?.displayText;

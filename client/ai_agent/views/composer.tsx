@@ -7,11 +7,13 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useAutorun } from "#client/ui/hooks/use_autorun.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronUpDownIcon, SendIcon, StopIcon } from "#client/ui/icons/icons.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import type { AIAgentController } from "../controller/agent_controller.ts";
 import { agentWindow } from "../needs.ts";
 import { isFieldAwaited } from "../opening.ts";
 import { AddedThings, AttachMenu, addFiles } from "./composer_additions.tsx";
+import { TutorAudioToggle } from "./tutor_voice_controls.tsx";
 import { VisibleContext } from "./visible_context.tsx";
 import { MicrophoneButton, VoiceBar } from "./voice_bar.tsx";
 
@@ -56,7 +58,8 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
   return (
     <>
       <VoiceBar controller={controller} />
-      <div className="mx-5 mb-2 shrink-0 rounded-md border zq-clr-border-strong zq-clr-background-primary focus-within:zq-clr-border-accent">
+      {/* What controls the reading aloud stands above the field. */}
+      <div className="mx-5 mb-2 shrink-0 rounded-md border [anchor-name:--below-speech-control] zq-clr-border-strong zq-clr-background-primary focus-within:zq-clr-border-accent">
         <AddedThings controller={controller} />
         <textarea
           ref={field}
@@ -106,6 +109,7 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
             </Button>
           </Menu>
           <span className="flex-1" />
+          <TutorAudioToggle silence={() => readingAloud().stop()} />
           <MicrophoneButton controller={controller} />
           {isStreaming ? (
             <IconButton

@@ -2,43 +2,55 @@ import { type ReactElement, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
-import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
+import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { SettingGroup, SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { iconOfVolume, SpeedChip, VolumeSlider } from "#client/ui/controls/sound_controls.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { useSpeechSourceVisibility } from "#client/ui/registries/speech_sources.ts";
 import { tutorVoice } from "../needs.ts";
-import { isZibbyVoiceOn, setZibbyVoiceOn, tutorVolume } from "../voice/tutor_voice.ts";
+import { isZibbyVoiceOn, setZibbyVoiceOn, tutorVolume, voiceOutputEnabled } from "../voice/tutor_voice.ts";
 
-interface TutorSpeech {
-  enabled: boolean;
-  /** There is a voice, and it may be used. */
-  available: boolean;
-  /** Such as "playing". */
-  state: string;
-  toggle(): void;
+interface TutorAudioToggleProps {
+  /** Ends what is being said. */
+  silence(): void;
 }
 
-/** Silences the tutor. While one of these is on screen, it may speak. */
-export function TutorAudioToggle({ speech, className }: { speech: TutorSpeech; className?: string }): ReactElement {
-  const isFeatureOn = useReactive(() => enableAIFeatures(AiFeature.TextToSpeech), [], "tutorAudioToggle");
+/** Whether the tutor says what it writes. While one of these is on screen, it may speak. */
+export function TutorAudioToggle({ silence }: TutorAudioToggleProps): ReactElement {
   const element = useRef<HTMLSpanElement>(null);
   useSpeechSourceVisibility(element);
-  const { enabled, available, state, toggle } = speech;
-  if (!available && !isFeatureOn) return <ReEnableAiFeatureButton feature={AiFeature.TextToSpeech} />;
+  const { isOn, isAvailable } = useReactive(
+    () => ({
+      isOn: voiceOutputEnabled.get(),
+      isAvailable: enableAIFeatures(AiFeature.TextToSpeech) || speechSynthesis.getVoices().length > 0,
+    }),
+    [],
+    "tutorAudioToggle",
+  );
+  const disabled = translate("Text to Speech is disabled in Settings.");
+  const toggle = async () => {
+    if (isOn) silence();
+    else if (!isAvailable) {
+      toast.info(disabled, getAiFeatureNoticeToastOptions(AiFeature.TextToSpeech, { toastId: "tutor-voice" }));
+      return;
+    } else if (!(await readingAloud().canRead())) return;
+    voiceOutputEnabled.set(!isOn);
+  };
+  const label = isOn ? translate("Mute tutor") : translate("Unmute tutor");
   return (
-    <span ref={element} className={className}>
+    <span ref={element}>
       <IconButton
-        icon={iconOfVolume(enabled ? 1 : 0)}
-        label={enabled ? translate("Mute tutor") : translate("Unmute tutor")}
-        aria-pressed={enabled}
-        disabled={!available}
-        data-state={state}
+        icon={iconOfVolume(isOn ? 1 : 0)}
+        label={isAvailable ? label : disabled}
+        aria-label={label}
+        aria-pressed={isOn}
         data-test="Tutor Read Aloud Toggle"
-        onClick={trackClick("tutor", "TutorAudioToggle", "Tutor Read Aloud Toggle", toggle)}
+        onClick={trackClick("tutor", "TutorAudioToggle", "Tutor Read Aloud Toggle", () => void toggle())}
       />
     </span>
   );

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { Transcript } from "#client/ai_agent/views/transcript.tsx";
+import { TutorAudioToggle } from "#client/ai_agent/views/tutor_voice_controls.tsx";
 import { TutorMicrophoneWaveform } from "#client/ai_agent/views/voice_bar.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -100,6 +101,7 @@ export function TutorConversationView({
           <TutorField tutor={tutor} placeholder={placeholder} onSend={onSend} {...field} />
           {(isBusy || isWriting) && <Spinner size={16} className="m-2.5" />}
           <div className="flex gap-1">
+            <TutorAudioToggle silence={() => tutor.silence()} />
             <IconButton
               icon={RecordLectureIcon}
               label={isListening ? translate("Stop talking") : translate("Talk to Zibby")}
