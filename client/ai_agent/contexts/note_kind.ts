@@ -42,9 +42,8 @@ export async function findNoteKind(documentId: string): Promise<NoteKind> {
 async function kindOf(document: ZibObject, text: string): Promise<NoteKind> {
   if (text === "") return "empty";
   if (text.length < SHORTEST_TEXT) return undefined;
-  // Flashcards have two sides.
-  const lines = await document.allDescendantsAndZibInDescendantPortalsAsync();
-  if (lines.some(({ value }) => !!value?.length)) return "study_notes";
+  if ((await document.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true })) > 0)
+    return "study_notes";
   if (!enableAIFeatures(AiFeature.AiTutor)) return undefined;
   const { answers } = await runAIDecisionCallAsync({
     promptName: "note_kind",
