@@ -47,13 +47,16 @@ export const pdfPages = service<{
   show(pdf: ZibObject, page: number): Promise<void>;
   /** What the user sees of it now. Nothing when it is not open. */
   inView(pdf: ZibObject): Promise<{ page?: number; selectedText?: string } | undefined>;
-  /** As a data URL. Nothing for what cannot be drawn. */
+  /** As a data URL, with what the user has drawn on it. Nothing for what cannot be shown. */
   draw(pdf: ZibObject, page: number, width: number, height: number): Promise<string | undefined>;
+  /** The pages on which the user has drawn or written something. */
+  drawnPages(pdf: ZibObject): Promise<readonly number[]>;
 }>("pdfPages", {
   read: async () => ({ text: "", pageCount: 0, endPage: 0, isCut: false }),
   async show() {},
   inView: async () => undefined,
   draw: async () => undefined,
+  drawnPages: async () => [],
 });
 
 /** All words of PDFs, web pages, recordings and videos. What has no pages is cut into places, which are numbered like them. */

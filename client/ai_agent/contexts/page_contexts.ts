@@ -10,7 +10,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
 import { type ScreenWithActions, screensWithActions } from "#client/ui/registries/screen_actions.ts";
 import { agentWindow, pdfPages, studySession } from "../needs.ts";
-import { wordsByPage } from "../tools/source_words.ts";
+import { markDrawnPages, wordsByPage } from "../tools/source_words.ts";
 import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
 import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
 import { kindOfSource, namesOfSources } from "./source_names.ts";
@@ -150,5 +150,5 @@ async function pagesInView(pdf: ZibObject, numberSentences: (pages: string) => s
     .catch(() => ({ text: "", pageCount: 0 }));
   const onScreen = page === undefined ? "" : ` On screen: page ${page}.`;
   const selected = selectedText ? `\nSELECTED IN IT:\n${selectedText}` : "";
-  return `, ${pageCount} pages.${onScreen} read_pdf reads the others.\n${numberSentences(text)}${selected}`;
+  return `, ${pageCount} pages.${onScreen} read_pdf reads the others.\n${numberSentences(await markDrawnPages(pdf, text))}${selected}`;
 }

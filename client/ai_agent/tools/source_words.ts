@@ -12,23 +12,26 @@ export async function wordsByPage(source: ZibObject): Promise<string> {
     : "";
 }
 
+/** Nothing of it is in the text: read_handwritten_or_visual_pdf reads it. So short a line gets no number as a sentence. */
+const DRAWN = "(has handwriting)";
+
+export async function markDrawnPages(pdf: ZibObject, pages: string): Promise<string> {
+  const drawn = new Set(await pdfPages().drawnPages(pdf));
+  return pages.replace(/^PAGE (\d+):$/gm, (line, page) => (drawn.has(Number(page)) ? `${line}\n${DRAWN}` : line));
+}
+
 /** Pages of a PDF, under the names that results of tools give them. */
 export async function readPages(pdf: ZibObject, from: number, to: number) {
   const read = await pdfPages().read(pdf, from, to);
   const { text, isCut } = firstWords(read.text, MOST_WORDS);
   // Of what was cut off, the pages are still to be read.
-  const lastPage = isCut
-    ? text
-        .match(/^PAGE \d+:/gm)
-        ?.at(-1)
-        ?.slice(5, -1)
-    : undefined;
+  const lastPage = isCut && [...text.matchAll(/^PAGE (\d+):/gm)].at(-1)?.[1];
   const endPage = lastPage ? Number(lastPage) : read.endPage;
   return {
     start_page: Math.max(1, from),
     end_page: endPage,
     total_pages: read.pageCount,
-    pdf_text: text,
+    pdf_text: await markDrawnPages(pdf, text),
     ...((isCut || read.isCut) && { guidance: `The text was cut on page ${endPage}. Read on from there.` }),
   };
 }

@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { imageData } from "../export/canvas_pictures.ts";
-import { boxOfContent } from "../export/export_canvas.ts";
+import { boxOfContent, toPng } from "../export/export_canvas.ts";
 import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { mindMapNodes } from "../items/mind_map.ts";
@@ -48,6 +48,33 @@ export function partForCard(items: readonly DrawingItem[], clozeId: string) {
   };
   const seen = items.filter((item) => !item.occlusionCard && doBoxesMeet(drawnBox(item), part));
   return { part, covers, seen, nodes: mindMapNodes(items) };
+}
+
+/** Pages of a PDF, by their numbers, with what is drawn or written on each. What covers something is no part of it. */
+async function itemsByPage(pdf: ZibObject): Promise<Map<number, { rect: Box; items: DrawingItem[] }>> {
+  const drawn = (await itemsOnPages(pdf)).filter(({ occlusionCard }) => !occlusionCard);
+  const pages = new Map<number, { rect: Box; items: DrawingItem[] }>();
+  if (drawn.length === 0) return pages;
+  const { pagesInfo } = pdf.getExtraDrawingInfo() as ExtraDrawingInfo;
+  for (const [i, rect] of pageRects(pagesInfo).entries()) {
+    const items = drawn.filter((item) => doBoxesMeet(drawnBox(item), rect));
+    const { pdfPageNumber } = pagesInfo[i]!;
+    if (pdfPageNumber && items.length > 0) pages.set(pdfPageNumber, { rect, items });
+  }
+  return pages;
+}
+
+export const drawnPagesOf = async (pdf: ZibObject): Promise<number[]> => [...(await itemsByPage(pdf)).keys()];
+
+/** One of these pages as it looks, as an address. Nothing for a page without anything on it. */
+export async function pictureOfDrawnPage(pdf: ZibObject, pageNumber: number): Promise<string | undefined> {
+  const page = (await itemsByPage(pdf)).get(pageNumber);
+  if (!page) return undefined;
+  const { rect, items } = page;
+  const [images, behind] = await Promise.all([imageData(items, pdf.owner), pdfBehind(pdf, rect)]);
+  const addressOf = (url: string) => images.get(url) ?? "";
+  const svg = itemsToSvg(items, rect, { isDark: false, nodes: mindMapNodes(items), addressOf, behind });
+  return toDataUrl(await toPng(svg, rect, false, PIXELS_A_UNIT));
 }
 
 /** As an address. */

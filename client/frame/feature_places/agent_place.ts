@@ -151,7 +151,11 @@ export function provideAgentPlace(): void {
       return renderPageThumbnailOnce({ knowledgeBaseId: pdf.owner, rawPDFURL, pageNumber, width, height });
     },
     async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {
+    drawnPages: async (pdf) => (await import("#client/drawing/occlusion/page_part.ts")).drawnPagesOf(pdf),
       const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
+      const { pictureOfDrawnPage } = await import("#client/drawing/occlusion/page_part.ts");
+      const drawn = await pictureOfDrawnPage(pdf, pageNumber);
+      if (drawn) return drawn;
       await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
     },
   });
