@@ -7,6 +7,7 @@ import {
 } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { type AIAgentContext, captureRegisteredContexts } from "#client/ui/registries/agent_contexts.ts";
 import { type ScreenWithActions, screensWithActions } from "#client/ui/registries/screen_actions.ts";
 import { agentWindow, pdfPages, studySession } from "../needs.ts";
@@ -101,8 +102,39 @@ function typeOfDocument(document: ZibObject): string {
   return document.isLearningSourceFile() ? "learning_source_file" : "visible_zibs";
 }
 
-/** For the line that tells the user of it. Reactive. */
+/** Reactive. */
 export const visibleDocumentIds = (): readonly string[] => agentWindow().openDocumentIds();
+
+export interface VisibleThing {
+  name: string;
+  /** Of a document. */
+  zib?: ZibObject;
+  /** Of a PDF: the one in view. */
+  page?: number;
+}
+
+/** What goes along with a message, as the user knows it. */
+export async function findVisibleThings(): Promise<VisibleThing[]> {
+  const contexts = await captureSharedContexts();
+  const documents = await Promise.all(visibleDocumentIds().map((id) => findSharedNote(id)));
+  const shown = documents.map(async (zib): Promise<VisibleThing | undefined> => {
+    if (!zib) return undefined;
+    const inView = zib.hasPowerup(UploadedFile) ? await pdfPages().inView(zib) : undefined;
+    return { zib, name: sharedName(zib) || translate("Untitled"), page: inView?.page };
+  });
+  const things = await Promise.all(shown);
+  return [
+    ...contexts.map(({ title, type }) => ({ name: title || nameOfContext(type) })),
+    ...things.filter((thing) => thing !== undefined),
+  ];
+}
+
+function nameOfContext(type: string): string {
+  if (type === "card") return translate("Flashcard");
+  if (type === "practice_exam_question") return translate("The question on screen");
+  if (type === "learn_summary") return translate("What you are learning");
+  return type === "source_highlight" ? translate("The marked words") : translate("What is on screen");
+}
 
 async function contextOfSelection(zibs: readonly ZibObject[]): Promise<AIAgentContext> {
   const texts = await Promise.all(zibs.map((zib) => readSharedOutline(zib, MOST_LINES)));

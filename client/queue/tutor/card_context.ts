@@ -7,7 +7,8 @@ import { tutorCardOf } from "./tutor_card.ts";
 
 /** The card on screen, for the tutor chat. It must know whether the answer is shown, or it would give that away. */
 export function contextOfCard(card: SpacedRepetitionBase): AIAgentContext {
-  return { type: "card", text: card instanceof MultipleChoiceCard ? textOfChoice(card) : textOfCard(card) };
+  const text = card instanceof MultipleChoiceCard ? textOfChoice(card) : textOfCard(card);
+  return { type: "card", text, title: tutorCardOf(card).question.split("\n")[0] };
 }
 
 function textOfCard(card: SpacedRepetitionBase): string {

@@ -1,3 +1,5 @@
+import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+
 /** A piece of what the user looks at, for the model of the tutor chat. */
 export interface AIAgentContext {
   type: string;
@@ -5,12 +7,14 @@ export interface AIAgentContext {
   text: string;
   /** The document that it shows. */
   documentId?: string;
+  /** For the user, where that says more than the type: what is on a card. */
+  title?: string;
   isFolder?: boolean;
   isHandwritten?: boolean;
 }
 
 type Capture = () => AIAgentContext | null | Promise<AIAgentContext | null>;
-const providersById = new Map<string, { capture: Capture; priority: number }>();
+const providersById = new ReactiveMap<string, { capture: Capture; priority: number }>("agentContexts");
 
 /** One that does not answer must not hold up the message. */
 const LONGEST_WAIT_MS = 3000;
@@ -27,8 +31,13 @@ export function unregisterAIAgentContextProvider(id: string): void {
   providersById.delete(id);
 }
 
+/** Reactive: others than before mean that the user sees something else. */
+export const registeredContextIds = (): readonly string[] => providersById.keys();
+
 export async function captureRegisteredContexts(): Promise<AIAgentContext[]> {
-  const providers = [...providersById].sort(([idA, a], [idB, b]) => b.priority - a.priority || idA.localeCompare(idB));
+  const providers = providersById
+    .entries()
+    .sort(([idA, a], [idB, b]) => b.priority - a.priority || idA.localeCompare(idB));
   const captured = await Promise.all(
     providers.map(async ([id, { capture }]) => {
       const giveUp = new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_MS, null));
