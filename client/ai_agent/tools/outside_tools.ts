@@ -14,6 +14,17 @@ const DAY_MS = 86_400_000;
 const LONGEST_NAME = 100;
 const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
+const imageLink = /!\[[^\]]*\]\((\S+)\)/g;
+
+/** A text has no place for an image. By its address the model can look at it, or show it. */
+function withNamedImages(html: string): string {
+  const page = new DOMParser().parseFromString(html, "text/html");
+  for (const image of page.querySelectorAll<HTMLImageElement>("img[src^=http]")) {
+    image.replaceWith(`![${image.alt.replace(/[[\]\s]+/g, " ").trim()}](${image.src})`);
+  }
+  return page.body.innerHTML;
+}
+
 /** Beyond the notes: web pages, the account, and what is on screen. */
 export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
   read_url: {
@@ -29,7 +40,7 @@ export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
       if (typeof page?.html !== "string" || page.error) {
         return makeToolErrorResult(String(page?.error ?? "").trim() || "Failed to read external URL.");
       }
-      const words = linesToText(await htmlToLineTree(page.html)).trim();
+      const words = linesToText(await htmlToLineTree(withNamedImages(page.html))).trim();
       if (words === "") return makeToolErrorResult("No readable text found at this URL.");
       const { text, isCut } = firstWords(words, MOST_WORDS);
       const [included, all] = [countWords(text), countWords(words)];
@@ -38,10 +49,11 @@ export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
         result: {
           ...{ ok: true, url, content: isCut ? `${text}\n\n${note}` : text, was_truncated: isCut },
           ...{ omitted_word_count: all - included, included_word_count: included },
+          image_references: [...text.matchAll(imageLink)].map(([, address]) => address),
         },
       };
     },
-    sourceTexts: ({ content }) => [content],
+    sourceTexts: ({ content, image_references: images = [] }) => [content, ...images],
   },
 
   get_user_info: {
