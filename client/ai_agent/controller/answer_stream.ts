@@ -3,7 +3,7 @@ import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
 import type { AgentConversationState } from "./conversation_state.ts";
-import { type AIAgentToolCall, withAnswer, withCompaction, withToolCalls } from "./events.ts";
+import { type AIAgentToolCall, withAnswer, withCompaction, withThought, withToolCalls } from "./events.ts";
 import { normalizeToolCallArguments } from "./tool_arguments.ts";
 
 /** What an answer is written into. */
@@ -46,12 +46,14 @@ export async function streamAnswer(
   const fold = () => {
     clearTimeout(timer);
     timer = undefined;
-    const { events, reasoning: before } = timeline.current;
-    timeline.change({
-      events: text === "" ? events : withAnswer(events, messageId, text),
-      reasoning: text.trim() === "" ? before + reasoning : "",
-    });
+    timeline.change({ reasoning: timeline.current.reasoning + reasoning });
+    if (text.trim() !== "") endThought();
+    if (text !== "") timeline.change({ events: withAnswer(timeline.current.events, messageId, text) });
     text = reasoning = "";
+  };
+  const endThought = () => {
+    const { events, reasoning } = timeline.current;
+    if (reasoning !== "") timeline.change({ events: withThought(events, messageId, reasoning), reasoning: "" });
   };
   const onEvent = (event: StreamEvent) => {
     received.add(event.t);
@@ -61,6 +63,7 @@ export async function streamAnswer(
     else if (event.t === "cost") timeline.change({ totalCostInMillicents: costOf(event) });
     else if (event.t === "toolCalls" && Array.isArray(event.toolCalls)) {
       fold();
+      endThought();
       const normalized = normalizeToolCallArguments(event.toolCalls.filter(isToolCall));
       calls.push(...normalized.filter(({ id }) => !calls.some((call) => call.id === id)));
       timeline.change({ events: withToolCalls(timeline.current.events, normalized) });

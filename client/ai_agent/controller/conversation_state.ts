@@ -8,7 +8,7 @@ export interface AgentConversationState {
   sessionId?: string;
   title?: string;
   events: readonly AIAgentEvent[];
-  /** Of the answer that is being written. It is neither kept nor sent. */
+  /** What the model thinks now. */
   reasoning: string;
   /** From the message until the model has answered without calling a tool. */
   isStreaming: boolean;

@@ -3,8 +3,8 @@ import type { customRendererArguments } from "#client/ai_calls/calls/custom_rend
 import type { AgentCard } from "../drafts/agent_card.ts";
 import { parseCustomRenderer } from "./custom_renderers.ts";
 
-/** One thing that happened in a conversation. The backend keeps them in this form, but for `card`, which stays on this device. */
-export type AIAgentEvent = UserEvent | AssistantEvent | ToolEvent | CompactionEvent | SystemEvent;
+/** One thing that happened in a conversation. The backend keeps them in this form, but for `card` and thoughts, which stay here. */
+export type AIAgentEvent = UserEvent | AssistantEvent | ToolEvent | ThoughtEvent | CompactionEvent | SystemEvent;
 
 export interface UserEvent {
   id: string;
@@ -48,6 +48,13 @@ export interface ToolEvent {
   modelResult?: unknown;
   card?: AgentCard;
   fromLiveVoice?: boolean;
+}
+
+/** What the model said to itself before it did something or answered. It is there for as long as the chat is open. */
+interface ThoughtEvent {
+  id: string;
+  type: "thought";
+  text: string;
 }
 
 interface CompactionEvent {
@@ -107,6 +114,14 @@ export function withAnswer(events: readonly AIAgentEvent[], id: string, more: st
   if (last?.type === "assistant" && last.id === id)
     return [...events.slice(0, -1), { ...last, text: last.text + more }];
   return more.trim() === "" ? [...events] : [...events, { id, type: "assistant", text: more }];
+}
+
+/** Before the answer, if that has begun: its next words follow those that are there. */
+export function withThought(events: readonly AIAgentEvent[], answerId: string, text: string): AIAgentEvent[] {
+  if (text.trim() === "") return [...events];
+  const answer = events.findIndex(({ id }) => id === answerId);
+  const thought: ThoughtEvent = { id: `thought-${crypto.randomUUID()}`, type: "thought", text: text.trim() };
+  return events.toSpliced(answer < 0 ? events.length : answer, 0, thought);
 }
 
 /** Adds to the message with this id, or begins one. */
@@ -182,7 +197,7 @@ export function hasAnsweredSubmissionInEvents(events: readonly AIAgentEvent[], t
   const later = events.slice(asked + 1);
   const next = later.findIndex(({ type }) => type === "user");
   const answers = (next < 0 ? later : later.slice(0, next)).filter(
-    (event) => event.type !== "system" && !(event.type === "tool" && isMadeHere(event)),
+    (event) => event.type !== "system" && event.type !== "thought" && !(event.type === "tool" && isMadeHere(event)),
   );
   const last = answers.at(-1);
   if (last?.type === "assistant") return last.text.trim() !== "" || !!last.customRenderer;

@@ -24,7 +24,7 @@ import { MessageActions } from "./message_actions.tsx";
 import { NoteLink } from "./note_link.tsx";
 import { OfferedActionView } from "./offered_action.tsx";
 import { getToolCallStatusLabel } from "./tool_status_labels.ts";
-import { groupTimelineItems } from "./transcript_rows.ts";
+import { groupTimelineItems, type StepEvent } from "./transcript_rows.ts";
 
 /** A long chat opens with its end. The rest comes when somebody scrolls there. */
 const ROWS_AT_ONCE = 16;
@@ -35,9 +35,16 @@ interface TranscriptProps {
   /** Of another account: its notes are not here. */
   isReadOnly?: boolean;
   /** In place of the line about what was done between two messages. */
-  StepsView?: ComponentType<{ steps: readonly ToldStep[]; isRunning: boolean }>;
+  StepsView?: ComponentType<StepsProps>;
   /** Below the last message, once nothing more comes. */
   afterAnswer?(answer: AssistantEvent): ReactNode;
+}
+
+interface StepsProps {
+  steps: readonly ToldStep[];
+  /** With what the model thought meanwhile. */
+  details: readonly ToldStep[];
+  isRunning: boolean;
 }
 
 export interface ToldStep {
@@ -57,14 +64,13 @@ export function Transcript(props: TranscriptProps): ReactElement {
     <div role="log" aria-label={translate("Chat")} className="flex flex-col gap-4">
       {rows.length > shown && <MoreAbove onSeen={() => setShown(shown + ROWS_AT_ONCE)} />}
       {rows.slice(-shown).map((row) => {
-        if (row.type === "step_group" && isReadOnly) {
-          return row.stepItems.map((step) => <ReadOnlySupportToolRow key={step.id} step={step} />);
-        }
         if (row.type === "step_group") {
+          const calls = row.stepItems.filter((step) => step.type === "tool");
+          if (isReadOnly) return calls.map((step) => <ReadOnlySupportToolRow key={step.id} step={step} />);
           return (
             <div key={row.key} className="flex flex-col gap-2">
               <Steps steps={row.stepItems} View={StepsView} />
-              {row.stepItems.map((step) => {
+              {calls.map((step) => {
                 if (!step.card) return null;
                 if (isOfferedAction(step.card)) {
                   return <OfferedActionView key={step.id} action={step.card} isBusy={isStreaming} />;
@@ -170,7 +176,9 @@ function ExplainPrompt({ thingToExplain, extraQuestion }: { thingToExplain: stri
   return (
     <div className="max-w-[85%] self-end rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
       <div className="mb-1 text-sm zq-clr-content-secondary">{translate("Explain this")}</div>
-      <ReplyView explained={explainedInChat}>{thingToExplain}</ReplyView>
+      <div className="max-h-48 overflow-y-auto">
+        <ReplyView explained={explainedInChat}>{thingToExplain}</ReplyView>
+      </div>
       {extraQuestion && <div className="mt-1">{extraQuestion}</div>}
     </div>
   );
@@ -187,25 +195,21 @@ function ReadOnlySupportToolRow({ step }: { step: ToolEvent }): ReactElement {
   );
 }
 
-function Steps({
-  steps,
-  View,
-}: {
-  steps: readonly ToolEvent[];
-  View: NonNullable<TranscriptProps["StepsView"]>;
-}): ReactElement | null {
-  const told = steps.flatMap((step) => {
-    const text = textOfStep(step);
-    return text ? [{ id: step.id, text, hasFailed: isFailure(step.modelResult) }] : [];
+function Steps({ steps, View }: { steps: readonly StepEvent[]; View: ComponentType<StepsProps> }): ReactElement | null {
+  const details = steps.flatMap((step) => {
+    const text = step.type === "tool" ? textOfStep(step) : textOfAside(step);
+    return text ? [{ id: step.id, text, hasFailed: step.type === "tool" && isFailure(step.modelResult) }] : [];
   });
+  const calls = steps.filter((step) => step.type === "tool");
+  const told = details.filter(({ id }) => calls.some((call) => call.id === id));
   // The model has found another way, which the card shows.
-  const isMadeUpFor = told.every(({ hasFailed }) => hasFailed) && steps.some(({ card }) => card);
+  const isMadeUpFor = told.every(({ hasFailed }) => hasFailed) && calls.some(({ card }) => card);
   if (told.length === 0 || isMadeUpFor) return null;
-  return <View steps={told} isRunning={steps.some(({ status }) => status === "pending")} />;
+  return <View steps={told} details={details} isRunning={calls.some(({ status }) => status === "pending")} />;
 }
 
 /** One line about everything that was done between two messages. A press shows each step. */
-function StepsLine({ steps, isRunning }: { steps: readonly ToldStep[]; isRunning: boolean }): ReactElement {
+function StepsLine({ steps, details, isRunning }: StepsProps): ReactElement {
   const [isOpen, setOpen] = useState(false);
   const good = steps.filter(({ hasFailed }) => !hasFailed);
   const summary = [...new Set((good.length > 0 ? good : steps).map(({ text }) => text))];
@@ -222,8 +226,8 @@ function StepsLine({ steps, isRunning }: { steps: readonly ToldStep[]; isRunning
       </button>
       {isOpen && (
         <ul className="mt-1 flex flex-col gap-1 border-s ps-3">
-          {steps.map(({ id, text, hasFailed }) => (
-            <li key={id} className={hasFailed ? "text-(--danger)" : ""}>
+          {details.map(({ id, text, hasFailed }) => (
+            <li key={id} className={`whitespace-pre-wrap ${hasFailed ? "text-(--danger)" : ""}`}>
               {text}
             </li>
           ))}
@@ -231,6 +235,11 @@ function StepsLine({ steps, isRunning }: { steps: readonly ToldStep[]; isRunning
       )}
     </div>
   );
+}
+
+function textOfAside(step: Exclude<StepEvent, ToolEvent>): string | undefined {
+  if (step.type === "compaction") return translate("Shortened what it had read before");
+  return step.type === "thought" ? step.text : undefined;
 }
 
 function textOfStep({ toolName, argsText, status, modelResult, card }: ToolEvent): string | undefined {
