@@ -62,9 +62,9 @@ export const practiceOnScreen = service<{ isOpen(): boolean; isRedesigned(): boo
 export const tutorQuestions = service<{
   /** Reactive. */
   isOffered(): boolean;
-  /** Asks at once. The question is about the quoted text. */
-  ask(question: string, quoted: string): void;
-}>("tutorQuestions", { isOffered: () => false, ask() {} });
+  /** Asks at once. The question is about the quoted text, which begins in this note. */
+  ask(question: string, quoted: string, note: ZibObject): Promise<void>;
+}>("tutorQuestions", { isOffered: () => false, async ask() {} });
 
 /** What cards were made of. */
 export const cardSources = service<{

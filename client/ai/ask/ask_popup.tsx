@@ -157,7 +157,7 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
       await makeCardsOfNotes(asked.outermost);
     } else if (route === "question" && Tracker.nonreactive(() => tutorQuestions().isOffered())) {
       onClose();
-      tutorQuestions().ask(prompt, asked.text);
+      await tutorQuestions().ask(prompt, asked.text, asked.outermost[0]!);
     } else await write(prompt);
   };
 

@@ -21,6 +21,7 @@ import { searchRows } from "#client/search/search.ts";
 import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { documentOf, linesAround } from "../contexts/place_of_note.ts";
 import { describeSource } from "../contexts/source_names.ts";
 import { agentWindow } from "../needs.ts";
 import { parseDateBound } from "./date_bounds.ts";
@@ -31,7 +32,6 @@ import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./to
 const { DailyDocument, UploadedFile } = BuiltInPowerupCode;
 const MOST_LINES = 5000;
 const HITS_OF_A_QUERY = 100;
-const LINES_AROUND = 10;
 const MOST_EDITED_DOCUMENTS = 100;
 
 const ids = z.object({ ids: z.array(z.string()) });
@@ -83,11 +83,6 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const zib = await findSharedNote(id);
       if (!zib) return makeToolErrorResult("Zib not found.");
       const document = await documentOf(zib);
-      const lines = (await readSharedOutline(document, Number.POSITIVE_INFINITY)).text.split("\n");
-      const at = Math.max(
-        0,
-        lines.findIndex((line) => line.includes(idTag(zib._id))),
-      );
       return {
         result: {
           ok: true,
@@ -95,7 +90,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           bullet_text: sharedName(zib),
           ...timestampsOf(zib, "matched_zib"),
           ...(await namesOf(document)),
-          surroundingText: lines.slice(Math.max(0, at - LINES_AROUND), at + LINES_AROUND + 1).join("\n"),
+          surroundingText: await linesAround(zib),
         },
       };
     },
@@ -257,12 +252,6 @@ async function findInOpenPdf(query: string): Promise<Record<string, unknown> | u
 }
 
 const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
-
-async function documentOf(zib: ZibObject): Promise<ZibObject> {
-  if (zib.isTaggedAsDocument()) return zib;
-  const { documentId } = await zib.getDocumentZoomInformationAsync();
-  return (await notes().findOneAsync(documentId)) ?? zib;
-}
 
 async function namesOf(document: ZibObject) {
   return {

@@ -1,6 +1,11 @@
 import { tutorQuestions } from "#client/ai/needs.ts";
 import { agentWindow, pdfPages, sourceWords, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
-import { isFieldAwaited, openAIChat, openAIChatWithLocalTurn, openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import {
+  isFieldAwaited,
+  openAIChat,
+  openAIChatWithExplanation,
+  openAIChatWithLocalTurn,
+} from "#client/ai_agent/opening.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { learningSession } from "#client/courses/session/session_store.ts";
 import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
@@ -79,7 +84,10 @@ export function provideAgentPlace(): void {
   });
   provide(tutorQuestions, {
     isOffered: isAiTutorEnabled,
-    ask: (prompt, quote) => openAIChatWithPrompt({ prompt, quote, submitImmediately: true }),
+    async ask(extraQuestion, thingToExplain, note) {
+      const { describePlace } = await import("#client/ai_agent/contexts/place_of_note.ts");
+      openAIChatWithExplanation({ thingToExplain, extraQuestion, contextMessage: await describePlace(note) });
+    },
   });
   const { isOutputMuted, outputVolume, readContentAloud, textToSpeechRate } = speechSettings;
   provide(tutorVoice, {
@@ -143,7 +151,11 @@ export function provideAgentPlace(): void {
       const viewer = (await import("#client/reader/sources/open_viewers.ts")).findPdfViewer(pdf._id);
       return viewer?.isReady() ? { page: viewer.getPageInView(), selectedText: viewer.getSelectedText() } : undefined;
     },
+    drawnPages: async (pdf) => (await import("#client/drawing/occlusion/page_part.ts")).drawnPagesOf(pdf),
     async draw(pdf, pageNumber, width, height) {
+      const { pictureOfDrawnPage } = await import("#client/drawing/occlusion/page_part.ts");
+      const drawn = await pictureOfDrawnPage(pdf, pageNumber);
+      if (drawn) return drawn;
       const { renderPageThumbnailOnce } = await import("#client/reader/raster/thumbnails.ts");
       const { UploadedFile } = BuiltInPowerupCode;
       const rawPDFURL = pdf.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL);
@@ -151,11 +163,7 @@ export function provideAgentPlace(): void {
       return renderPageThumbnailOnce({ knowledgeBaseId: pdf.owner, rawPDFURL, pageNumber, width, height });
     },
     async show({ owner: knowledgeBaseId, _id: sourceZibId }, page) {
-    drawnPages: async (pdf) => (await import("#client/drawing/occlusion/page_part.ts")).drawnPagesOf(pdf),
       const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
-      const { pictureOfDrawnPage } = await import("#client/drawing/occlusion/page_part.ts");
-      const drawn = await pictureOfDrawnPage(pdf, pageNumber);
-      if (drawn) return drawn;
       await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
     },
   });
