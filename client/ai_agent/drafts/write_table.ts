@@ -9,6 +9,8 @@ import { GenerateCards, SearchPortalViewType } from "#client/records/stored_code
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { AgentCard, TableColumn } from "./agent_card.ts";
 
+const { ENABLE_AI_AUTOFILL_FOR_COLUMN, ENABLE_TEXT_TO_SPEECH_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
+
 type TableCard = Extract<AgentCard, { kind: "simple_table" | "tag_table" }>;
 
 /** At the top level, for the caller to move. In a write. */
@@ -30,6 +32,11 @@ async function createTagTable(
   await tag.setIsDocument(true);
   await linkSearchPortalToTag({ searchPortal: table, tag });
   await addSuggestedColumns(table, { primaryColumnName: primary?.name, columns: others.map(asSuggested) });
+  await tag.update({
+    [ENABLE_AI_AUTOFILL_FOR_COLUMN]: primary?.shouldAIAutofill === true,
+    [ENABLE_TEXT_TO_SPEECH_FOR_COLUMN]: primary?.shouldEnableTTS === true,
+    ...(primary?.shouldEnableCards && { [GENERATE_CARDS_FOR_COLUMN]: directionOf(primary) }),
+  });
   const byName = new Map((await tag.slotsOfThisTagAsync()).map((column) => [column.getKeyAsString(), column]));
   const made = others.flatMap((column) => {
     const zib = byName.get(column.name);

@@ -4,7 +4,9 @@ import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
-import type { AgentCard, WrittenProposal } from "../drafts/agent_card.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { documentOf } from "../contexts/place_of_note.ts";
+import type { AgentCard, TableColumn, WrittenProposal } from "../drafts/agent_card.ts";
 import { NoteLink, useNoteName } from "./note_link.tsx";
 
 /** What a press would write, as the notes are now. */
@@ -19,11 +21,9 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
       return <WhatGoes zibId={card.zibId} />;
     case "tag":
       return (
-        <ul>
+        <ul className="flex max-h-96 flex-col gap-2 overflow-y-auto">
           {card.zibIds.map((zibId) => (
-            <li key={zibId}>
-              <NoteLink zibId={zibId} />
-            </li>
+            <TagPreviewZibRow key={zibId} zibId={zibId} />
           ))}
         </ul>
       );
@@ -47,9 +47,69 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
       const names = card.columns.map(({ name }) => name);
       const textOf = (cell: string | readonly string[] = "") => [cell].flat().join(", ");
       const rows = card.rows.map(({ name, cells }) => [name, ...names.slice(1).map((each) => textOf(cells[each]))]);
-      return <TableText rows={[names, ...rows]} />;
+      return (
+        <>
+          <TableText rows={[names, ...rows]} />
+          <TableColumnsPreview columns={card.columns} />
+        </>
+      );
     }
   }
+}
+
+function TagPreviewZibRow({ zibId }: { zibId: string }): ReactElement {
+  const { zib } = useNoteName(zibId);
+  const document = useAsync(async () => zib && documentOf(zib), [zib]);
+  const isDocument = zib?.isTaggedAsDocument();
+  return (
+    <li>
+      <div className="font-medium text-[11px] uppercase tracking-wide zq-clr-content-tertiary">
+        {isDocument ? translate("Document") : translate("Bullet")}
+      </div>
+      <NoteLink zibId={zibId} />
+      {!isDocument && document && document !== zib && (
+        <div className="text-ui zq-clr-content-secondary">
+          {translate("In {{documentName}}", { documentName: document.getKeyAsString() || translate("Untitled") })}
+        </div>
+      )}
+    </li>
+  );
+}
+
+/** What a press sets up beside the cells. Filling by AI costs something. */
+function TableColumnsPreview({ columns }: { columns: readonly TableColumn[] }): ReactElement | null {
+  const told = columns.flatMap((column) => {
+    const settings = settingsOf(column);
+    return settings.length > 0 ? [{ name: column.name, settings }] : [];
+  });
+  if (told.length === 0) return null;
+  return (
+    <dl className="mt-3 flex flex-col gap-1 text-ui">
+      {told.map(({ name, settings }) => (
+        <div key={name}>
+          <dt className="inline font-medium">{name}</dt>
+          <dd className="inline zq-clr-content-secondary">: {settings.join(" · ")}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+function settingsOf(column: TableColumn): string[] {
+  const { type, options = [], cardDirection } = column;
+  const choice = { single_select: translate("One choice"), multi_select: translate("Several choices"), text: "" };
+  const kind = type && choice[type];
+  const cards = {
+    forward: translate("Flashcards"),
+    backward: translate("Flashcards, backward"),
+    both: translate("Flashcards in both directions"),
+  };
+  return [
+    ...(kind ? [options.length > 0 ? `${kind} (${options.join(", ")})` : kind] : []),
+    ...(column.shouldAIAutofill ? [translate("Filled by AI")] : []),
+    ...(column.shouldEnableCards ? [cards[cardDirection ?? "forward"]] : []),
+    ...(column.shouldEnableTTS ? [translate("Read aloud")] : []),
+  ];
 }
 
 /** A draft without an answer of its own leaves the present one. */
