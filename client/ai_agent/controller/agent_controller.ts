@@ -3,6 +3,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { readingAloud } from "#client/ui/needs.ts";
@@ -43,7 +44,7 @@ const OPEN_SESSION = "aiAgentSession";
 
 export const selectedAgentModel = new DeviceStoredValue<string>({
   key: "aiAgentModel",
-  defaultValue: "smart-balanced",
+  defaultValue: "smart-fast",
   isValid: (stored) => agentModelChoices().some(({ value }) => value === stored),
 });
 
@@ -93,6 +94,7 @@ export class AIAgentController {
   setSelectedModel(modelId: string): void {
     if (this.isStreaming || modelId === this.selectedModel) return;
     selectedAgentModel.set(modelId);
+    void recordUsage("AIAgentV2SelectedModel", { model: modelId });
   }
 
   get isStreaming(): boolean {

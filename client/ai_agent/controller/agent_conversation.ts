@@ -141,8 +141,8 @@ export class AgentConversation {
 
   /** A text of the model in which each note that it names is an element with the note's number. */
   markReferences(text: string): string {
-    return this.zibIds.readReferences(text, (zibId) => {
-      return `<zib>${this.zibIds.getOrCreateAiAgentZibId(zibId)}</zib>`;
+    return this.zibIds.readReferences(text, (zibId, _, tag) => {
+      return `<${tag}>${this.zibIds.getOrCreateAiAgentZibId(zibId)}</${tag}>`;
     });
   }
 

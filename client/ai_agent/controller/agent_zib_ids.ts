@@ -68,13 +68,13 @@ export class AgentZibIds {
   }
 
   /** Of a text that the model wrote: what it refers to, in the form of a link whose address is the note's id. */
-  readReferences(text: string, write: (zibId: string, label: string) => string): string {
-    const read = (number: string, label: string) => {
+  readReferences(text: string, write: (zibId: string, label: string, tag: "zib" | "zib-pin") => string): string {
+    const read = (number: string, label: string, tag: "zib" | "zib-pin" = "zib") => {
       const zibId = this.zibIdOf(number);
-      return zibId === undefined ? label : write(zibId, label);
+      return zibId === undefined ? label : write(zibId, label, tag);
     };
     return text
-      .replace(agentReference, (_, _tag, number) => read(number, ""))
+      .replace(agentReference, (_, tag, number) => read(number, "", tag.toLowerCase() === "zib" ? "zib" : "zib-pin"))
       .replace(namedReference, (_, label, number) => read(number, label));
   }
 }

@@ -71,6 +71,11 @@ export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const username = settingsTable.realUserNameForAi.get().trim() || (user.username ?? user.displayName ?? "");
       return { result: { ok: true, username, account_age_days: age } };
     },
+    getResultSummary: ({ username, account_age_days: numDays }) =>
+      translate("Loaded user info for {{username}} ({{numDays,number}} days old)", {
+        username: username || translate("unknown user"),
+        numDays,
+      }),
   },
 
   set_user_name: {

@@ -192,18 +192,15 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           ok: true,
           start_iso_date: range[0],
           end_iso_date: range[1],
+          searched_start_label: from,
+          searched_end_label: to,
           documents: await Promise.all(shared.slice(0, MOST_EDITED_DOCUMENTS).map(namesOf)),
           truncated_count: Math.max(0, shared.length - MOST_EDITED_DOCUMENTS),
           guidance: "Use read_docs with any returned document_id to inspect those documents in detail.",
         },
       };
     },
-    getResultSummary: ({ documents }) =>
-      !Array.isArray(documents)
-        ? undefined
-        : documents.length === 1
-          ? translate("Found 1 edited document")
-          : translate("Found {{numDocs,number}} edited documents", { numDocs: documents.length }),
+    getResultSummary: summaryOfEditedDocuments,
   },
 
   read_daily_doc: {
@@ -231,8 +228,26 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
     },
     getResultSummary: ({ document_name }) =>
       translate("Loaded daily document: {{documentName}}", { documentName: document_name }),
+    getShownNote: ({ document_id }) => document_id,
   },
 };
+
+function summaryOfEditedDocuments(result: Record<string, unknown>): string | undefined {
+  const { documents, truncated_count: cut, searched_start_label: from, searched_end_label: to } = result;
+  if (!Array.isArray(documents)) return undefined;
+  const numDocs = documents.length;
+  const found =
+    numDocs === 1
+      ? translate("Found 1 edited document")
+      : translate("Found {{numDocs,number}} edited documents", { numDocs });
+  const dates = { startDate: String(from), endDate: String(to) };
+  const range = from === to ? dates.startDate : translate("from {{startDate}} to {{endDate}}", dates);
+  const numTruncated = Number(cut) || 0;
+  return [
+    from && to ? `${found} (${range})` : found,
+    ...(numTruncated > 0 ? [translate("{{numTruncated,number}} older documents truncated", { numTruncated })] : []),
+  ].join(", ");
+}
 
 /** The user may look at the passage just now. Its sentences have numbers, by which the model cites them. */
 async function findInOpenPdf(query: string): Promise<Record<string, unknown> | undefined> {

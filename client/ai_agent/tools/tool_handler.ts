@@ -32,6 +32,8 @@ export interface AIAgentToolHandler<Args = any> {
   sourceTexts?(result: any): readonly unknown[];
   /** One line for the user, about a call that went well. */
   getResultSummary?(result: any): string | undefined;
+  /** The note to which that line leads, as the model has it. */
+  getShownNote?(result: any): string;
 }
 
 export function makeToolErrorResult(error: string): AIAgentToolOutcome {

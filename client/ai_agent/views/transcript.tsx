@@ -21,7 +21,7 @@ import { getAIAgentToolRegistry } from "../tools/tool_registry.ts";
 import { AgentCardView } from "./agent_card_view.tsx";
 import { CitationNumbers } from "./citation_numbers.tsx";
 import { MessageActions } from "./message_actions.tsx";
-import { NoteLink } from "./note_link.tsx";
+import { NoteLink, PinnedNote } from "./note_link.tsx";
 import { OfferedActionView } from "./offered_action.tsx";
 import { getToolCallStatusLabel } from "./tool_status_labels.ts";
 import { groupTimelineItems, type StepEvent } from "./transcript_rows.ts";
@@ -51,6 +51,8 @@ export interface ToldStep {
   id: string;
   text: string;
   hasFailed: boolean;
+  /** To which it leads. */
+  zibId?: string;
 }
 
 export function Transcript(props: TranscriptProps): ReactElement {
@@ -69,7 +71,7 @@ export function Transcript(props: TranscriptProps): ReactElement {
           if (isReadOnly) return calls.map((step) => <ReadOnlySupportToolRow key={step.id} step={step} />);
           return (
             <div key={row.key} className="flex flex-col gap-2">
-              <Steps steps={row.stepItems} View={StepsView} />
+              <Steps conversation={conversation} steps={row.stepItems} View={StepsView} />
               {calls.map((step) => {
                 if (!step.card) return null;
                 if (isOfferedAction(step.card)) {
@@ -127,6 +129,9 @@ const Message = memo(function Message(props: MessageProps): ReactElement {
     () => ({
       zib: ({ children }: { children?: ReactNode }) => (
         <NoteLink zibId={conversation.zibIdOf([children].flat().join(""))} />
+      ),
+      "zib-pin": ({ children }: { children?: ReactNode }) => (
+        <PinnedNote zibId={conversation.zibIdOf([children].flat().join(""))} />
       ),
       citation: ({ children }: { children?: ReactNode }) => (
         <CitationNumbers conversation={conversation} numbers={[children].flat().join("")} />
@@ -195,10 +200,21 @@ function ReadOnlySupportToolRow({ step }: { step: ToolEvent }): ReactElement {
   );
 }
 
-function Steps({ steps, View }: { steps: readonly StepEvent[]; View: ComponentType<StepsProps> }): ReactElement | null {
-  const details = steps.flatMap((step) => {
+function Steps(props: {
+  conversation: AgentConversation;
+  steps: readonly StepEvent[];
+  View: ComponentType<StepsProps>;
+}): ReactElement | null {
+  const { conversation, steps, View } = props;
+  const details = steps.flatMap((step): ToldStep[] => {
     const text = step.type === "tool" ? textOfStep(step) : textOfAside(step);
-    return text ? [{ id: step.id, text, hasFailed: step.type === "tool" && isFailure(step.modelResult) }] : [];
+    if (!text) return [];
+    if (step.type !== "tool") return [{ id: step.id, text, hasFailed: false }];
+    const { id, modelResult, toolName } = step;
+    const hasFailed = isFailure(modelResult);
+    const note =
+      hasFailed || !modelResult ? undefined : getAIAgentToolRegistry().get(toolName)?.getShownNote?.(modelResult);
+    return [{ id, text, hasFailed, zibId: note ? conversation.zibIdOf(note) : undefined }];
   });
   const calls = steps.filter((step) => step.type === "tool");
   const told = details.filter(({ id }) => calls.some((call) => call.id === id));
@@ -226,9 +242,9 @@ function StepsLine({ steps, details, isRunning }: StepsProps): ReactElement {
       </button>
       {isOpen && (
         <ul className="mt-1 flex flex-col gap-1 border-s ps-3">
-          {details.map(({ id, text, hasFailed }) => (
+          {details.map(({ id, text, hasFailed, zibId }) => (
             <li key={id} className={`whitespace-pre-wrap ${hasFailed ? "text-(--danger)" : ""}`}>
-              {text}
+              {zibId ? <NoteLink zibId={zibId}>{text}</NoteLink> : text}
             </li>
           ))}
         </ul>
