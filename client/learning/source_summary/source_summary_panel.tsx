@@ -16,11 +16,13 @@ import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace, sourceReading } from "../needs.ts";
+import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { SummarySkeleton } from "../summary/summary_loading.tsx";
 import { citedSentence, partsOfSourceSummary, type SummaryPart } from "./cited_sentences.ts";
 import { sourceOnScreen } from "./needs.ts";
 import { type OutlineItem, SourceOutline, useLearningPageOutline } from "./source_outline.tsx";
 import { forgetSourceSummary, getCachedSourceSummary, UNSUMMARIZABLE } from "./summary_cache.ts";
+import { UNREADABLE } from "./write_source_summary.ts";
 
 /** Beside a source: a summary of the whole, and its own contents. */
 export function SourceSummaryTab(): ReactElement | null {
@@ -157,6 +159,9 @@ function textOfState(source: ZibObject, { initState, failureCode }: SourceSummar
     case "AudioStillRecording":
       return translate("The summary comes when the recording has ended.");
     case "Error":
+      if (failureCode === UNREADABLE) {
+        return translate("This {{sourceType}} could not be read.", { sourceType: nameOfSourceKind(source) });
+      }
       return isAiCallErrorType(failureCode)
         ? getStandardAiErrorMessage(makeAiCallError(failureCode, ""))
         : translate("The summary could not be written.");

@@ -10,6 +10,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { sourceReading } from "../needs.ts";
 import { isAiCallError, runLearningPrompt } from "../pipeline/learning_prompt.ts";
 import { getFileTextForSourceFile, readWholePdf } from "../source_text/source_text.ts";
+import { VideoTextError } from "../source_text/video_transcript.ts";
 import { numberSentences } from "./cited_sentences.ts";
 import { getCachedSourceSummary, storeSourceSummaryCache, UNSUMMARIZABLE } from "./summary_cache.ts";
 
@@ -35,7 +36,7 @@ export async function writeSourceSummary(
 ): Promise<SourceSummary & { cachedHash?: string }> {
   const cached = getCachedSourceSummary(source);
   if (cached) return { outline: cached.summary, language: cached.language, cachedHash: cached.summaryHash };
-  const text = await wordsOfSource(source).catch((error) => failWith("source-text-not-available", error));
+  const text = await wordsOfSource(source).catch((error) => failWith(codeOfUnreadable(error), error));
   if (text.trim() === "") return failWith("source-text-not-available");
   signal.throwIfAborted();
   const { language, languageSpec } = Tracker.nonreactive(() => ({
@@ -56,6 +57,15 @@ export async function writeSourceSummary(
     ? undefined
     : await storeSourceSummaryCache(source, { hashedText: text, summary: outline, language });
   return { outline, language, outputTokens: usage?.completion_tokens?.content, cachedHash };
+}
+
+/** The source may have a text all the same. */
+export const UNREADABLE = "source-unreadable";
+
+function codeOfUnreadable(error: unknown): string {
+  if (!(error instanceof VideoTextError)) return UNREADABLE;
+  if (error.type === "out_of_ai_credits") return "out-of-ai-credits";
+  return error.type === "no_spoken_content" ? "transcript_not_found" : error.type;
 }
 
 /** What somebody has made of the source already. */

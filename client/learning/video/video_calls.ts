@@ -1,5 +1,4 @@
 import { getPromptBucketForLessonSource, isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
-import { toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runRpcCallAsCurrentUser } from "#client/ai_calls/calls/procedures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -11,27 +10,10 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 import { runLearningPrompt } from "../pipeline/learning_prompt.ts";
+import { VideoTextError, videoTextErrorOf } from "../source_text/video_transcript.ts";
 import type { GuidedQuestion } from "../summary/questions/guided_questions.ts";
 import { readVideoOutline, type VideoSection } from "./sections.ts";
 import { makeCues, readNumberedSentences, routingText, type VideoCue, type VideoText } from "./sentences.ts";
-
-export type VideoErrorType =
-  | "no_backend"
-  | "ai_off"
-  | "out_of_ai_credits"
-  | "transcript_fetch_failed"
-  | "no_spoken_content"
-  | "captions_too_long"
-  | "transcript_not_found";
-
-export class VideoTextError extends Error {
-  constructor(
-    readonly type: VideoErrorType,
-    cause?: unknown,
-  ) {
-    super(`The video has no text: ${type}`, { cause });
-  }
-}
 
 const RETRIES = 3;
 const RETRY_MS = 1000;
@@ -64,8 +46,8 @@ async function fetchTranscript(source: ZibObject, videoId: string, isUnplayable:
       const { data } = await runRpcCallAsCurrentUser(call);
       return makeCues(data.transcript);
     } catch (error) {
-      const type = typeOfFailure(error);
-      if (type !== "transcript_fetch_failed" || attempt >= RETRIES) throw new VideoTextError(type, error);
+      const failure = videoTextErrorOf(error);
+      if (failure.type !== "transcript_fetch_failed" || attempt >= RETRIES) throw failure;
       await sleep(RETRY_MS);
     }
   }
@@ -80,15 +62,8 @@ async function numberTranscriptSentences(source: ZibObject, videoId: string, cue
     );
     return readNumberedSentences(textWithPeriodsAndSentenceNumbers, cueCount);
   } catch (error) {
-    throw new VideoTextError(typeOfFailure(error), error);
+    throw videoTextErrorOf(error);
   }
-}
-
-function typeOfFailure(error: unknown): VideoErrorType {
-  if ((error as { transportStatusCode?: number }).transportStatusCode === 404) return "transcript_not_found";
-  const { type } = toAiCallError(error);
-  if (type === "out-of-ai-credits") return "out_of_ai_credits";
-  return type === "input-length" ? "captions_too_long" : "transcript_fetch_failed";
 }
 
 /** The video in parts, with what each of them says. Written once for this device. */

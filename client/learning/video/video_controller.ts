@@ -8,6 +8,7 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { createNestedSetting, createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { VideoTextError, type VideoTextFailure } from "../source_text/video_transcript.ts";
 import type { AnswersByQuestion, GuidedAnswer, GuidedQuestion } from "../summary/questions/guided_questions.ts";
 import {
   type AutoPauseFrequency,
@@ -19,13 +20,7 @@ import {
   type VideoSection,
 } from "./sections.ts";
 import { endOfSentence, type SentenceNumber, sentenceAt, startOfSentence, type VideoText } from "./sentences.ts";
-import {
-  loadVideoOutline,
-  loadVideoQuestions,
-  loadVideoText,
-  type VideoErrorType,
-  VideoTextError,
-} from "./video_calls.ts";
+import { loadVideoOutline, loadVideoQuestions, loadVideoText } from "./video_calls.ts";
 import type { VideoPlayer } from "./youtube_player.ts";
 
 export const autoPauseFrequency = createSetting<AutoPauseFrequency>({
@@ -42,7 +37,7 @@ export type UnplayableKind =
   "video_unplayable_not_found" | "video_unplayable_embed_restricted" | "video_unplayable_unknown";
 
 interface VideoState {
-  errorType?: VideoErrorType | UnplayableKind;
+  errorType?: VideoTextFailure | UnplayableKind | "ai_off" | "no_backend";
   /** Nothing while it is loaded, or when it cannot be. */
   text?: VideoText;
   sections?: readonly VideoSection[];
