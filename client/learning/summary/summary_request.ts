@@ -37,7 +37,7 @@ export interface WrittenSummary {
 export function useLearnSummaryFromOutline(
   request: SummaryRequest & { shouldRun: boolean; dontReadCache: boolean; onSuccess?(): void },
 ): WrittenSummary {
-  const { outline, shouldRun, dontReadCache, onSuccess } = request;
+  const { outline, shouldRun, summaryVariant, dontReadCache, onSuccess } = request;
   const languageSpec = useReactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage(), [], "languageSpec");
   // A request that is taken back for a moment is made anew.
   const [isTakenBack, setTakenBack] = useState(false);
@@ -46,17 +46,25 @@ export function useLearnSummaryFromOutline(
   }, [isTakenBack]);
   // The answer that was refused is remembered too.
   const [isAskedAgain, setAskedAgain] = useState(false);
+  // Who compares the short text with the long one waits once for each.
+  const [finished, setFinished] = useState<ReadonlyMap<string, string>>(new Map());
+  const key = JSON.stringify([summaryVariant, outline, languageSpec]);
+  const kept = finished.get(key);
   const { text, done, error } = useAIPromptStream({
     ...requestOf(request, languageSpec),
-    shouldRun: shouldRun && outline !== "" && !isTakenBack,
+    shouldRun: shouldRun && outline !== "" && !isTakenBack && kept === undefined,
     dontReadCache: dontReadCache || isAskedAgain,
     waitForConnectionBeforeRetry: true,
     onSuccess,
   });
+  useEffect(() => {
+    if (done && !error && text && !isRefusal(text)) setFinished((before) => new Map(before).set(key, text));
+  }, [done, error, text, key]);
   const askAgain = () => {
     setAskedAgain(true);
     setTakenBack(true);
   };
+  if (kept !== undefined) return { text: spaceAfterFormulas(tidySummary(kept)), done: true, askAgain };
   if (done && !error && isRefusal(text)) {
     return { text: "", done, error: makeAiCallError("unknown", "The summary has no heading"), askAgain };
   }
