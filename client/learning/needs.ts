@@ -54,7 +54,15 @@ export const learningPlace = service<{
   close(): void;
   /** For what needs the window: the panel is there again when the source is. */
   hideUntilBack(): void;
-}>("learningPlace", { currentSource: () => undefined, async open() {}, close() {}, hideUntilBack() {} });
+  /** At the end of the practice that has just been opened. */
+  offerAfterPractice(offer: { label: string; description: string; run(): void }): Promise<void>;
+}>("learningPlace", {
+  currentSource: () => undefined,
+  async open() {},
+  close() {},
+  hideUntilBack() {},
+  async offerAfterPractice() {},
+});
 
 /** The course to which a source belongs. */
 export interface CourseOfSource {

@@ -74,6 +74,8 @@ export function provideLearningPlace(): void {
     },
     close: closeRightSidebar,
     hideUntilBack,
+    offerAfterPractice: async (offer) =>
+      (await import("#client/queue/filtered_queue.ts")).rememberFilteredQueueFollowUp(offer),
   });
   provide(lessonsOnText, { open: ({ _id }) => learningPlace().open(_id) });
   provide(studyPlans, {

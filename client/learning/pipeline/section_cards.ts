@@ -39,24 +39,31 @@ export async function runLearnPdfFlashcardsForSection({
   source,
   section,
   shouldOpenFlashcardQueue = true,
+  onOpened,
 }: {
   source: ZibObject;
   section: Pick<LearnPdfSection, "sectionId">;
   shouldOpenFlashcardQueue?: boolean;
+  /** Practice has begun. */
+  onOpened?(): Promise<void>;
 }): Promise<ZibObject | undefined> {
   const visit = pages().visit();
   const known = await findDeck(source, section.sectionId);
   if (known) offerDiagramCards(source, section.sectionId, known);
   const deck = known ?? (await writeOnce(source, section.sectionId));
-  if (deck && shouldOpenFlashcardQueue) await practiseAfterWait(deck, visit);
+  if (deck && shouldOpenFlashcardQueue) await practiseAfterWait(deck, visit, onOpened);
   return deck;
 }
 
 /** `visit`: where the user asked for it. Whoever has gone elsewhere since is only told. */
-export async function practiseAfterWait(deck: ZibObject, visit: object): Promise<void> {
-  if (pages().visit() === visit) return practiseDeck(deck);
+export async function practiseAfterWait(deck: ZibObject, visit: object, onOpened?: () => Promise<void>): Promise<void> {
+  const practise = async () => {
+    await practiseDeck(deck);
+    await onOpened?.();
+  };
+  if (pages().visit() === visit) return practise();
   toast.success(translate("Your flashcards are ready."), {
-    action: { label: translate("Practice"), run: () => void practiseDeck(deck) },
+    action: { label: translate("Practice"), run: () => void practise() },
   });
 }
 

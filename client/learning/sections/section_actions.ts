@@ -26,6 +26,7 @@ import {
 import { leaveOutSection } from "../state/source_state.ts";
 import type { TopicEntry } from "../state/topic_tree.ts";
 import { navigateToLearnSummary } from "../summary/open_summary.ts";
+import { offerNextActivity } from "./after_cards.ts";
 
 /** What the buttons of a section do. A failure is told. */
 export class SectionActions {
@@ -66,7 +67,7 @@ export class SectionActions {
 
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
-      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section });
+      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section, onOpened: this.offerNext });
     });
 
   /** Those that its notes have already. */
@@ -76,6 +77,7 @@ export class SectionActions {
       learningPlace().hideUntilBack();
       // Where none is due, all of them come: they were asked for.
       openFilteredQueue(cardIds, this.source.owner, { all: !cards.some((card) => card.isDue()) });
+      await this.offerNext();
     });
 
   addExtraCards = () =>
@@ -97,7 +99,7 @@ export class SectionActions {
   writeCardsAnew = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
       await learnPdfPageClearSectionFlashcardsDocZibId(this.source._id, this.section.sectionId);
-      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section });
+      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section, onOpened: this.offerNext });
     });
 
   editCards = () =>
@@ -155,6 +157,8 @@ export class SectionActions {
 
   toggleLeftOut = () =>
     this.run(undefined, () => leaveOutSection(this.source._id, this.section.sectionId, !this.section.dontWantToLearn));
+
+  private readonly offerNext = () => offerNextActivity(this.source, this.section.sectionId, this);
 
   private async run(event: string | undefined, action: () => Promise<unknown>): Promise<void> {
     if (event) void recordUsage(event);

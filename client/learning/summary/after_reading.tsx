@@ -6,11 +6,14 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ChevronDownIcon, ChevronUpIcon, LayersIcon, QuizQuestionmarkIcon } from "#client/ui/icons/icons.ts";
 
-interface AfterReadingProps {
-  keyTopics?: readonly LearnPdfKeyTopic[];
+export interface WayOn {
   onFlashcards?(): Promise<unknown>;
   /** The reader has come from a quiz. */
   onQuiz?(): void;
+}
+
+interface AfterReadingProps extends WayOn {
+  keyTopics?: readonly LearnPdfKeyTopic[];
 }
 
 /** What follows the text: the way to practising, and the terms to know. */

@@ -4,7 +4,8 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
-import { practiseAfterWait, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
+import { practiseAfterWait } from "../pipeline/section_cards.ts";
+import { SectionActions } from "../sections/section_actions.ts";
 import type { SavedStudyDeck } from "./needs.ts";
 
 /** With its cards, which are written first where there are none. */
@@ -13,11 +14,11 @@ export async function practiseSection(
   section: LearnPdfSection,
   studyDeck?: SavedStudyDeck,
 ): Promise<void> {
+  if (!studyDeck) return new SectionActions(source, section).practise();
   void recordUsage("LearnPDFPageClickedFlashcards");
   const visit = pages().visit();
   try {
-    if (studyDeck) await practiseAfterWait(await studyDeck.ensureFlashcards(), visit);
-    else await runLearnPdfFlashcardsForSection({ source, section });
+    await practiseAfterWait(await studyDeck.ensureFlashcards(), visit);
   } catch (error) {
     // Whoever makes the call tells of its failure.
     if (!isAiCallError(error)) toast.error((error as Error).message);

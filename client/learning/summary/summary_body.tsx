@@ -15,7 +15,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { changeSection } from "../state/sections.ts";
-import { AfterReading } from "./after_reading.tsx";
+import { AfterReading, type WayOn } from "./after_reading.tsx";
 import { useConcepts, useFlashcardCounts } from "./enrichments/use_concepts.ts";
 import { useFocusedHeaders } from "./enrichments/use_focused_headers.ts";
 import { usePagesOfHeaders, useSourcePages } from "./enrichments/use_source_pages.ts";
@@ -97,7 +97,14 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
   const lines = useShownLines(summary, isDone, tutor.found?.sentence);
   const region = useRef<HTMLDivElement>(null);
   useScrollToFound(region, tutor.found);
-  useSummaryInWindow({ paneId, summaryId, source, section, tutor, isTutorOn: canUseAi, summary });
+  const wayOn: WayOn = {
+    onFlashcards:
+      obstacle && !section.flashcardsDocZibId ? undefined : () => practiseSection(source, section, written.deck),
+    onQuiz:
+      afterReadAction &&
+      (() => summaryWindow().continueToQuiz(afterReadAction.documentZibId, afterReadAction.cardIds ?? [])),
+  };
+  useSummaryInWindow({ paneId, summaryId, source, section, tutor, isTutorOn: canUseAi, summary, wayOn });
 
   const isEnriched = isDone && canUseAi;
   const concepts = useConcepts(source, outlines.ofSummary, isEnriched);
@@ -185,18 +192,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
           )}
         </div>
       )}
-      {(written.done || obstacle) && (
-        <AfterReading
-          keyTopics={section.keyTopics}
-          onFlashcards={
-            obstacle && !section.flashcardsDocZibId ? undefined : () => practiseSection(source, section, written.deck)
-          }
-          onQuiz={
-            afterReadAction &&
-            (() => summaryWindow().continueToQuiz(afterReadAction.documentZibId, afterReadAction.cardIds ?? []))
-          }
-        />
-      )}
+      {(written.done || obstacle) && <AfterReading keyTopics={section.keyTopics} {...wayOn} />}
     </article>
   );
 }

@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import type { WayOn } from "./after_reading.tsx";
 import type { AnswersByQuestion, GuidedAnswer, GuidedQuestion } from "./questions/guided_questions.ts";
 
 /* What a summary on screen says to the views around it: the right sidebar with the questions, and the bar at the top. */
@@ -15,6 +16,8 @@ export interface SummaryTutor {
   storedAnswersByQuestion: AnswersByQuestion;
   onAnswerSubmitted(question: GuidedQuestion, answer: GuidedAnswer): void;
   onExplainRequested(question: GuidedQuestion, answer: GuidedAnswer): void;
+  /** For whoever has answered all of them. */
+  wayOn: WayOn;
 }
 
 /** Of the sections that were shown, by source and slug. */

@@ -16,6 +16,7 @@ import { Env } from "#libs/shared/env.ts";
 import { sourceReading } from "../needs.ts";
 import { beginGuidedReading, sectionBeingRead } from "../panel/guided_reading.tsx";
 import { learnPdfPageSetSectionDidOpenRead } from "../state/sections.ts";
+import type { WayOn } from "./after_reading.tsx";
 import { summaryWindow } from "./needs.ts";
 import {
   clearLearnSummaryHeader,
@@ -33,11 +34,12 @@ interface SummaryOnScreen {
   tutor: TutorOfSummary;
   isTutorOn: boolean;
   summary: string;
+  wayOn: WayOn;
 }
 
 /** Says to the window, and to the chat with the tutor, what is being read. */
 export function useSummaryInWindow(shown: SummaryOnScreen): void {
-  const { paneId, summaryId, source, section, tutor, isTutorOn, summary } = shown;
+  const { paneId, summaryId, source, section, tutor, isTutorOn, summary, wayOn } = shown;
   const { title } = section;
   useEffect(() => void recordUsage("LearnPDFOpenedSummary"), []);
   // Whoever has gone on to another section is no longer led through the pages of that one.
@@ -47,13 +49,19 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
   }, [source, section.sectionId]);
 
   const { questions, askAgain, answers, submit, explain } = tutor;
+  const latestWay = useLatestRef(wayOn);
+  const [toFlashcards, toQuiz] = [wayOn.onFlashcards !== undefined, wayOn.onQuiz !== undefined];
   useEffect(() => {
     if (!isTutorOn) return;
+    const wayOn = {
+      onFlashcards: toFlashcards ? async () => latestWay.current.onFlashcards?.() : undefined,
+      onQuiz: toQuiz ? () => latestWay.current.onQuiz?.() : undefined,
+    };
     learnSummaryTutorSidebarState.set({
       ...{ summaryId, source, inputQuestions: questions, storedAnswersByQuestion: answers },
-      ...{ onAnswerSubmitted: submit, onExplainRequested: explain, onAskAgain: askAgain },
+      ...{ onAnswerSubmitted: submit, onExplainRequested: explain, onAskAgain: askAgain, wayOn },
     });
-  }, [summaryId, source, isTutorOn, questions, askAgain, answers, submit, explain]);
+  }, [summaryId, source, isTutorOn, questions, askAgain, answers, submit, explain, toFlashcards, toQuiz, latestWay]);
   useEffect(() => () => clearLearnSummaryTutor(summaryId), [summaryId]);
 
   const hasNotes = useReactive(() => summaryWindow().hasNotesBeside(paneId), [paneId], "hasNotesBeside");

@@ -7,7 +7,7 @@ type QuestionProps = ComponentProps<typeof GuidedAnswerQuestion>;
 interface GuidedQuestionListProps extends Pick<QuestionProps, "onAnswerSubmitted" | "onExplainRequested" | "source"> {
   questions: readonly GuidedQuestion[];
   answers: AnswersByQuestion;
-  className: string;
+  className?: string;
 }
 
 /** One after the other: the first that has no answer is asked. */

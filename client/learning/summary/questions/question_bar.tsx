@@ -4,6 +4,7 @@ import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowRightIcon, ChevronDownIcon, ChevronUpIcon, LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
+import { AfterReading } from "../after_reading.tsx";
 import { summaryWindow } from "../needs.ts";
 import { learnSummaryTutorSidebarState } from "../summary_states.ts";
 import { useDesktopTwoColumnLayout } from "../use_summary_in_window.ts";
@@ -91,6 +92,7 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
                     {translate("Next Question")}
                   </Button>
                 )}
+                {next < 0 && <AfterReading {...tutor.wayOn} />}
               </>
             ) : (
               <NoQuestions tutor={tutor} />

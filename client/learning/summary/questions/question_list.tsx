@@ -3,8 +3,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { AfterReading } from "../after_reading.tsx";
 import { learnSummaryTutorSidebarState, type SummaryTutor } from "../summary_states.ts";
 import { GuidedQuestionList } from "./guided_question_list.tsx";
+import { nextUnfinishedIndex } from "./guided_questions.ts";
 
 /** In the right sidebar: all questions about the summary on screen. */
 export function TestYourKnowledge(): ReactElement | null {
@@ -12,12 +14,12 @@ export function TestYourKnowledge(): ReactElement | null {
   if (!tutor) return null;
   const { inputQuestions: questions, storedAnswersByQuestion: answers, source } = tutor;
   if (!questions?.length) return <NoQuestions tutor={tutor} />;
-  const { onAnswerSubmitted, onExplainRequested } = tutor;
+  const { onAnswerSubmitted, onExplainRequested, wayOn } = tutor;
   return (
-    <GuidedQuestionList
-      className="h-full overflow-auto p-6"
-      {...{ questions, answers, source, onAnswerSubmitted, onExplainRequested }}
-    />
+    <div className="h-full overflow-auto p-6">
+      <GuidedQuestionList {...{ questions, answers, source, onAnswerSubmitted, onExplainRequested }} />
+      {nextUnfinishedIndex(questions, answers) < 0 && <AfterReading {...wayOn} />}
+    </div>
   );
 }
 
