@@ -1,4 +1,5 @@
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { titlesOfScreens } from "#client/ui/registries/screen_titles.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib, iconOf, titleOf } from "../documents/documents.ts";
 import { fromWindowString, type PaneContent } from "../panes/window_string.ts";
@@ -10,6 +11,17 @@ import { paneInUse } from "./window_tabs.ts";
 /** Courses and exams have pages of their own, and are called like their notes. */
 const PAGE_OF_NOTE = /^\/next\/(?:course|exam)\/([^/?]+)/;
 
+/** A quiz or a lesson is called like its section. Until it has been opened, like its source. */
+const LEARNING = /^\/(?:next\/lesson|next\/quiz|practice_exam)\b/;
+const SUBJECT = /(?:\/quiz\/|\/practice_exam\/|[?&]sectionId=)([^/?&]+)/;
+const SOURCE = /[?&](?:learnPdfZ|z)ibId=([^&]+)/;
+
+function titleOfLearning(path: string): string | undefined {
+  if (!LEARNING.test(path)) return undefined;
+  const source = findZib(SOURCE.exec(path)?.[1] ?? "");
+  return titlesOfScreens.get(SUBJECT.exec(path)?.[1] ?? "") ?? (source && titleOf(source));
+}
+
 /** Reactive. Of several panes the one in use speaks for all. */
 export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): { title: string; icon: Icon } {
   const [, ownerId = ""] = PAGE_OF_NOTE.exec(screenPath ?? "") ?? [];
@@ -18,7 +30,7 @@ export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): {
   if (screenPath) {
     const { title, icon } = screenOf(screenPath);
     // Some routes are known only once somebody goes there.
-    return { title: title || cachedTitle, icon };
+    return { title: titleOfLearning(screenPath) ?? (title || cachedTitle), icon };
   }
   const leaves = leavesOf(fromWindowString(windowString));
   const shown = leaves[paneInUse(id)] ?? leaves[0];

@@ -13,6 +13,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { openLessonViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
+import { useTitleOfScreen } from "#client/ui/registries/screen_titles.ts";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
 import { LESSON_STATS, readLessonStats, withLessonActivity } from "../player/session_stats.ts";
@@ -95,6 +96,7 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
     "LessonView",
   );
   const { lesson, status, error, canContinue, isBeingReplaced } = state;
+  useTitleOfScreen(storage.sectionId, source.section.title);
   const generationId = lesson?.generationId;
   const [isChoosing, setChoosing] = useState(false);
   const [openedAt] = useState(() => currentTimeMs());

@@ -13,6 +13,7 @@ import { ExamPadFilledIcon, ReplayIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { courseScope } from "#client/ui/registries/course_scope.ts";
+import { useTitleOfScreen } from "#client/ui/registries/screen_titles.ts";
 import { skipTopics } from "../../state/sections.ts";
 import type { LessonTutorQuestion } from "../../tutor/lesson_tutors.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
@@ -102,6 +103,8 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   const { examId, learnPdfZibId: sourceId } = props;
   const attempt = useExamAttempt(examId, sourceId, !!props.isSession);
   const exam = useReactive(() => attempt.exam(), [attempt], "PracticeExamPage");
+  const { section } = useSectionOfExam(sourceId, exam?.learnPdfSectionId ?? "");
+  useTitleOfScreen(examId, exam && (section?.title ?? exam.examName));
   const isMissing = useAsync(async () => !(await examStore.read(examId, sourceId)), [examId, sourceId]);
   const isBeingWritten = exam?.generationStatus === "streaming";
   useResumedWriting(examId, sourceId, isBeingWritten);
