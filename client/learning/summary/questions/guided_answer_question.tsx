@@ -6,7 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -99,8 +99,11 @@ function AnswerField(props: GuidedAnswerProps): ReactElement {
   }, [isActive, index]);
   if (grading.isLoading) {
     return (
-      <div className="mt-3" role="status" aria-label={translate("Checking your answer")}>
-        <SkeletonLoadingBar width="60%" />
+      <div className="mt-2 flex items-start gap-2 rounded-sm border px-2.5 py-2 text-ui zq-clr-content-secondary">
+        <span className="min-w-0 flex-1 whitespace-pre-wrap">{text.trim()}</span>
+        <span role="status" aria-label={translate("Checking your answer")} className="mt-0.5 shrink-0">
+          <Spinner size={16} />
+        </span>
       </div>
     );
   }
