@@ -147,13 +147,16 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
   );
 }
 
-function Written({ text, done, error }: ReturnType<typeof useAIPromptStream>): ReactElement {
+function Written({ text, done, error, askAgain }: ReturnType<typeof useAIPromptStream>): ReactElement {
   if (text) return <ReplyView isGrowing={!done}>{text}</ReplyView>;
   if (!error) return done ? <p>{translate("There is nothing to add.")}</p> : <SkeletonLoadingBar />;
   return (
-    <p role="alert" className="text-(--danger)">
-      {getStandardAiErrorMessage(error)}
-    </p>
+    <div role="alert" className="flex flex-col items-start gap-2">
+      <p className="text-(--danger)">{getStandardAiErrorMessage(error)}</p>
+      <Button size="small" onClick={askAgain}>
+        {translate("Try Again")}
+      </Button>
+    </div>
   );
 }
 

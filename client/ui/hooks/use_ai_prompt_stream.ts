@@ -20,12 +20,14 @@ const REDRAW_MS = 100;
 const nothingYet: PromptStream = { text: "", done: false };
 
 /** In a view: what a prompt writes, while it comes. Equal calls that are under way are one, and it ends with the last view of it. */
-export function useAIPromptStream(options: PromptStreamOptions): PromptStream {
+export function useAIPromptStream(options: PromptStreamOptions): PromptStream & { askAgain(): void } {
   const { shouldRun, promptName, promptVersion, args, modelType, bucket, dontReadCache } = options;
   // Callers make their arguments anew at each render. Only other contents are another question.
   const key = JSON.stringify([promptName, promptVersion, args, modelType, bucket, dontReadCache]);
   const latest = useLatestRef(options);
   const [shown, setShown] = useState({ key, stream: nothingYet });
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks the same
   useEffect(() => {
     if (!shouldRun) return;
     setShown({ key, stream: nothingYet });
@@ -33,8 +35,8 @@ export function useAIPromptStream(options: PromptStreamOptions): PromptStream {
       setShown({ key, stream });
       if (stream.done && !stream.error) latest.current.onSuccess?.();
     });
-  }, [key, shouldRun, latest]);
-  return shown.key === key ? shown.stream : nothingYet;
+  }, [key, shouldRun, latest, attempt]);
+  return { ...(shown.key === key ? shown.stream : nothingYet), askAgain: () => setAttempt(attempt + 1) };
 }
 
 interface SharedStream {
