@@ -24,10 +24,15 @@ export async function regenerateLearnPdfSummaries(source: ZibObject): Promise<vo
     toast.error(translate(text));
     return;
   }
-  const question = translate(
-    "This rewrites the key points and summaries of the {{count, number}} sections of this document that have been generated already. Existing flashcards and quizzes are not affected. You should usually only do this if Kessaro support has asked you to do so.",
-    { count },
-  );
+  const question =
+    count === 1
+      ? translate(
+          "This rewrites the key points and summary of the section of this document that has been generated already. Existing flashcards and quizzes are not affected. You should usually only do this if Kessaro support has asked you to do so.",
+        )
+      : translate(
+          "This rewrites the key points and summaries of the {{count, number}} sections of this document that have been generated already. Existing flashcards and quizzes are not affected. You should usually only do this if Kessaro support has asked you to do so.",
+          { count },
+        );
   const title = translate("Regenerate Summaries and Key Topics?");
   if (!(await confirmUser(question, { title, acceptButtonLabel: translate("Regenerate") }))) return;
   await learningPlace().open(source._id);

@@ -92,6 +92,7 @@ export class SectionActions {
       const { removeUnpracticedClassicFlashcards } = await import("../overview/section_cards.ts");
       const count = await removeUnpracticedClassicFlashcards(this.source, this.section);
       if (count === 0) toast.info(translate("All flashcards of this section have been practiced."));
+      else if (count === 1) toast.success(translate("Removed 1 flashcard."));
       else toast.success(translate("Removed {{count, number}} flashcards.", { count }));
     });
 

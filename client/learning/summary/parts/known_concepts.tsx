@@ -34,7 +34,11 @@ function KeyConcept({ children }: { children?: ReactNode }): ReactElement {
       {count > 0 && (
         <span
           className="ms-1 inline-flex items-center gap-0.5 text-sm zq-clr-content-tertiary"
-          title={translate("{{count, number}} flashcards on this", { count })}
+          title={
+            count === 1
+              ? translate("1 flashcard on this")
+              : translate("{{count, number}} flashcards on this", { count })
+          }
         >
           <LayersIcon size={12} />
           {translate("{{count, number}}", { count })}
