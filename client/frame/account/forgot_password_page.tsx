@@ -6,6 +6,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
+import { emailProblem } from "./email_problem.ts";
 import { failureText } from "./failure_text.ts";
 
 export function ForgotPasswordPage(): ReactElement {
@@ -21,9 +22,13 @@ export function ForgotPasswordPage(): ReactElement {
       setError(failureText(failure));
     }
   });
+  // Not before: an address that is being typed is always wrong.
+  const [isSentOnce, setSentOnce] = useState(false);
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (email.trim()) void run();
+    if (!email.trim()) return;
+    setSentOnce(true);
+    if (!emailProblem(email)) void run();
   };
   return (
     <AccountPage title={translate("Forgot your password?")} backRoute="SignIn">
@@ -33,12 +38,13 @@ export function ForgotPasswordPage(): ReactElement {
           {translate("If {{email}} has an account, a link to a new password is on its way.", { email: email.trim() })}
         </p>
       ) : (
-        <form onSubmit={submit} className="flex flex-col gap-4">
+        <form noValidate onSubmit={submit} className="flex flex-col gap-4">
           <TextField
             autoFocus
             type="email"
             autoComplete="username"
             label={translate("Email")}
+            error={isSentOnce ? emailProblem(email) : undefined}
             value={email}
             onChange={setEmail}
           />

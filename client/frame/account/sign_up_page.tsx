@@ -5,6 +5,7 @@ import { RouteLink } from "#client/ui/controls/route_link.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
+import { emailProblem } from "./email_problem.ts";
 import { nameOfInviter } from "./inviters.ts";
 import { hintForPassword, SHORTEST_PASSWORD } from "./passwords.ts";
 import { nameProblem } from "./person_names.ts";
@@ -35,9 +36,13 @@ export function SignUpPage({
     setError(await submitSignUp({ email, displayName, password }));
   });
   const canSubmit = email.trim() !== "" && password.length >= SHORTEST_PASSWORD && !nameProblem(displayName);
+  // Not before: an address that is being typed is always wrong.
+  const [isSentOnce, setSentOnce] = useState(false);
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (canSubmit) void run();
+    if (!canSubmit) return;
+    setSentOnce(true);
+    if (!emailProblem(email)) void run();
   };
   const inviterName = nameOfInviter();
   return (
@@ -50,12 +55,13 @@ export function SignUpPage({
       {inviterName && <p className="text-ui">{translate("{{name}} has invited you.", { name: inviterName })}</p>}
       {/* An invitation counts for one address, and a provider may know another one. */}
       {!disableEmailField && <ProviderButtons />}
-      <form onSubmit={submit} className="flex flex-col gap-4">
+      <form noValidate onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           autoFocus={!disableEmailField}
           type="email"
           autoComplete="username"
           label={translate("Email")}
+          error={isSentOnce ? emailProblem(email) : undefined}
           value={email}
           disabled={disableEmailField}
           onChange={setEmail}
