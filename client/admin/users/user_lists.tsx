@@ -22,8 +22,8 @@ export function UserLists(): ReactElement {
       <AdminSection title="MCAT Users">
         <AdminSectionButton text="Download MCAT Users CSV" action={downloadMcatUsers} />
       </AdminSection>
-      {paidPlans.map(({ code }) => (
-        <PlanUsers key={code} plan={code} />
+      {paidPlans.map(({ code, name }) => (
+        <PlanUsers key={code} plan={code} name={name} />
       ))}
       <AdminSection title="Cancellation survey">
         <AdminSectionButton text="Download Cancellation Survey Results" action={downloadSurvey} />
@@ -32,13 +32,13 @@ export function UserLists(): ReactElement {
   );
 }
 
-function PlanUsers({ plan }: { plan: string }): ReactElement {
+function PlanUsers({ name, plan }: { plan: string; name: string }): ReactElement {
   const loading = useAdminLoad(async () =>
     listOf<{ userName: string; email: string }>(await adminPost("/admin/pro_users", { plan })),
   );
   return (
-    <AdminSection title={`${plan} Users`}>
-      <Loaded from={loading} button={`Load List of ${plan}`}>
+    <AdminSection title={`Users with ${name}`}>
+      <Loaded from={loading} button="Load the list">
         {(users) => (
           <AdminSectionButton text="Export CSV" action={() => downloadText(planUsersCsv(users), `${plan}_users.csv`)} />
         )}
@@ -49,16 +49,11 @@ function PlanUsers({ plan }: { plan: string }): ReactElement {
 
 /** Every account with what is known of it. The backend takes its time, and puts the table where staff fetch it. */
 export function UserTable(): ReactElement {
-  const text = "Re-Generate User CSV Table";
   const generate = async () => {
     toast.info("Generating - wait, then manually download from URL");
     await adminPost("/admin/generate_user_download");
   };
-  return (
-    <AdminSection title={text}>
-      <AdminSectionButton text={text} action={generate} />
-    </AdminSection>
-  );
+  return <AdminSectionButton text="Make the table anew" action={generate} />;
 }
 
 export function ZibOwner(): ReactElement {
