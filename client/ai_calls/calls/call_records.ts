@@ -32,8 +32,25 @@ let recorded = 0;
 
 type NewRecord = Pick<AiCallDebugRecord, "aiCallAttempt" | "aiCallId" | "payload" | "promptName" | "requestType">;
 
+const running = new Set<{ promptName: string; since: number }>();
+
+/** By name only, for reports. */
+export const runningAiCalls = (): { promptName: string; seconds: number }[] =>
+  [...running].map(({ promptName, since }) => ({ promptName, seconds: Math.round((currentTimeMs() - since) / 1000) }));
+
 /** Writes a call down. What is answered adds how it has ended. */
 export function recordAiCall(call: NewRecord): (changes: Partial<AiCallDebugRecord>) => void {
+  const own = { promptName: call.promptName, since: currentTimeMs() };
+  running.add(own);
+  const write = recordForPanel(call);
+  return (changes) => {
+    const isPending = ["in-flight", "waiting-to-retry"].includes(changes.outcome?.status ?? "in-flight");
+    if (!isPending) running.delete(own);
+    write(changes);
+  };
+}
+
+function recordForPanel(call: NewRecord): (changes: Partial<AiCallDebugRecord>) => void {
   if (!Tracker.nonreactive(() => UserDataStore.devToolsOpen.get())) return () => {};
   const begun = { model: "", fromCache: false, response: "", outcome: { status: "in-flight" } } as const;
   let record: AiCallDebugRecord = {

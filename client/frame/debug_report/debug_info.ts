@@ -11,14 +11,14 @@ import {
   makeDebugSection,
   makeSlowSection,
 } from "#client/diagnostics/debug_report/report_format.ts";
-import { GLOBAL_UPGRADE_VERSION } from "#client/model/upgrades/upgrade_runner.ts";
 import { getQueueDebugInfo } from "#client/queue/open_practices.ts";
 import { getRunningTimersDebugList } from "#client/runtime/named_timer.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { debugJobsAsString, getActiveJobs__SLOW__ } from "#client/storage/jobs/job_tracker.ts";
 import { lockDebugInfo } from "#client/storage/locks/lock_report.ts";
-import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { getRecentWrites } from "#client/storage/locks/write_guarantee.ts";
 import { redactDebugInfo, redactDebugText } from "#libs/shared/redaction.ts";
+import { aiCommands, gamepads, lessons, upgrading, uploads } from "./activity_sections.ts";
 import { collectionsState, graphCacheState, graphState } from "./data_sections.ts";
 import { environment, overview, routing } from "./environment_sections.ts";
 import { browserLocks, databases, heavyWorkerReport, heavyWorkerState, writes } from "./worker_sections.ts";
@@ -28,11 +28,13 @@ const sections = (owner: string) => [
   makeSlowSection("ENVIRONMENT", () => environment(owner)),
   makeSlowSection("STATUS_OVERVIEW", overview),
   makeSlowSection("ACTIVE_JOBS", () => ["Active jobs:", jobsDebugInfo()]),
+  makeSlowSection("GAMEPAD", gamepads),
+  makeSlowSection("IN_PROGRESS_AI_COMMANDS", aiCommands),
+  makeSlowSection("INTERACTIVE_LEARN_RUNTIME", lessons),
+  makeSlowSection("UPLOADS", uploads),
+  makeSlowSection("RECENT_WRITES", () => ["Recent writes:", [...getRecentWrites()]]),
   makeSlowSection("SQLITE_WORKER_STATE", databases),
-  makeSlowSection("UPGRADING", () => {
-    const { progress, numZibToUpgrade } = TabSyncedSession.runningMigration;
-    return [`Global Version: ${GLOBAL_UPGRADE_VERSION}`, `Zib: ${progress.get() ?? 0} / ${numZibToUpgrade.get()}`];
-  }),
+  makeSlowSection("UPGRADING", () => upgrading(owner)),
   makeSlowSection("LOCK_DEBUG", lockDebugInfo),
   makeSlowSection("RUNNING_TIMERS", () => getRunningTimersDebugList().join("\n") || "None"),
   makeSlowSection("WEB_LOCKS", browserLocks),

@@ -57,6 +57,12 @@ export function startBackgroundUploads(): void {
   Tracker.autorun(() => isBackendInReach() && soon.startIfNotRunning(), "uploadFilesInBackground");
 }
 
+/** Names of files that are not on the account's server yet. */
+export async function filesWaitingForUpload(): Promise<string[]> {
+  const prefix = waiting();
+  return (await getIndexedDBKeysWithPrefix(prefix)).map((key) => key.slice(prefix.length));
+}
+
 /** One pass over what waits. What fails waits for the next one. Of several windows one does it. */
 export async function uploadFilesInBackground(): Promise<void> {
   if (!accountId() || !Tracker.nonreactive(isBackendInReach)) return;

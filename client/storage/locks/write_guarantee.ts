@@ -36,6 +36,10 @@ const runningHandOvers = new Set<Promise<void>>();
 const allFinishedFlag = new WaitableFlag("finishedAllWriteGuarantees", true);
 const lastEndEvent = new EventHub<void>("lastWriteGuaranteeEnded");
 let blockBroadcastAndReload = false;
+const MOST_RECENT_WRITES = 50;
+const recentWrites: string[] = [];
+/** By name, the latest last. */
+export const getRecentWrites = (): readonly string[] => recentWrites;
 
 /**
  * Every write to a synced collection runs in the body of one. When the last open one ends, the changes of this thread go
@@ -56,6 +60,8 @@ export async function writeGuarantee<T>(
   if (options.isUserEdit) await waitForUndoRecording();
   if (!options.skipWindowSyncBlock) await waitUntilDoneRunningWindowReceivers();
 
+  recentWrites.push(name);
+  if (recentWrites.length > MOST_RECENT_WRITES) recentWrites.shift();
   const blocksMemoryRelease = !options.allowClearingDocsFromMemoryStoreDuringRun;
   if (ongoing++ === 0) openSince = performance.now();
   if (blocksMemoryRelease) ongoingWithoutMemoryRelease++;

@@ -4,10 +4,11 @@ import { getRunningTimersDebugList } from "#client/runtime/named_timer.ts";
 import { redactDebugInfo } from "#libs/shared/redaction.ts";
 import { getDatabaseErrorText } from "../jobs/database_error.ts";
 import { debugJobsAsString, getActiveJobs__SLOW__ } from "../jobs/job_tracker.ts";
-import { getConsumerTopics } from "../locks/consumer_runner.ts";
+import { getConsumerStartPoint, getConsumerTopics } from "../locks/consumer_runner.ts";
 import { lockDebugInfo } from "../locks/lock_report.ts";
 import { getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
 import { getTinyGraphCacheDebugState } from "../tinygraph/tiny_graph_cache.ts";
+import { TabSyncedSession } from "./tab_synced_session.ts";
 
 /** In the heavy worker: what it does at this moment, as a part of a window's debug report. */
 export async function heavyWorkerReport(): Promise<string> {
@@ -18,10 +19,22 @@ export async function heavyWorkerReport(): Promise<string> {
       `DB Error: ${getDatabaseErrorText() || "none"}`,
       `Running timers: ${getRunningTimersDebugList().join(", ") || "none"}`,
       `Graphs: ${getTinyGraphCacheDebugState().startedLoading.join(", ")}`,
-      `Consumers: ${getConsumerTopics().join(", ")}`,
     ]),
+    makeSlowSection("CONSUMERS", consumers),
     makeSlowSection("WORKER_LOCKS", lockDebugInfo),
     inMemoryLogsSection(),
   ]);
   return redactDebugInfo(joinDebugSections(sections));
+}
+
+/** How far each has come in what is written. */
+async function consumers(): Promise<string[]> {
+  const { progress, numZibToConsume } = TabSyncedSession.runningConsumers;
+  const lines = [`Consumers: ${progress.get() ?? 0} / ${numZibToConsume.get() ?? 0}`];
+  for (const owner of getTinyGraphCacheDebugState().startedLoading) {
+    for (const topic of getConsumerTopics()) {
+      lines.push(`${topic} - ${JSON.stringify(await getConsumerStartPoint(owner, topic))}`);
+    }
+  }
+  return lines;
 }

@@ -11,6 +11,15 @@ const SETTINGS = "set-up";
 const Settings = z.object({ simpleEnglish: z.boolean(), skippedLines: z.array(z.string()) });
 const noSettings: LessonSettings = { simpleEnglish: false, skippedLines: [] };
 
+const opened = new Set<OpenedLesson>();
+
+/** For reports, without a word of what is taught. */
+export const describeOpenedLessons = () =>
+  [...opened].map(({ run, source }) => {
+    const { isBeingReplaced, stage, status } = run.state.getNonReactive();
+    return { source: source.zib._id, section: source.section.sectionId, status, stage, isBeingReplaced };
+  });
+
 /** A lesson while it is on screen. */
 export class OpenedLesson {
   readonly reviews: LessonReviewAnswers;
@@ -23,6 +32,7 @@ export class OpenedLesson {
     readonly lessonKey: string,
   ) {
     this.reviews = new LessonReviewAnswers(source);
+    opened.add(this);
   }
 
   static async open(
@@ -63,6 +73,7 @@ export class OpenedLesson {
   }
 
   close(): void {
+    opened.delete(this);
     this.run.close();
     this.pages.close();
     void this.storage.close();
