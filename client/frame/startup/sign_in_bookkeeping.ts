@@ -1,6 +1,6 @@
 import { signedUpOnThisDevice } from "#client/settings/account/account_facts.ts";
 import { isAnalyticsTrackingBlocked } from "#client/settings/privacy_settings.ts";
-import { captureAnalyticsEvent } from "#client/settings/usage/analytics.ts";
+import { captureAnalyticsEvent, registerAnalyticsGroup } from "#client/settings/usage/analytics.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
@@ -12,6 +12,7 @@ const LAST_SIGNED_IN = "lastSignedInUserId";
 export async function trackSignUpOrSignIn(): Promise<void> {
   const userId = SignInStore.get()?.user._id ?? null;
   const lastUserId = readLocalStorage(LAST_SIGNED_IN);
+  if (!userId && !isAnalyticsTrackingBlocked()) void registerAnalyticsGroup();
   if (userId === lastUserId) return;
   if (!userId) {
     localStorageIfAny()?.removeItem(LAST_SIGNED_IN);

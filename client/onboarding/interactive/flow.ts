@@ -13,6 +13,7 @@ import type { FailurePanelProps } from "../failure_panel.tsx";
 import { countPages, uploadOnboardingPdf, validateOnboardingPdf } from "../first_pdf.ts";
 import { markAsOver } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
+import { countSlideshowEnd } from "../slideshow_end.ts";
 import { fileFirstSource } from "../subject_folder.ts";
 import {
   chooseOnlyNotes,
@@ -240,7 +241,7 @@ export class InteractiveOnboardingFlow {
       if (this.isClosed) return;
       markAsOver("finish");
       void recordUsage("InteractiveOnboardingCompleted");
-      void recordUsage("OnboardingSlideshowCompleted");
+      countSlideshowEnd();
       const opened = pdf ?? folder;
       if (!opened) return firstSteps().openNotes();
       firstSteps().openDocument(opened._id);

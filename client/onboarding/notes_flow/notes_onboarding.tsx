@@ -1,13 +1,13 @@
 import { type ReactElement, useState } from "react";
 import { getTypedSigns } from "#client/editor/line/input/typed_signs.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { saveTypedCard, type TypedCard } from "../demo_cards/try_flashcards.ts";
 import { PracticeExplainerPage } from "../explaining_pages.tsx";
 import { markAsOver, skipOnboarding } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
 import { OnboardingPageFrame, StepPage } from "../page_frame.tsx";
+import { countSlideshowEnd } from "../slideshow_end.ts";
 import { FlashcardsInNotesIntro } from "./flashcards_in_notes_intro.tsx";
 
 /** The first one is where the survey sends people: its name is stored. */
@@ -20,7 +20,7 @@ export function NotesOnboarding(): ReactElement {
   const goOn = () => setPlace(place + 1);
   const finish = () => {
     markAsOver(page);
-    void recordUsage("OnboardingSlideshowCompleted");
+    countSlideshowEnd();
     firstSteps().openNotes();
   };
   return (
@@ -48,7 +48,7 @@ async function practiseFirstCard(typed: TypedCard): Promise<void> {
   // Making the first cards takes a moment. Whoever has skipped meanwhile is elsewhere.
   if (firstSteps().areOver()) return;
   markAsOver("flashcards");
-  void recordUsage("OnboardingSlideshowCompleted");
+  countSlideshowEnd();
   firstSteps().openDocument(card.parent ?? card._id);
   await card.practiceAll();
 }

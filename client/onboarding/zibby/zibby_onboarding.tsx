@@ -11,6 +11,7 @@ import { markAsOver, skipOnboarding } from "../leaving.ts";
 import { firstSteps } from "../needs.ts";
 import { OnboardingPageFrame, StepPage, TypedAnswerPage } from "../page_frame.tsx";
 import { QuestionPage } from "../question_page.tsx";
+import { countSlideshowEnd } from "../slideshow_end.ts";
 import { fileFirstSource } from "../subject_folder.ts";
 import {
   chooseOnlyNotes,
@@ -99,7 +100,7 @@ export function ZibbyOnboarding(): ReactElement {
       const opened = pdf ?? folder;
       markAsOver("end");
       void recordUsage(pdf ? "ZibbyOnboardingCompleted" : "ZibbyOnboardingCompletedWithoutUpload");
-      void recordUsage("OnboardingSlideshowCompleted");
+      countSlideshowEnd();
       if (opened) firstSteps().openDocument(opened._id);
       else firstSteps().openNotes();
       if (pdf) await learningPlace().open(pdf._id);
