@@ -1,13 +1,20 @@
 import { type ReactElement, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { useMobileInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   BottomMenuDocumentIcon,
   BottomMenuFolderIcon,
+  BottomMenuLearnToolsIcon,
   ChevronRightIcon,
+  ExplainAiTutorIcon,
+  FileIcon,
   FolderOneIcon,
+  LayersIcon,
+  LearnPdfReviewQuizIcon,
   PlusIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -42,6 +49,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
   const usual = useReactive(folderInUse, [], "folderInUse");
   const [chosen, setChosen] = useState<{ folder?: ZibObject }>();
   const [isChoosing, setChoosing] = useState(false);
+  const [isChoosingTool, setChoosingTool] = useState(false);
   const folder = chosen ? chosen.folder : usual;
   const choose = (next?: ZibObject) => {
     setChosen({ folder: next });
@@ -58,6 +66,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
     void run();
     onDone();
   };
+  if (isChoosingTool) return <AiTools onPress={begin} />;
   return (
     <div className="flex w-[min(344px,100vw-24px)] flex-col gap-2 p-2">
       <button
@@ -86,6 +95,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
             return startDocument({ folder });
           })}
         />
+        <LearningTile onPress={begin} onTools={() => setChoosingTool(true)} />
         {newDocumentKinds.all().map(({ create, getLabel, icon }) => (
           <Tile
             key={getLabel()}
@@ -100,6 +110,37 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
           />
         ))}
       </div>
+    </div>
+  );
+}
+
+type Begin = (run: () => unknown) => () => void;
+
+/** Where learning has a screen of its own on phones, its tools stand there, and a file leads to them. */
+function LearningTile({ onPress, onTools }: { onPress: Begin; onTools(): void }): ReactElement | null {
+  const hasLearnScreen = useMobileInteractiveLearnOn();
+  const hasTools = useReactive(isAiTutorEnabled, [], "isAiTutorEnabled");
+  if (hasLearnScreen) {
+    const open = async () => (await import("#client/learning/learn_file.ts")).uploadPdfForLearning();
+    return <Tile icon={FileIcon} label={translate("PDF")} onPress={onPress(open)} />;
+  }
+  return hasTools ? <Tile icon={BottomMenuLearnToolsIcon} label={translate("AI Tools")} onPress={onTools} /> : null;
+}
+
+function AiTools({ onPress }: { onPress: Begin }): ReactElement {
+  const makeCards = async () => {
+    const { askForPastedText } = await import("#client/learning/phone/paste_text_dialog.tsx");
+    const document = await askForPastedText();
+    if (document) openDocument(document);
+  };
+  const makeQuiz = async () =>
+    (await import("#client/learning/quizzes/from_text/text_exam_dialog.tsx")).openTextExamDialog();
+  const openTutor = async () => (await import("#client/ai_agent/opening.ts")).openAIChatFullScreen();
+  return (
+    <div className="grid w-[min(344px,100vw-24px)] grid-cols-3 gap-1 p-2">
+      <Tile icon={LayersIcon} label={translate("Flashcards")} onPress={onPress(makeCards)} />
+      <Tile icon={LearnPdfReviewQuizIcon} label={translate("Quiz")} onPress={onPress(makeQuiz)} />
+      <Tile icon={ExplainAiTutorIcon} label={translate("AI Tutor")} onPress={onPress(openTutor)} />
     </div>
   );
 }
