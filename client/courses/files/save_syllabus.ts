@@ -12,10 +12,11 @@ export interface SyllabusInput {
   text: string;
 }
 
-/** Keeps what a course was made from: a PDF as it is, all else as a document with its text. */
+/** Keeps what a course was made from: a PDF as it is, all else as a document with its text. `name` is for a pasted one. */
 export async function saveSyllabusToCourse(
   courseFolder: ZibObject,
   { file, text }: SyllabusInput,
+  name = translate("Syllabus"),
 ): Promise<{ zib: ZibObject; text: string }> {
   const normal = normalizeText(text);
   if (file) refuseTooLarge(file);
@@ -24,7 +25,7 @@ export async function saveSyllabusToCourse(
   return { zib, text: normal };
 
   async function saveText(): Promise<ZibObject> {
-    const title = file?.name.replace(/\.[^.]+$/, "") || translate("Syllabus");
+    const title = file?.name.replace(/\.[^.]+$/, "") || name;
     const fields = { [ZibFieldKeys.KEY]: [title] };
     const document = await createDocument(courseFolder.owner, { folder: courseFolder, fields });
     // Line by line: a date such as "12. March" must not become the number of a list.

@@ -75,7 +75,9 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
   const save = async (given: SyllabusInput) => {
     const reason = reasonAgainstReading([course]);
     if (reason) throw new Error(reason);
-    if (saved.current?.text !== normalizeText(given.text)) saved.current = await saveSyllabusToCourse(course, given);
+    if (saved.current?.text !== normalizeText(given.text)) {
+      saved.current = await saveSyllabusToCourse(course, given, translate("Schedule"));
+    }
     return saved.current;
   };
   const readFile = (file: File) =>
