@@ -9,6 +9,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { textOfSource } from "../files/source_text.ts";
 import { contentSharing } from "../needs.ts";
@@ -167,7 +168,7 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
   if (zib.isLearningSourceFile()) {
     const { _id, lectureId } = await shareLearningOutlineToClass(classRecord._id, await learningOutlineOf!(zib));
     await rememberShared?.(zib, classRecord._id);
-    await rememberOwnSharedItem(_id, zib._id);
+    inBackground(rememberOwnSharedItem(_id, zib._id));
     return { itemId: _id, lectureId: lectureId ?? undefined, itemType: "shared_learning_outline" as const };
   }
   const itemId = await publishArticle!(zib, classRecord.institutionId);
@@ -177,7 +178,7 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
     sourceText,
     timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
   });
-  await rememberOwnSharedItem(itemId, zib._id);
+  inBackground(rememberOwnSharedItem(itemId, zib._id));
   primeStudyContent(zib, itemId, sourceText);
   return { itemId, lectureId, itemType: "article" as const };
 }

@@ -141,7 +141,13 @@ function LectureFilesUpload({
     setBusy(true);
     const { hasFailed, shared } = await shareAll(rows, classId);
     setBusy(false);
-    if (shared > 0) toast.success(translate("Shared with your class: {{count, number}}", { count: shared }));
+    if (shared > 0) {
+      toast.success(
+        shared === 1
+          ? translate("Your class has 1 more study plan")
+          : translate("Your class has {{count, number}} more study plans", { count: shared }),
+      );
+    }
     if (!hasFailed && isOpen.current) await closePopup();
   };
   const moveToOther = async (index: number, other: ListedCourse) => {
