@@ -78,7 +78,7 @@ export function QueryCondition({ query, setQuery, isNegated, toggleNot }: QueryC
   );
 }
 
-/** The condition on a note itself, on a cell of it, or on one of its cards. A group inside a column has no row here. */
+/** The condition on a note itself, on a cell of it, or on one of its cards. */
 function innerOf(query: Condition): SearchQueryExpression | undefined {
   const inner = query.exp === "GetSlot" ? query.exps : query.exp === "GetCardInfo" ? query.exp1 : query;
   return inner.exp === "Expression" ? inner : undefined;

@@ -3,7 +3,7 @@ import type { SearchQuery } from "#client/records/search_query.ts";
 import { queryExpressionDefinitions } from "#client/search/query/query_expressions.ts";
 import { takesValue, withWord, wordIn, wordsOf } from "./condition_words.ts";
 import { queryOfWords } from "./portal_query.ts";
-import { findsNotes, toRoot, withoutBlanks, withoutColumn } from "./query_edits.ts";
+import { findsNotes, toRoot, withColumnInside, withoutBlanks, withoutColumn } from "./query_edits.ts";
 
 const text: SearchQuery = { exp: "Expression", refType: "Text", text: "energy" };
 const inDocument: SearchQuery = { exp: "Expression", refType: "InDocument", zibId: "d" };
@@ -16,6 +16,13 @@ test.each<[string, SearchQuery, SearchQuery]>([
   ["a column", { exp: "GetSlot", slotZibId: "s", exps: text }, { exp: "GetSlot", slotZibId: "s", exps: text }],
 ])("%s at the root is stored so that it can be added to", (_, query, root) => {
   expect(toRoot(query).root).toEqual(root);
+});
+
+test("a group of conditions on one column has a row for each of them", () => {
+  const onColumn = (exps: SearchQuery): SearchQuery => ({ exp: "GetSlot", slotZibId: "s", exps });
+  const group = onColumn({ exp: "Or", exps: [text, { exp: "Not", exp1: inDocument }] });
+  const rows = [onColumn(text), { exp: "Not", exp1: onColumn(inDocument) }];
+  expect(withColumnInside(group)).toEqual({ exp: "Or", exps: rows });
 });
 
 test.each<[string, SearchQuery, boolean]>([

@@ -10,6 +10,15 @@ export type QueryGroup = Extract<SearchQuery, { exp: "And" | "Or" }>;
 
 export const isGroup = (query: SearchQuery): query is QueryGroup => query.exp === "And" || query.exp === "Or";
 
+/** A group of conditions on one column asks the same as conditions on the column in a group, which have rows to be edited in. */
+export function withColumnInside(query: SearchQuery): SearchQuery {
+  if (query.exp !== "GetSlot") return query;
+  const ofColumn = (exps: SearchQuery) => withColumnInside({ ...query, exps });
+  const { exps: inner } = query;
+  if (inner.exp === "Not") return { exp: "Not", exp1: ofColumn(inner.exp1) };
+  return isGroup(inner) ? { exp: inner.exp, exps: inner.exps.map(ofColumn) } : query;
+}
+
 /** The root is a group, so that there is always a place for one more condition. */
 export function toRoot(query: SearchQuery): { root: SearchQuery; wasNegated: boolean } {
   if (query.exp === "Not") return { root: { exp: "And", exps: [query.exp1] }, wasNegated: true };

@@ -6,7 +6,15 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { QueryCondition } from "./query_condition.tsx";
-import { addMember, isGroup, type QueryGroup, toggleNot, withMember, withoutMember } from "./query_edits.ts";
+import {
+  addMember,
+  isGroup,
+  type QueryGroup,
+  toggleNot,
+  withColumnInside,
+  withMember,
+  withoutMember,
+} from "./query_edits.ts";
 import { NotLabel, SentenceButton } from "./sentence_parts.tsx";
 
 export interface QueryNodeEditorProps {
@@ -25,7 +33,8 @@ export interface QueryNodeEditorProps {
 
 /** One node of a query, with all below it. */
 export function QueryNodeEditor(props: QueryNodeEditorProps): ReactElement {
-  const { queryTree, setSubQuery } = props;
+  const { setSubQuery } = props;
+  const queryTree = withColumnInside(props.queryTree);
   if (queryTree.exp === "Not") {
     // What is removed first is the "Is Not".
     return (
@@ -38,7 +47,11 @@ export function QueryNodeEditor(props: QueryNodeEditorProps): ReactElement {
       />
     );
   }
-  return isGroup(queryTree) ? <GroupEditor {...props} queryTree={queryTree} /> : <ConditionRow {...props} />;
+  return isGroup(queryTree) ? (
+    <GroupEditor {...props} queryTree={queryTree} />
+  ) : (
+    <ConditionRow {...props} queryTree={queryTree} />
+  );
 }
 
 function ConditionRow({ queryTree, setSubQuery, removeSubTree, isNegated = false }: QueryNodeEditorProps) {
