@@ -14,3 +14,10 @@ export const showAudioPlayback = createSetting({
   syncType: SettingSyncType.Sync,
   defaultValue: false,
 });
+
+/** Every word of a concept that is made of a highlight. */
+export const automaticallyCapitalizeNewZib = createSetting({
+  key: "automaticallyCapitalizeNewZib",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});

@@ -10,6 +10,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { notesBeside } from "../needs.ts";
+import { automaticallyCapitalizeNewZib } from "../reader_settings.ts";
 
 /* What can be done with a highlight of a PDF, an article or a recording. */
 
@@ -25,8 +26,9 @@ export function openHighlightNotes(source: ZibObject, highlight: ZibObject, addN
 
 /** The words become a note of their own, which the source's notes show. */
 export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): Promise<void> {
-  const text = highlight.getKeyAsString().trim();
-  if (!text) return;
+  const words = highlight.getKeyAsString().trim();
+  if (!words) return;
+  const text = automaticallyCapitalizeNewZib.getNonReactive() ? withCapitals(words) : words;
   const concept = await writeGuarantee("turnIntoConcept", async () => {
     const zib = await asyncGetOrCreateZibWithKey([text], undefined, highlight.owner);
     const places = await zib.documentsInAsync();
@@ -40,6 +42,8 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
   });
   await notesBeside().show(source, concept);
 }
+
+const withCapitals = (text: string) => text.replace(/(?<!\S)\S/gu, (letter) => letter.toLocaleUpperCase());
 
 /** Those with something in them. The last words may still be on their way into one. */
 export async function countNotes(highlight: ZibObject): Promise<number> {
