@@ -10,6 +10,7 @@ import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { reloadPage } from "../routes/reload.ts";
 import { beginAnewWith, makeKnowledgeBase } from "../startup/open_knowledge_base.ts";
@@ -53,6 +54,13 @@ export async function completeSignIn(signIn: SignIn): Promise<void> {
   reloadPage("completeSignIn", { alsoOtherWindows: true });
 }
 
+/** The shorter list of phones goes out with the last sync: else its reminders would still come here. */
+async function forgetPhone(): Promise<void> {
+  if (!Env.mobile.mode.isPhone) return;
+  const { forgetDevicePushToken } = await import("../phone/shell/device.ts");
+  await forgetDevicePushToken().catch((error) => console.error("Failed to forget the push token:", error));
+}
+
 /** What could not be sent stays on this device, and goes out when the account signs in here again. */
 export async function signOut({ isAccountDeleted = false } = {}): Promise<void> {
   TabSyncedSession.loggingOut.set(true);
@@ -65,7 +73,7 @@ export async function signOut({ isAccountDeleted = false } = {}): Promise<void> 
     next ??= staying[0] ?? (await makeKnowledgeBase(translate("My notes")));
     if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
     else {
-      const lastSync = getDatabaseCache().syncAll(true, "signOut");
+      const lastSync = forgetPhone().then(() => getDatabaseCache().syncAll(true, "signOut"));
       await Promise.race([lastSync.catch(() => {}), sleep(LONGEST_LAST_SYNC_MS)]);
     }
     await waitUntilChangesAreStored("signOut");

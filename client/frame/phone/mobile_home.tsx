@@ -1,11 +1,13 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect } from "react";
 import { DocumentList } from "../sidebar/document_list.tsx";
 import { KnowledgeBaseButton } from "../sidebar/knowledge_base_button.tsx";
 import { SidebarLinks } from "../sidebar/sidebar_links.tsx";
 import { SyncDot } from "../sync_status/sync_dot.tsx";
+import { showHomeOfShell } from "./shell/native_view.ts";
 
 /** What the sidebar of a computer has. */
 export function MobileHome(): ReactElement {
+  useEffect(() => void showHomeOfShell("home"), []);
   return (
     <div className="flex h-full flex-col gap-2 overflow-y-auto px-3 py-2">
       <div className="flex h-10 items-center px-4 font-semibold">

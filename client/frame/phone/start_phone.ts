@@ -2,6 +2,7 @@ import { nativeQueue } from "#client/queue/needs.ts";
 import { readQueueCount } from "#client/queue/queue_count.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { countSession, getSignificantHistory } from "#client/settings/usage/significant_events.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { folderQuestions } from "#client/ui/needs.ts";
@@ -28,6 +29,7 @@ provide(nativeQueue, {
 
 onAppStarted(() => {
   countSession();
+  void recordUsage("OpenedMobile");
   Tracker.runOnDepsChange(getSignificantHistory, () => void maybeAskForNotifications(), "maybeAskForNotifications");
   const answers = Object.entries<Handler>(handlers).map(([name, handler]): [string, Handler] => [
     name,

@@ -45,16 +45,11 @@ const workspaceRoutes = makeRouteDefinitionTable()
     path: "/d/:knowledgeBaseId/:windowString",
     action: showDocumentTreeRoute,
   })
-  // A phone's own screens. Anywhere else their addresses lead to the pages that say the same.
+  // A phone's own screen. Anywhere else its address leads to the page that says the same.
   .route({
     name: "MobileHome",
     path: "/mobile_home",
     action: () => (Env.mobile.mode.isPhone ? showScreen(<MobileHome />) : redirectTo("Notes")),
-  })
-  .route({
-    name: "NativeFlashcardsHome",
-    path: "/native_flashcards_home",
-    action: () => redirectTo(router.has("Flashcards.home") ? "Flashcards.home" : "Flashcards"),
   });
 
 /** Without a backend there are no accounts: nobody waits for their routes then. */

@@ -38,6 +38,14 @@ export async function switchToNativeAndNotifyKB({ requireNativeRoute = false } =
   await shell.pushToNative("nativeViewShown", { kbId: currentKnowledgeBaseId() });
 }
 
+/** The shell has a better screen for this place. */
+export async function showHomeOfShell(route: "home" | "flashcard_home"): Promise<void> {
+  if (!phoneShell().isConnected()) return;
+  clearNativeReturnRoute();
+  await phoneShell().navigateNativeToRoute(route);
+  await switchToNativeAndNotifyKB({ requireNativeRoute: true });
+}
+
 const LONGEST_WAIT_MS = 5000;
 
 /** So that the page is not shown before its document is. */
