@@ -108,6 +108,34 @@ test("readers of a shared document practise the queue in it, and see its lines",
   await page.locator(".outline-portal").getByText("what for").waitFor();
 });
 
+test("the cards of a shared document are practised without saving it", async () => {
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "leaves", "green by>>chlorophyll", "shed in>>autumn");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  await openCopiedLink();
+
+  const card = page.locator(".queue-card");
+  const isNew = card.getByText("New", { exact: true });
+  await page.getByRole("button", { name: "Practice its cards" }).click();
+  await isNew.waitFor();
+  const answer = card.getByText(/chlorophyll|autumn/);
+  for (const _ of ["both", "cards"]) {
+    await press(page, "Space");
+    await answer.waitFor();
+    await press(page, "3");
+    await answer.waitFor({ state: "detached" });
+  }
+  await page.getByText("Done: 2 cards").waitFor();
+  await page.getByRole("button", { name: "Go back to “leaves”" }).click();
+  // What the account knows of them is there when they are made anew.
+  await page.getByRole("button", { name: "Practice its cards" }).click();
+  await card.waitFor();
+  expect(await isNew.count()).toBe(0);
+});
+
 test("a notification leads to what it is about", async () => {
   const path = "/tags";
   backend.reply("notifications", [

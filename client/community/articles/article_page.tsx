@@ -3,7 +3,8 @@ import { canGenerateCards } from "#client/cards/card_set/card_types.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { pages } from "#client/model/decks/needs.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { hasRight, isSignedOut } from "#client/settings/account/accounts.ts";
@@ -18,7 +19,7 @@ import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useCommunityV2PageData } from "#client/ui/hooks/use_server_data.ts";
-import { FileIcon } from "#client/ui/icons/icons.ts";
+import { FileIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing, guestPractice } from "../needs.ts";
@@ -107,6 +108,10 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
     });
     return () => outline.dispose();
   }, [article]);
+  const hasCards = useAsync(async () => {
+    const graph = await getTinyGraphAsync(article.localPseudoKnowledgeBaseId);
+    return graph.countCardsInDeckIncludePausedCards(article.rootZib[X_NUMBER_ID] ?? 0) > 0;
+  }, [article]);
   const item = { type: "article", id: article.id };
   const saveToNotes = async ({ interacted } = { interacted: false }) => {
     const course = courseId
@@ -143,8 +148,8 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
   return (
     <div ref={scroller} className="h-full overflow-y-auto px-6 pt-11 pb-20 [container-type:size]">
       <div className="mx-auto max-w-[720px]">
-        <header className="mb-5 flex items-start gap-3">
-          <h1 className="min-w-0 flex-1 font-[650] text-2xl">{article.title}</h1>
+        <header className="mb-5 flex flex-wrap items-start justify-end gap-3">
+          <h1 className="min-w-0 flex-[1_1_200px] font-[650] text-2xl">{article.title}</h1>
           {canUnlist && isPublic && (
             <Button
               kind="quiet"
@@ -155,6 +160,14 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
           )}
           {canSave && (
             <>
+              {hasCards && (
+                <Button
+                  startEnhancer={LayersIcon}
+                  onClick={() => pages().open("Article.practise", { articleId: article.id })}
+                >
+                  {translate("Practice its cards")}
+                </Button>
+              )}
               <Button kind="quiet" onClick={() => void report()}>
                 {translate("Report")}
               </Button>

@@ -97,6 +97,18 @@ export const linkedRoutes = makeRouteDefinitionTable()
     },
   })
   .route({
+    name: "Article.practise",
+    path: "/flashcards/article/:articleId",
+    title: "Flashcards",
+    disabled: withoutBackend,
+    async action({ articleId = "" }) {
+      const { ArticlePractice } = await import("./article_practice.tsx");
+      const { QueueActions } = await import("#client/queue/lazy_queue.tsx");
+      const practice = createElement(ArticlePractice, { key: articleId, articleId });
+      return () => showScreen(practice, { actions: createElement(QueueActions) });
+    },
+  })
+  .route({
     name: "RunSupportTicket",
     path: "/support_ticket/:ticketId?",
     title: "Support ticket",
@@ -126,6 +138,15 @@ export const linkedRoutes = makeRouteDefinitionTable()
     async action({ id = "" }) {
       router.redirect("/");
       await (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPluginById(id);
+    },
+  })
+  .route({
+    name: "NativeFlashcardsHome",
+    path: "/native_flashcards_home",
+    async action() {
+      const { showHomeOfShell } = await import("#client/frame/phone/shell/native_view.ts");
+      router.redirect(router.pathFor(router.has("Flashcards.home") ? "Flashcards.home" : "Flashcards"));
+      if (Env.mobile.mode.isPhone) await showHomeOfShell("flashcard_home");
     },
   })
   .route({

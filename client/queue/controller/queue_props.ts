@@ -21,6 +21,11 @@ export interface QueueProps {
     /** Also what is not due, in the same place. */
     practiseAll(): void;
   };
+  /** Somebody has shared the notes. They are in memory alone, and the account keeps how well the reader knows the cards. */
+  article?: { id: string; title: string };
 }
+
+/** The notes can't be changed here. */
+export const isReadOnlyQueue = ({ article, embedded }: QueueProps): boolean => !!article || !!embedded?.readOnly;
 
 export const isGlobalQueue = ({ cardIds, subQueueId }: QueueProps): boolean => !subQueueId && !cardIds;

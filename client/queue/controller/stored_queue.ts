@@ -43,7 +43,8 @@ const leftCardIds = new Map<string, string>();
 
 /** A queue over the cards that are stored. It follows what other windows and devices answer until it is closed. */
 export function openStoredQueue(props: QueueProps): StoredQueue {
-  const { embedded, subQueueAllMode, subQueueId } = props;
+  const { article, embedded, subQueueAllMode, subQueueId } = props;
+  const isApart = !!(article || embedded);
   const finishedCards = FinishedCards.of(props);
   const ports = storedPorts(props, finishedCards?.cardIds);
   const queue = new QueueController({
@@ -52,7 +53,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     isFixedCardSetQueue: subQueueAllMode,
     onNoCardsToStart: props.onNoCardsToStart,
   });
-  const deck = subQueueId && !embedded ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
+  const deck = subQueueId && !isApart ? new DeckPracticeRecorder(queue, { ...props, subQueueId }) : undefined;
   const results = practiceResults(props);
   const plugins = [
     results,
@@ -63,7 +64,7 @@ export function openStoredQueue(props: QueueProps): StoredQueue {
     finishedCards,
     props.noSRS ? undefined : leechWatcher(queue),
     extraCheckWatcher(queue),
-    embedded ? undefined : handoffWatcher(queue, props),
+    isApart ? undefined : handoffWatcher(queue, props),
   ];
   queue.queueControllerPlugins.push(...plugins.filter((plugin) => plugin !== undefined));
   const stopFollowing = followChanges(queue, props);

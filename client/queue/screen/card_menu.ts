@@ -40,7 +40,7 @@ import { curriculumCardOf, reportCurriculumCard } from "../card/curriculum_card.
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { type PartOfTable, toggleTableCardPractice } from "../card/table_practice.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
-import { isGlobalQueue } from "../controller/queue_props.ts";
+import { isGlobalQueue, isReadOnlyQueue } from "../controller/queue_props.ts";
 import { tagChooser } from "../needs.ts";
 import { isOcclusionCard } from "../providers/spoilers.ts";
 import type { CardItem } from "../queue_items.ts";
@@ -65,7 +65,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const { queue } = practice;
   const action = (label: string, icon: Icon, key: CardAction["key"], run: () => unknown) => ({ label, icon, key, run });
   const skip = action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip());
-  if (practice.props.embedded?.readOnly) return [[skip]];
+  if (isReadOnlyQueue(practice.props)) return [[skip]];
   const editLaterWithNote = async () => {
     const note = await askForNote(item.cardId);
     if (note) await tagAsEditLater(item, queue, note);

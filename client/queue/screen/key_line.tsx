@@ -8,6 +8,7 @@ import { Env } from "#libs/shared/env.ts";
 import { ListCard } from "../card/list_card.ts";
 import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { isReadOnlyQueue } from "../controller/queue_props.ts";
 import { gradeOf } from "../grades.ts";
 import type { Practice } from "./practice.ts";
 
@@ -78,7 +79,7 @@ function hintsFor(card: SpacedRepetitionBase, practice: Practice): Hint[] {
         text: translate("forgot the rest"),
         run: () => card.forgetAll(),
       },
-    !practice.props.embedded?.readOnly && {
+    !isReadOnlyQueue(practice.props) && {
       keys: keyHintOf("QueueEditNow"),
       text: translate("edit"),
       run: () => practice.editNow(),

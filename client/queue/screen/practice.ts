@@ -69,7 +69,7 @@ export class Practice {
     this.computations = [
       this.watchCardOnScreen(),
       this.watchEndOfDay(),
-      ...(props.embedded ? [] : [this.watchGoal(), this.greetOnce()]),
+      ...(props.embedded || props.article ? [] : [this.watchGoal(), this.greetOnce()]),
       ...(isGlobalQueue(props) ? [this.tellCount()] : []),
       ...(props.subQueueId && !props.subQueueAllMode && !props.cardIds ? [this.countDeck(props.subQueueId)] : []),
     ];

@@ -87,8 +87,8 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
     "practice",
   );
   const look = useReactive(() => getPageLook(), [], "queuePageLook");
-  const { embedded } = practice.props;
-  const TutorFooter = embedded ? undefined : queueTutor().Footer;
+  const { article, embedded } = practice.props;
+  const TutorFooter = embedded || article ? undefined : queueTutor().Footer;
   useQueueKeys(page, practice, item);
   useLayoutEffect(() => {
     const element = page.current!;

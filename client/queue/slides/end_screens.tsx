@@ -170,7 +170,12 @@ function titleFor(numDone: number, numLeft: number, props: QueueProps): string {
 
 /** Who practises within a document has never left it. */
 function wayBack(practice: Practice): SlideAction | undefined {
-  if (practice.props.embedded) return undefined;
+  const { article, embedded } = practice.props;
+  if (embedded) return undefined;
+  if (article) {
+    const label = translate("Go back to “{{articleName}}”", { articleName: article.title });
+    return { label, run: () => pages().open("Article.show", { articleId: article.id }) };
+  }
   const labels = {
     home: translate("Go to Flashcard Home"),
     document: translate("Go back to your document"),
@@ -180,8 +185,8 @@ function wayBack(practice: Practice): SlideAction | undefined {
 }
 
 /** What people look for when they are done, unless the way back leads there. */
-function waysOn({ props: { embedded } }: Practice, numLeft: number): SlideAction[] {
-  if (embedded) return [];
+function waysOn({ props: { article, embedded } }: Practice, numLeft: number): SlideAction[] {
+  if (article || embedded) return [];
   const home = { label: translate("Go to Flashcard Home"), run: () => pages().open("Flashcards.home", {}) };
   const writing = { label: translate("Create a Flashcard"), run: writeOnTodaysPage };
   return [...(currentRoute().placeBehindPractice() === "home" ? [] : [home]), ...(numLeft > 0 ? [] : [writing])];
@@ -356,9 +361,9 @@ function useOutlook({ props, queue }: Practice): Outlook | undefined {
   return outlook;
 }
 
-async function outlookFor({ cardIds, embedded, knowledgeBaseId, subQueueId }: QueueProps): Promise<Outlook> {
+async function outlookFor({ article, cardIds, embedded, knowledgeBaseId, subQueueId }: QueueProps): Promise<Outlook> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
-  if (embedded) {
+  if (article || embedded) {
     // The worker, which counts in decks, does not have the notes of an article.
     const numberId = getZibCollection(knowledgeBaseId).findOne(subQueueId, { reactive: false })?.[X_NUMBER_ID] ?? 0;
     const hasCards = graph.countCardsInDeckIncludePausedCards(numberId) > 0;
