@@ -12,6 +12,7 @@ import { colourOf } from "./item_colours.ts";
 import { findUnmatchedWords, splitLanguageMarks } from "./language_words.ts";
 import { LessonText } from "./lesson_text.tsx";
 import type { AnswerProps } from "./question.tsx";
+import { languageOfAnswer } from "./spoken_language.ts";
 
 /** A sentence or a form in a language that is being learnt. A first mistake brings a hint, and another try. */
 export function LanguagePractice({
@@ -58,7 +59,7 @@ export function LanguagePractice({
         correctAnswer={check.answer}
         studentAnswer={<ComparedAnswer given={result.studentAnswer} reference={check.answer} />}
       />
-      <ListenButton text={check.answer} />
+      <ListenButton check={check} />
       <SamePatternRows samePattern={check.samePattern} />
       <LessonText>{check.explanation ?? ""}</LessonText>
     </div>
@@ -71,12 +72,15 @@ const ComparedAnswer = ({ given, reference }: { given: string; reference: string
     <span key={i} className={isWrong ? "text-(--danger)" : ""}>{`${text} `}</span>
   ));
 
-function ListenButton({ text }: { text: string }): ReactElement {
+function ListenButton({ check }: { check: CheckOf<"language_practice"> }): ReactElement {
   const { source } = useLessonInPlay();
   const listen = async () => {
     const { canRead, read } = readingAloud();
     if (!(await canRead())) return;
-    read({ key: text, label: translate("Listen"), texts: [text], isPrivate: isAnyPrivate([source.zib]) });
+    const { answer, explanation, question } = check;
+    const languageIso = languageOfAnswer(answer, [question, source.zib.getKeyAsString(), explanation]);
+    const isPrivate = isAnyPrivate([source.zib]);
+    read({ key: answer, label: translate("Listen"), texts: [answer], languageIso, isPrivate });
   };
   return (
     <Button size="small" className="self-start" startEnhancer={TextToSpeechIcon} onClick={() => void listen()}>
