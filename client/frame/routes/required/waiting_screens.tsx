@@ -11,7 +11,9 @@ export function MigrationPage(): ReactElement {
   const progress = useReactive(migrationProgress, [], "migrationPageProgress") ?? 1;
   return (
     <FullWindow title={translate("Preparing your notes")}>
-      <p>{translate("This happens once after an update, and takes a minute or two in large collections.")}</p>
+      <p>
+        {translate("Kessaro opens by itself when they are ready. In large collections that takes a minute or two.")}
+      </p>
       <ProgressBar percentage={progress * 100} aria-label={translate("Preparing your notes")} className="mt-6" />
     </FullWindow>
   );
