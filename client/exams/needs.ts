@@ -27,6 +27,8 @@ export const examPageTools = service<{
   ExamToday?: ComponentType<{ exam: ZibObject; children(reviews: ReviewsOfToday): ReactNode }>;
   /** Cards and sections that are to be learnt, piece by piece. */
   StudyList?: ComponentType<{ exam: ZibObject }>;
+  /** Asks whoever could have reminders on a phone, and has none. */
+  offerReminders?(): void;
   /** The next new cards of the exam's plan. */
   learnNewCards(exam: ZibObject, count: number): Promise<void>;
 }>("examPageTools", { openAsDocument() {}, async learnNewCards() {} });

@@ -16,7 +16,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ArrowLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { learningContent } from "../needs.ts";
+import { examPageTools, learningContent } from "../needs.ts";
 import {
   answersOf,
   configOf,
@@ -139,6 +139,7 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     }
     inBackground(checkIfBehindOnExams());
     onComplete();
+    if (!isExisting) examPageTools().offerReminders?.();
   });
   const removing = useAsyncAction(async () => {
     try {

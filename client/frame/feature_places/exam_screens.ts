@@ -18,6 +18,10 @@ export function provideExamScreens(): void {
     openAsDocument: (exam) => void openDocument(exam),
     ExamToday: lazyComponent(async () => (await import("#client/queue/home/exam_today.tsx")).ExamToday, null),
     StudyList: lazyComponent(async () => (await import("#client/learning/project/study_list.tsx")).StudyList),
+    async offerReminders() {
+      const { openExamReminder } = await import("#client/queue/slides/study_reminder.tsx");
+      openExamReminder();
+    },
     learnNewCards: async (exam, count) =>
       (await import("#client/queue/home/new_exam_content.tsx")).learnNewCards(exam, count),
   });

@@ -2,9 +2,10 @@ import { type ReactElement, useState } from "react";
 import { renderSVG } from "uqr";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { studyReminders } from "#client/settings/study_reminders.ts";
+import { shouldShowStudyReminder, studyReminders } from "#client/settings/study_reminders.ts";
 import { getTaskCount } from "#client/settings/usage/record_usage.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -12,23 +13,38 @@ import { Env, webAppBaseUrl } from "#libs/shared/env.ts";
 
 /** How to be reminded on a phone. */
 export function openStudyReminder(): void {
-  setPopupContent(<StudyReminderDialogContent />, {
-    title: translate("Never forget your flashcards again!"),
-    size: "sm",
-    "data-test": "PractiseReminderDialog",
-  });
+  open(
+    translate("Never forget your flashcards again!"),
+    translate("Make memory a choice by getting regular reminders to review your due flashcards on your phone."),
+  );
 }
 
-function StudyReminderDialogContent(): ReactElement {
+/** After an exam was planned, unless its reminders come already. Practice then doesn't ask again at once. */
+export function openExamReminder(): void {
+  if (!Tracker.nonreactive(shouldShowStudyReminder)) return;
+  noteThatAsked();
+  open(
+    translate("Stay on top of your exam practice schedule!"),
+    translate(
+      "Enable push notifications in the mobile app to receive timely reminders about your exam practice schedule.",
+    ),
+  );
+}
+
+function open(title: string, text: string): void {
+  const content = <StudyReminderDialogContent text={text} />;
+  setPopupContent(content, { title, size: "sm", "data-test": "PractiseReminderDialog" });
+}
+
+const noteThatAsked = () => void studyReminders.lastFollowed.set(currentTimeMs(), NOT_FOR_UNDO);
+
+function StudyReminderDialogContent({ text }: { text: string }): ReactElement {
   const [showsCode, setShowsCode] = useState(false);
   const address = `${webAppBaseUrl}/mobile_app_install?enableNotifications=true`;
-  const noteThatFollowed = () => void studyReminders.lastFollowed.set(currentTimeMs(), NOT_FOR_UNDO);
   const platform = Env.os.isLikeMac ? "iOS" : "Android";
   return (
     <div className="flex flex-col items-start gap-4 text-ui">
-      <p className="zq-clr-content-secondary">
-        {translate("Make memory a choice by getting regular reminders to review your due flashcards on your phone.")}
-      </p>
+      <p className="zq-clr-content-secondary">{text}</p>
       {showsCode && (
         <figure className="self-center text-center">
           <img
@@ -47,7 +63,7 @@ function StudyReminderDialogContent(): ReactElement {
           kind="primary"
           data-test="Queue Study Reminder Open App Button"
           onClick={() => {
-            noteThatFollowed();
+            noteThatAsked();
             void ipcOpenExternal(address);
           }}
         >
@@ -60,7 +76,7 @@ function StudyReminderDialogContent(): ReactElement {
             kind="quiet"
             data-test="Queue Study Reminder View QR Code Button"
             onClick={() => {
-              noteThatFollowed();
+              noteThatAsked();
               setShowsCode(true);
             }}
           >
