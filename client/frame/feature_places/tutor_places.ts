@@ -34,6 +34,8 @@ export function provideTutorPlaces(): void {
       null,
     ),
     takesTypedAnswers: (zib) => doesQueueTutorFollowCards() && !isAnyPrivate([zib]),
+    playSound: async (sound) =>
+      (await import("#client/learning/lessons/player/lesson_sounds.ts")).playLessonSound(sound),
     publish: publishQueueTutorCard,
     publishSlide: publishQueueTutorSlide,
     // While it is small, the field for the answer has a microphone of its own.

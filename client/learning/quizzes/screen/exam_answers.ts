@@ -5,6 +5,7 @@ import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { playLessonSound } from "../../lessons/player/lesson_sounds.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import { type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
 import { requestFollowUpQuestion } from "../session/follow_ups.ts";
@@ -62,6 +63,7 @@ export function useAnswers({ attempt, element, exam, fromEmail, index, isSession
     numRightInARow.current = streak;
     if (milestone) toast.success(translate("{{count, number}} right answers in a row", { count: milestone }));
     if (!isSession) return;
+    playLessonSound(isRight ? "correct" : "wrong");
     void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
     if (isRight) void studySession().awardXPFromAnswer(rightOption());
     else void requestFollowUpQuestion(attempt.examId, exam, index, answer);
