@@ -163,6 +163,35 @@ test("five right answers in a row are told of", async () => {
   await page.getByText("Test Mode").click();
 });
 
+test("an answer that could not be graded is not given away, and can be graded later", async () => {
+  await runCommand("Generate AI Quiz");
+  await page.getByPlaceholder("Paste your text here").fill("# Hail\nIt is ice.");
+  await button("Generate Quiz").click();
+  await page.getByRole("checkbox", { name: "Free Response" }).click();
+  await page.getByRole("checkbox", { name: "Multiple Choice" }).click();
+  await button("Create Practice Exam").click();
+  await answerField().waitFor();
+  await page.getByText("Study Mode").click();
+  backend.disturb("grade_answer", { kind: "refuse", code: "invalid-params" });
+  await answerField().fill("Frozen rain");
+  await button("Submit").click();
+  await page.getByText("Could not grade your answer.").waitFor();
+  expect(await page.getByText("It is ice.").count()).toBe(0);
+  await button("Hint").click();
+  await expect
+    .poll(() => backend.calls("learn_interactive_question_hint").at(-1)?.body)
+    .toMatchObject({
+      args: { studentAttempt: "Frozen rain" },
+    });
+
+  await button("Show the answer").click();
+  await page.getByText("It is ice.").waitFor();
+  backend.calm();
+  backend.reply("grade_answer", "<GRADE>RIGHT</GRADE><TEXT>Yes.</TEXT>");
+  await button("Try again").click();
+  await page.getByText("Right!").waitFor();
+});
+
 /** The open document gets a study plan of one section. No other quiz has its title, by which its own is found on the disk. */
 async function planSection(): Promise<void> {
   await page.evaluate(async () => {
@@ -185,7 +214,7 @@ test("a quiz that was killed before its first question goes on, and what can't b
   await runCommand("New Practice Quiz");
   await page.getByRole("checkbox", { name: "Free Response" }).click();
   await button(/^Focus on/).click();
-  await page.getByRole("radio", { name: "Weather" }).click();
+  await page.getByRole("group", { name: "Questions from" }).getByText("Weather").click();
   await button("Start quiz").click();
   await page.getByText("Generating practice exam...").waitFor();
   await expect.poll(() => isStored("Quiz on Weather"), { timeout: 20_000 }).toBe(true);

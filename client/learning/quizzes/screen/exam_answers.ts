@@ -18,10 +18,16 @@ interface QuestionOnScreen {
   element: RefObject<HTMLElement | null>;
   isSession?: boolean;
   fromEmail?: boolean;
+  /** The tutor helps on until there is an answer that can be judged. */
+  hasTutor: boolean;
 }
 
+/** Names the notice of an answer that waits for its grade. */
+const UNGRADED = "ungradedAnswer";
+
 /** The ways to answer the question on screen. */
-export function useAnswers({ attempt, element, exam, fromEmail, index, isSession, question }: QuestionOnScreen) {
+export function useAnswers(props: QuestionOnScreen) {
+  const { attempt, element, exam, fromEmail, index, isSession, question } = props;
   const { mode = "study", questions: stored } = exam;
   const numRightInARow = useRef(0);
 
@@ -78,12 +84,35 @@ export function useAnswers({ attempt, element, exam, fromEmail, index, isSession
   const submitOrGiveUp = async () => {
     const { answerRevealed, freeResponseAnswer = "" } = stored[index]!;
     if (mode !== "study" || answerRevealed || attempt.isBeingGraded(index)) return;
-    recordAnswer();
     if (freeResponseAnswer.trim()) await attempt.gradeTyped([index], false);
-    await attempt.answer(index, { answerRevealed: true, needToUpdateMainMasteryTracking: true });
-    const result = resultOf(attempt.examNow()?.questions[index] ?? stored[index]!, index);
-    if (result !== "ungraded") react(result === "right", freeResponseAnswer.trim() || undefined);
+    if (resultNow() === "ungraded" && isSession && props.hasTutor) {
+      const action = { label: translate("Show the answer"), run: () => void reveal() };
+      toast.error(translate("Could not grade your answer."), { id: UNGRADED, action });
+    } else await reveal();
   };
 
-  return { select, fill, submitOrGiveUp };
+  const resultNow = () => resultOf(attempt.examNow()?.questions[index] ?? stored[index]!, index);
+
+  const reveal = async () => {
+    toast.dismiss(UNGRADED);
+    // Another answer may have been graded since this was offered.
+    if (attempt.examNow()?.questions[index]?.answerRevealed) return;
+    recordAnswer();
+    await attempt.answer(index, { answerRevealed: true, needToUpdateMainMasteryTracking: true });
+    reactToTyped();
+  };
+
+  const reactToTyped = () => {
+    const result = resultNow();
+    if (result !== "ungraded") react(result === "right", stored[index]!.freeResponseAnswer?.trim() || undefined);
+  };
+
+  /** An answer that nobody could judge when the right one was shown. */
+  const gradeAgain = async () => {
+    await attempt.gradeTyped([index], false);
+    if (resultNow() === "ungraded") toast.error(translate("Could not grade your answer."));
+    else reactToTyped();
+  };
+
+  return { select, fill, submitOrGiveUp, gradeAgain };
 }

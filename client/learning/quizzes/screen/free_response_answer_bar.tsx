@@ -1,8 +1,10 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useRef } from "react";
 import type { FreeResponseGrade } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, CheckCircleActiveIcon } from "#client/ui/icons/icons.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
@@ -16,6 +18,9 @@ interface FreeResponseAnswerBarProps {
   isGrading: boolean;
   /** That of these words. */
   grade?: FreeResponseGrade;
+  /** Nobody could judge it yet. */
+  isUngraded?: boolean;
+  onGradeAgain?(): void;
   onAnswerChange(text: string): void;
   onSubmitOrGiveUp(): void;
   /** Enter alone submits; else it makes a new line. */
@@ -36,15 +41,13 @@ export function FreeResponseAnswerBar(props: FreeResponseAnswerBarProps): ReactE
   const isLocked = isGrading || isSolutionShown;
   return (
     <div className="flex flex-col gap-4">
-      {props.answerInBar ? (
-        isLocked && (
-          <div {...notRead}>
-            <div className="font-medium text-ui">{translate("Your answer")}</div>
-            {hasText ? <StudentText>{answerText}</StudentText> : translate("No answer")}
-          </div>
-        )
+      {isLocked ? (
+        <div {...notRead}>
+          <div className="font-medium text-ui zq-clr-content-secondary">{translate("Your answer")}</div>
+          {hasText ? <StudentText className="text-base">{answerText}</StudentText> : translate("No answer")}
+        </div>
       ) : (
-        <AnswerField {...props} canSubmit={canSubmit} isLocked={isLocked} />
+        !props.answerInBar && <AnswerField {...props} canSubmit={canSubmit} />
       )}
       {mode === "study" && !isAnswerRevealed && !props.answerInBar && (
         <div>
@@ -64,6 +67,7 @@ export function FreeResponseAnswerBar(props: FreeResponseAnswerBarProps): ReactE
         </div>
       )}
       {isSolutionShown && grade && <GradeBox grade={grade} />}
+      {isSolutionShown && props.isUngraded && !isGrading && <UngradedBox onGradeAgain={props.onGradeAgain} />}
       {isSolutionShown && (
         <div>
           <div className="font-medium text-ui zq-clr-content-secondary" {...notRead}>
@@ -78,16 +82,15 @@ export function FreeResponseAnswerBar(props: FreeResponseAnswerBarProps): ReactE
 
 interface AnswerFieldProps extends FreeResponseAnswerBarProps {
   canSubmit: boolean;
-  isLocked: boolean;
 }
 
-function AnswerField({ canSubmit, isLocked, ...props }: AnswerFieldProps): ReactElement {
+function AnswerField({ canSubmit, ...props }: AnswerFieldProps): ReactElement {
   const { answerText, enterSubmits = false, onAnswerChange, onSubmitOrGiveUp, question } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another question is another answer to type
   useEffect(() => {
-    if (!isLocked) field.current?.focus();
-  }, [isLocked, question.id]);
+    field.current?.focus();
+  }, [question.id]);
   const onKeyDown = (event: KeyboardEvent) => {
     const { ctrlKey, key, metaKey, nativeEvent, shiftKey } = event;
     const submits = enterSubmits ? !shiftKey && !nativeEvent.isComposing : ctrlKey || metaKey;
@@ -103,10 +106,23 @@ function AnswerField({ canSubmit, isLocked, ...props }: AnswerFieldProps): React
       placeholder={translate("Type your answer here...")}
       rows={6}
       value={answerText}
-      disabled={isLocked}
       onChange={onAnswerChange}
       onKeyDown={onKeyDown}
     />
+  );
+}
+
+function UngradedBox({ onGradeAgain }: { onGradeAgain?(): void }): ReactElement {
+  const hasGrader = useReactive(enableAIFeatures, [], "UngradedBox");
+  return (
+    <div className="flex flex-wrap items-center justify-between gap-2 rounded-md px-4 py-3 text-md zq-clr-background-tertiary">
+      {translate("Not graded yet")}
+      {hasGrader && onGradeAgain && (
+        <Button size="small" onClick={onGradeAgain}>
+          {translate("Try again")}
+        </Button>
+      )}
+    </div>
   );
 }
 

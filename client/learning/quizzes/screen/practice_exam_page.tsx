@@ -212,7 +212,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const question = questions[index]!;
   const answers = useAnswers({
     ...{ attempt, exam, index, question, element: asked },
-    ...{ isSession: props.isSession, fromEmail: props.fromEmail },
+    ...{ hasTutor, isSession: props.isSession, fromEmail: props.fromEmail },
   });
   useTutorContext(exam, question, hasTutor);
   const source = useAsync(() => findSource(sourceId), [sourceId]);
@@ -449,6 +449,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
             onSubmitOrGiveUp={() => void answers.submitOrGiveUp()}
             onMove={move}
             onExplain={hasTutor ? () => explain() : undefined}
+            onGradeAgain={() => void answers.gradeAgain()}
             nextLabel={isLast ? translate("Finish") : translate("Next")}
             onNext={next}
           />

@@ -5,7 +5,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { CheckIcon, CloseIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
 import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
-import { gradeOfAnswer, type NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { gradeOfAnswer, type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
 import { QuestionText } from "../questions/question_text.tsx";
 import { ClozeSentence } from "../skin/cloze_sentence.tsx";
 import { MarkableText } from "../skin/markable_text.tsx";
@@ -29,6 +29,7 @@ interface QuestionViewProps {
   onFill(chosen: (number | null)[]): void;
   onType(text: string): void;
   onSubmitOrGiveUp(): void;
+  onGradeAgain(): void;
   onMove(by: 1 | -1): void;
   /** Not given while the tutor can't be asked. */
   onExplain?(): void;
@@ -50,10 +51,12 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
     setStruckIds(others);
   };
   const card = useRef<HTMLDivElement>(null);
+  // What is typed has a field of its own until the answer is shown.
+  const takesKeys = isChoice || !!stored.answerRevealed;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the question in front
   useEffect(() => {
-    if (isChoice) card.current?.focus({ preventScroll: true });
-  }, [question.id, isChoice]);
+    if (takesKeys) card.current?.focus({ preventScroll: true });
+  }, [question.id, takesKeys]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const { altKey, ctrlKey, key, metaKey, target } = event;
@@ -147,6 +150,8 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
               isGrading={props.isGrading}
               grade={gradeOfAnswer(stored)}
               onAnswerChange={props.onType}
+              isUngraded={resultOf(stored, question.index) === "ungraded"}
+              onGradeAgain={props.onGradeAgain}
               onSubmitOrGiveUp={props.onSubmitOrGiveUp}
             />
           </div>
@@ -169,7 +174,7 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
             {translate("Show Explanation")}
           </Button>
         )}
-        <Button size="large" kind="primary" shortcut={isChoice ? "Enter" : undefined} onClick={props.onNext}>
+        <Button size="large" kind="primary" shortcut={takesKeys ? "Enter" : undefined} onClick={props.onNext}>
           {props.nextLabel}
         </Button>
       </div>
