@@ -1,21 +1,17 @@
-import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_actions.ts";
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
-import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { CloseIcon, HintOutlineIcon, LabsFlaskIcon, MathIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { CloseIcon, HintOutlineIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
-import { Menu } from "#client/ui/popups/menu.tsx";
 import { requestQuestionHint } from "../../tutor/conversation/quick_prompts.ts";
 import type { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
-import { Calculator } from "../tools/calculator.tsx";
+import { useTools } from "../tools/use_tools.tsx";
 import { LessonText } from "./lesson_text.tsx";
-
-const PeriodicTable = lazyComponent(async () => (await import("../tools/periodic_table.tsx")).PeriodicTable, null);
 
 /** So that "I don't understand the hint" means something to it. Who wants to hear the tutor hears the hint. */
 function tellTutor(tutor: TutorConversation, question: string, hint: string): void {
@@ -43,8 +39,7 @@ export function QuestionTools({
   const player = usePlayer();
   const request = useRef<AbortController>(undefined);
   useEffect(() => () => request.current?.abort(), []);
-  const [tool, setTool] = useState<"calculator" | "table">();
-  const hasNumbers = /\d/.test([question, correctAnswer, ...options].join());
+  const { menu, openTool } = useTools([question, correctAnswer, ...options]);
   const ask = async () => {
     const { signal } = (request.current = new AbortController());
     setState({ isRunning: true });
@@ -83,12 +78,7 @@ export function QuestionTools({
           <IconButton size="small" icon={CloseIcon} label={translate("Hide hint")} onClick={() => setState({})} />
         </div>
       )}
-      {tool === "calculator" && <Calculator onClose={() => setTool(undefined)} />}
-      {tool === "table" && (
-        <Suspense>
-          <PeriodicTable onClose={() => setTool(undefined)} />
-        </Suspense>
-      )}
+      {openTool}
       <div className="flex items-center justify-between">
         {/* Without a backend nobody helps. */}
         {trigger ? (
@@ -105,17 +95,7 @@ export function QuestionTools({
         ) : (
           <span />
         )}
-        <Menu
-          placement="top-end"
-          options={[
-            ...(hasNumbers
-              ? [{ label: translate("Calculator"), artwork: MathIcon, action: () => setTool("calculator") }]
-              : []),
-            { label: translate("Periodic table"), artwork: LabsFlaskIcon, action: () => setTool("table") },
-          ]}
-        >
-          <IconButton size="small" icon={SidebarMoreIcon} label={translate("More")} />
-        </Menu>
+        {menu}
       </div>
     </div>
   );

@@ -45,6 +45,7 @@ import { writeMoreSessionQuizQuestions } from "../session/more_questions.ts";
 import { QuestionSetFrame } from "../session/question_set_frame.tsx";
 import { rememberSessionMode } from "../session/session_mode.ts";
 import { SessionRecap } from "../session/session_recap.tsx";
+import { useSpokenQuestion } from "../session/spoken_question.ts";
 import { TutorAids } from "../session/tutor_aids.tsx";
 import { buildExamSkinForQuiz } from "../skin/exam_skin.ts";
 import { ExamSkinFrame } from "../skin/exam_skin_frame.tsx";
@@ -214,6 +215,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     ...{ attempt, exam, index, question, element: asked },
     ...{ hasTutor, isSession: props.isSession, fromEmail: props.fromEmail },
   });
+  const spoken = useSpokenQuestion(asked, question, stored[index]!);
   useTutorContext(exam, question, hasTutor);
   const source = useAsync(() => findSource(sourceId), [sourceId]);
   useLinkedQuestions(examId, exam, section !== undefined);
@@ -447,9 +449,9 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
             onFill={(chosen) => void answers.fill(chosen)}
             onType={(text) => attempt.type(index, text)}
             onSubmitOrGiveUp={() => void answers.submitOrGiveUp()}
+            onGradeAgain={() => void answers.gradeAgain()}
             onMove={move}
             onExplain={hasTutor ? () => explain() : undefined}
-            onGradeAgain={() => void answers.gradeAgain()}
             nextLabel={isLast ? translate("Finish") : translate("Next")}
             onNext={next}
           />
@@ -460,6 +462,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           key={question.id}
           {...{ asked, exam, question, section, hasTutor }}
           isMissed={score.results[index] === "wrong"}
+          onExplained={spoken.addExplanation}
         />
       )}
     </>
@@ -511,6 +514,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
             addQuestions: (request) => writeMoreSessionQuizQuestions(examId, exam, request),
             setUpNewQuiz: writeNewQuiz,
           }}
+          onReadAloud={() => void spoken.read()}
           onEndSession={() => void finishNow()}
         />
       )}

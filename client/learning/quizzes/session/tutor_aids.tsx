@@ -30,14 +30,17 @@ interface TutorAidsProps {
   isMissed: boolean;
   /** Where the question stands on the page. */
   asked: RefObject<HTMLElement | null>;
+  /** With the words of an explanation that stands there now. */
+  onExplained(texts: readonly string[]): void;
 }
 
 /** Below a question whose answer is shown: what was missed in steps, and where it stands in the source. */
-export function TutorAids({ asked, exam, hasTutor, isMissed, question, section }: TutorAidsProps): ReactElement {
+export function TutorAids({ hasTutor, isMissed, ...props }: TutorAidsProps): ReactElement {
+  const { exam, question, section } = props;
   const pages = pagesOfQuestion(exam, question, section);
   return (
     <div className="mx-auto flex max-w-[720px] flex-col gap-6 px-4 pb-10">
-      {hasTutor && isMissed && <Refresher asked={asked} exam={exam} question={question} section={section} />}
+      {hasTutor && isMissed && <Refresher {...props} />}
       {pages.length > 0 && (
         <QuizSourcePages sourceId={exam.learnPdfZibId} pages={pages} correctAnswer={question.sampleAnswer} />
       )}
@@ -55,9 +58,9 @@ function pagesOfQuestion(exam: PracticeExam, { index }: NormalizedExamQuestion, 
   return pages.length <= MOST_PAGES ? pages : [];
 }
 
-type RefresherProps = Pick<TutorAidsProps, "asked" | "exam" | "question" | "section">;
+type RefresherProps = Pick<TutorAidsProps, "asked" | "exam" | "question" | "section" | "onExplained">;
 
-function Refresher({ asked, exam, question, section }: RefresherProps): ReactElement {
+function Refresher({ asked, exam, onExplained, question, section }: RefresherProps): ReactElement {
   const [activeStep, setActiveStep] = useState<number>();
   const place = useRef<HTMLDivElement>(null);
   const [explanation, setExplanation] = useState<ExplanationSteps>();
@@ -81,7 +84,12 @@ function Refresher({ asked, exam, question, section }: RefresherProps): ReactEle
     const scrolling = container && watchScrolling(container);
     try {
       const source = await findSource(exam.learnPdfZibId);
-      if (source) await runQuizRefresher(source, { exam, question, section }, setExplanation, run.signal);
+      const show = (explanation: ExplanationSteps) => {
+        setExplanation(explanation);
+        const texts = explanation.steps.flatMap(({ text, title }) => [title, text]);
+        onExplained([...texts, explanation.remember ?? ""]);
+      };
+      if (source) await runQuizRefresher(source, { exam, question, section }, show, run.signal);
     } catch (error) {
       if (run.signal.aborted) return;
       reportErrorToSentry("Quiz tutor request failed", { extra: { error } });
@@ -126,7 +134,7 @@ function Refresher({ asked, exam, question, section }: RefresherProps): ReactEle
 
 async function runQuizRefresher(
   source: ZibObject,
-  { exam, question, section }: Omit<RefresherProps, "asked">,
+  { exam, question, section }: Pick<RefresherProps, "exam" | "question" | "section">,
   onSteps: (steps: ExplanationSteps) => void,
   signal: AbortSignal,
 ): Promise<void> {

@@ -1,15 +1,16 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
-import { Button } from "#client/ui/controls/button.tsx";
+import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { HintOutlineIcon } from "#client/ui/icons/icons.ts";
+import { HintOutlineIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { BottomSheet } from "#client/ui/sheets/bottom_sheet.tsx";
 import { Env } from "#libs/shared/env.ts";
+import { useTools } from "../../lessons/tools/use_tools.tsx";
 import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { LessonPhoneAskButton, TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
 import { type LessonTutorQuestion, registerInteractiveLessonTutor } from "../lesson_tutors.ts";
@@ -23,15 +24,17 @@ interface SessionQuizTutorProps {
   number: number;
   total: number;
   quiz: QuizAtHand;
+  onReadAloud(): void;
   onEndSession?(): void;
 }
 
 /** Below the questions of a guided quiz: help with the one on screen, and somebody to ask. */
 export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | null {
-  const { examId, question, onEndSession } = props;
+  const { examId, question, onEndSession, onReadAloud } = props;
   const latest = useLatestRef(props);
   const [tutor, setTutor] = useState<TutorConversation>();
   const [isOpen, setOpen] = useState(false);
+  const { menu, openTool } = useTools([question.question, question.correctAnswer, ...question.options]);
   useEffect(() => {
     const id = `quiz:${examId}`;
     const unregister = registerInteractiveLessonTutor(id, {
@@ -58,6 +61,9 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
       unregister();
     };
   }, [examId, latest]);
+  // What went wrong was about the question before.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each question
+  useEffect(() => tutor?.notice.set(undefined), [tutor, question.question]);
   if (!tutor) return null;
   const fold = () => {
     tutor.stopVoice();
@@ -72,6 +78,8 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
       <Button size="small" startEnhancer={HintOutlineIcon} onClick={help}>
         {question.submitted ? translate("Explain the answer") : translate("Hint")}
       </Button>
+      <IconButton size="small" icon={TextToSpeechIcon} label={translate("Read aloud")} onClick={onReadAloud} />
+      {menu}
       {onEndSession && (
         <Button
           size="small"
@@ -94,12 +102,19 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
     return (
       <PhoneSheet tutor={tutor} isAsked={isOpen} onAsk={() => setOpen(true)} onFold={fold}>
         {view}
+        {openTool}
         {buttons}
       </PhoneSheet>
     );
   }
   return (
     <div className="sticky bottom-0 z-10 mx-auto flex w-full max-w-[720px] flex-col gap-2 px-4 pt-2 pb-3 zq-clr-background-secondary">
+      {openTool && (
+        // Over the page, or the question that it is for would not be seen.
+        <div className="absolute end-4 bottom-full w-80 max-w-[calc(100%-32px)] rounded-md shadow-50 @min-[1400px]:start-full @min-[1400px]:bottom-3">
+          {openTool}
+        </div>
+      )}
       {isOpen && view}
       <div className="flex flex-wrap items-center justify-between gap-2">
         {isOpen ? (
@@ -121,9 +136,9 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
 }
 
 function helpWithQuestion(tutor: TutorConversation, question: LessonTutorQuestion): Promise<unknown> {
-  const { correctAnswer, explanation, options, question: text, submitted } = question;
+  const { correctAnswer, explanation, options, question: text, studentAnswer, submitted } = question;
   if (submitted) return tutor.explainAnswer(question);
-  const request = { question: text, options, correctAnswer, explanation };
+  const request = { question: text, options, correctAnswer, explanation, studentAttempt: studentAnswer };
   return tutor.sendQuestionHint(request, `The student asked for a hint for this question: ${JSON.stringify(text)}`);
 }
 
@@ -132,7 +147,7 @@ interface PhoneSheetProps {
   isAsked: boolean;
   onAsk(): void;
   onFold(): void;
-  children: ReactElement[];
+  children: ReactNode;
 }
 
 /** It also comes by itself when the tutor talks, unless it was closed since. */
