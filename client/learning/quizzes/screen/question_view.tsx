@@ -79,9 +79,10 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
       aria-label={translate("Question")}
       tabIndex={-1}
       onKeyDown={onKeyDown}
-      className="mx-auto max-w-[720px] px-4 pt-14 pb-10 outline-none"
+      className="mx-auto max-w-[720px] px-4 pt-4 pb-10 outline-none"
     >
-      {props.progress}
+      {/* While questions are being written, its rows grow upwards, and no option moves away from the pointer. */}
+      <div className="flex min-h-19 flex-col justify-end">{props.progress}</div>
       <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-elevated @max-[560px]:px-5">
         {!props.topicTitle && <span className="float-end ms-3 -mt-1">{props.courseMenu}</span>}
         {props.topicTitle && (
@@ -149,9 +150,9 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
               isFinished={false}
               isGrading={props.isGrading}
               grade={gradeOfAnswer(stored)}
-              onAnswerChange={props.onType}
               isUngraded={resultOf(stored, question.index) === "ungraded"}
               onGradeAgain={props.onGradeAgain}
+              onAnswerChange={props.onType}
               onSubmitOrGiveUp={props.onSubmitOrGiveUp}
             />
           </div>

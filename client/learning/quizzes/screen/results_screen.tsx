@@ -58,7 +58,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
     pickResultsMessage(
       {
         scorePercent: score.scorePercent,
-        topicsNeedingReviewCount: summary?.wrongTopics.length ?? 0,
+        topicsNeedingReviewCount: summary ? summary.totalTopicsInSection - summary.masteredTopicsInSection : 0,
         showProgressUpdate: progressUpdateState !== "idle",
       },
       Math.random(),
