@@ -126,9 +126,9 @@ function startSectionQuiz(
     options,
     fields: { ...usualModeOf(request), ...(scope.onlyUnfinished && { topicsUsed: topics }) },
     async prepare() {
-      const withImages = !options.excludePdfImages;
+      const picturePages = options.excludePdfImages ? [] : section.pageNumbers;
       const outline = await prepareLearnPdfSectionText(zib, section.sectionId, text);
-      const material = await readQuizSource({ source: zib, pages: section.pageNumbers, outline, withImages });
+      const material = await readQuizSource({ source: zib, pages: section.pageNumbers, outline, picturePages });
       if (!material) throw new Error(translate("No text content found in file"));
       await learnPdfPageSetSectionDidQuiz(zib._id, section.sectionId);
       const focus = [topicScopeInstruction, options.topicFocusText].filter(Boolean).join("\n");
@@ -170,7 +170,8 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
       sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
     },
     async prepare() {
-      const material = await readQuizSource({ source: zib, outline: outlineText.join("\n"), withImages: false });
+      const picturePages = options.excludePdfImages ? [] : distinctPages(pagesByBullet.values());
+      const material = await readQuizSource({ source: zib, outline: outlineText.join("\n"), picturePages });
       if (!material) throw new Error(translate("No text content found in file"));
       return {
         ...{ scope: wholeScope(outlineText), material, pagesByBullet, isSectionQuiz: false },
@@ -180,6 +181,8 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
   });
   open(examId);
 }
+
+const distinctPages = (pages: Iterable<readonly number[]>) => [...new Set([...pages].flat())].sort((a, b) => a - b);
 
 /** Of one that was just begun nobody has noted yet which bullets it is on. */
 const isSameQuiz = (
@@ -342,8 +345,10 @@ async function questionsLeftToWrite(
   const isWhole = section && outlineText.length === section.outlineText.length;
   const scope = isWhole ? { ...wholeScope(outlineText), tree: topicTreeOf(section) } : wholeScope(outlineText);
   const outline = outlineText.join("\n");
-  const withImages = !options.excludePdfImages;
-  const material = await readQuizSource({ source, pages: section?.pageNumbers, outline, withImages });
+  const pages = section?.pageNumbers;
+  const asked = pages ?? distinctPages(Object.values(exam.sourcePageNumbersByBulletNumber ?? {}));
+  const picturePages = options.excludePdfImages ? [] : asked;
+  const material = await readQuizSource({ source, pages, outline, picturePages });
   if (!material) throw new Error(translate("No text content found in file"));
   return { ...wanted, isSectionQuiz: !!section, scope, material };
 }

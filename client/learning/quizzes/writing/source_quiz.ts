@@ -11,6 +11,7 @@ import { usualSessionMode } from "../session/session_mode.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
 import { DEFAULT_QUESTION_COUNT, normalizeQuizGenerationOptions, type QuizRequestOptions } from "./quiz_options.ts";
 import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz, startQuiz, wholeScope } from "./quiz_runner.ts";
+import { picturesOfBeginning } from "./quiz_source.ts";
 
 /** What goes to the writer at once. */
 const LONGEST_TEXT = 260_000;
@@ -41,7 +42,8 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
       const whole = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
       const text = whole.slice(0, LONGEST_TEXT);
       if (!text.trim()) throw new Error(translate("No text content found in file"));
-      return { scope: wholeScope(outlineOfText(text)), material: { text, imageUrls: [] }, isSectionQuiz: false };
+      const material = { text, imageUrls: await picturesOfBeginning(source) };
+      return { scope: wholeScope(outlineOfText(text)), material, isSectionQuiz: false };
     },
   });
   openQuizOfSource(examId, source);
