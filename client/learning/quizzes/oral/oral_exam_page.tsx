@@ -102,14 +102,16 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
   }
   if (run) return <OpenOralExam run={run} material={material} onAgain={() => setRun(undefined)} />;
   return (
-    <div className="h-full overflow-y-auto">
-      <OralExamSetupStep
-        sections={material.sections}
-        initialSetup={lastSetup ?? given}
-        last={stored}
-        onOpenLast={() => stored && begin(material, stored.setup, stored)}
-        onStart={(setup) => begin(material, setup)}
-      />
+    <div className="h-full overflow-y-auto p-5 zq-clr-background-secondary">
+      <div className="mx-auto my-3 max-w-[600px] overflow-clip rounded-lg border p-5 shadow-10 zq-clr-background-elevated">
+        <OralExamSetupStep
+          sections={material.sections}
+          initialSetup={lastSetup ?? given}
+          last={stored}
+          onOpenLast={() => stored && begin(material, stored.setup, stored)}
+          onStart={(setup) => begin(material, setup)}
+        />
+      </div>
     </div>
   );
 }

@@ -4,12 +4,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { bulletKeysOfSelection, type QuizTopicSelection, topicsOfSections } from "../setup/focus.ts";
 import {
   QuestionStylePicker,
   QuizSetupFocusRow,
   QuizSetupMoreOptions,
   QuizSetupOptionRow,
+  QuizSetupSheet,
 } from "../setup/setup_controls.tsx";
 import type { StoredOralExam } from "./oral_exam_run.ts";
 import {
@@ -47,8 +49,19 @@ export function OralExamSetupStep({
   const topics = topicsOfSections(section ? [section] : sections);
   const start = () => onStart({ ...setup, focusBulletKeys: bulletKeysOfSelection(selection, topics) });
   return (
-    <div className="mx-auto flex max-w-[560px] flex-col gap-5 px-4 py-10">
-      <h1 className="font-[650] text-2xl">{translate("Oral exam")}</h1>
+    <QuizSetupSheet
+      icon={RecordLectureIcon}
+      title={translate("Oral exam")}
+      footer={
+        <Button
+          kind="primary"
+          disabled={questionStyles.length === 0}
+          onClick={trackClick("activity", "OralExamSetupStep", "Start Oral Exam", start)}
+        >
+          {translate("Start oral exam")}
+        </Button>
+      }
+    >
       {last && (
         <div className="flex items-center justify-between gap-3 rounded-md px-4 py-3 text-ui zq-clr-background-secondary">
           {last.grade
@@ -134,16 +147,7 @@ export function OralExamSetupStep({
           onFocusTextChange={(focus) => change({ focus })}
         />
       </QuizSetupMoreOptions>
-      <div className="flex justify-end gap-2">
-        <Button
-          kind="primary"
-          disabled={questionStyles.length === 0}
-          onClick={trackClick("activity", "OralExamSetupStep", "Start Oral Exam", start)}
-        >
-          {translate("Start oral exam")}
-        </Button>
-      </div>
-    </div>
+    </QuizSetupSheet>
   );
 }
 

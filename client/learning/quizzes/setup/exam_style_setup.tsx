@@ -11,7 +11,7 @@ import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { ExamPadFilledIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getQuizExamCatalog } from "../writing/exam_catalog.ts";
@@ -38,6 +38,7 @@ import {
   QuizSetupMoreOptions,
   QuizSetupOptionRow,
   QuizSetupPill,
+  QuizSetupSheet,
   QuizSetupUpdatedTag,
 } from "./setup_controls.tsx";
 
@@ -87,8 +88,25 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
   };
 
   return (
-    <div className="flex flex-col gap-4">
-      <h2 className="font-semibold text-base">{translate("New practice quiz")}</h2>
+    <QuizSetupSheet
+      icon={ExamPadFilledIcon}
+      title={translate("New practice quiz")}
+      footer={
+        <>
+          <span className="min-w-0 flex-1 truncate text-sm zq-clr-content-secondary">
+            {summarizeQuizSetupSelection(selection)}
+          </span>
+          <Button onClick={() => void closePopup()}>{translate("Cancel")}</Button>
+          <Button
+            kind="primary"
+            disabled={questionTypes.length === 0 || (isRealistic && formats.length === 0)}
+            onClick={() => void start()}
+          >
+            {translate("Start quiz")}
+          </Button>
+        </>
+      }
+    >
       <SegmentedControl<QuizSetupSelection["kind"]>
         theme="pill"
         aria-label={translate("Questions")}
@@ -202,19 +220,7 @@ function ExamStyleQuizSetup({ sections, source, ...props }: ExamStyleQuizSetupPr
           />
         </QuizSetupOptionRow>
       </QuizSetupMoreOptions>
-      <div className="flex items-center justify-end gap-3">
-        <span className="min-w-0 flex-1 truncate text-sm zq-clr-content-secondary">
-          {summarizeQuizSetupSelection(selection)}
-        </span>
-        <Button
-          kind="primary"
-          disabled={questionTypes.length === 0 || (isRealistic && formats.length === 0)}
-          onClick={() => void start()}
-        >
-          {translate("Start quiz")}
-        </Button>
-      </div>
-    </div>
+    </QuizSetupSheet>
   );
 }
 

@@ -7,6 +7,7 @@ import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { CheckIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { type ScreenAction, useStudySessionScreenActions } from "#client/ui/registries/screen_actions.ts";
 import { questionStyles } from "../writing/quiz_options.ts";
+import { QuizSetupFooter } from "./setup_controls.tsx";
 
 export interface PracticeExamSheetOptions {
   questionTypes: QuizQuestionType[];
@@ -193,14 +194,14 @@ export function PracticeExamQuestionStyleSheet(props: PracticeExamSheetProps): R
           />
         </div>
       </Fold>
-      <div className="flex justify-end gap-2">
+      <QuizSetupFooter>
         <Button disabled={isRunning} onClick={props.onCancel}>
           {translate("Cancel")}
         </Button>
         <Button kind="primary" disabled={!canCreate && !isRunning} isLoading={isRunning} onClick={() => void create()}>
           {createLabel ?? translate("Create Practice Exam")}
         </Button>
-      </div>
+      </QuizSetupFooter>
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { CheckIcon, ChevronRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import {
   EXAM_QUESTION_FORMAT_CATEGORIES,
   examQuestionFormats,
@@ -22,6 +23,35 @@ import {
 } from "./focus.ts";
 
 /* What every set-up before a quiz or an oral exam is built from. */
+
+interface SheetProps {
+  icon: Icon;
+  title: string;
+  footer: ReactNode;
+  children: ReactNode;
+}
+
+export function QuizSetupSheet({ icon: Icon, title, footer, children }: SheetProps): ReactElement {
+  return (
+    <div className="flex flex-col gap-4">
+      <h2 className="flex items-center gap-2 font-semibold text-base">
+        <Icon size={18} className="shrink-0 zq-clr-content-secondary" />
+        {title}
+      </h2>
+      {children}
+      <QuizSetupFooter>{footer}</QuizSetupFooter>
+    </div>
+  );
+}
+
+/** Stays in sight, however much stands above it. It covers the margins of the dialog or card around it, and what scrolls has the same. */
+export function QuizSetupFooter({ children }: { children: ReactNode }): ReactElement {
+  return (
+    <footer className="sticky -bottom-5 z-1 -mx-5 -mb-5 flex flex-wrap items-center justify-end gap-2 border-t px-5 py-3 zq-clr-background-elevated">
+      {children}
+    </footer>
+  );
+}
 
 interface ExpandRowProps {
   label: string;
@@ -158,7 +188,20 @@ export function QuizSetupFocusRow(props: FocusRowProps): ReactElement {
       isOpen={isOpen}
       onToggle={() => setOpen(!isOpen)}
     >
-      {scope && scope.options.length > 1 && (
+      {scope?.options.length === 2 && (
+        <QuizSetupOptionRow label={translate("Questions from")}>
+          <div className="w-max max-w-full">
+            <SegmentedControl
+              theme="pill"
+              aria-label={translate("Questions from")}
+              value={scope.value}
+              onSelect={scope.onChange}
+              segments={scope.options.map(({ id, label }) => ({ value: id, label }))}
+            />
+          </div>
+        </QuizSetupOptionRow>
+      )}
+      {scope && scope.options.length > 2 && (
         <Captioned caption={translate("Questions from")} maxHeight={160} isRadio>
           {scope.options.map(({ id, label }) => (
             <QuizSetupPill
