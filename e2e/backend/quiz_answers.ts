@@ -47,7 +47,7 @@ export const quizTexts: Record<string, unknown> = {
   make_practice_exam: writtenQuestions,
   oral_exam_grade: JSON.stringify({
     ...{ band: "merit", score: 70, verdict: "You know why ice floats." },
-    criteria: [{ id: "accuracy", score: 4, feedback: "All of it was right." }],
+    criteria: [{ id: "accuracy", score: 9, feedback: "All of it was right." }],
     ...{ strengths: ["Density"], weaknesses: [{ topic: "Steam", feedback: "Say what boils." }] },
     questions: [{ index: 1, verdict: "strong", note: "Density, with its reason." }],
   }),

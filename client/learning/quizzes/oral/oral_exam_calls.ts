@@ -152,7 +152,10 @@ export async function mapOralExamQuestionsToBullets(
   const outline = buildNumberedOutlineForLinking(outlineText).slice(0, LONGEST_OUTLINE);
   const { output } = await runLearningPrompt(material.sources[0]!, {
     ...{ promptName: "oral_exam_map_bullets", promptVersion: 1, about: material.sources },
-    args: { outline, questions: questions.map(describeQuestion).join("\n\n") },
+    args: {
+      outline,
+      questions: questions.map((question, n) => describeQuestion(question, n, "Key points:")).join("\n\n"),
+    },
   });
   const map = bulletMap.parse(parsePartialJson(output));
   const keys = bulletKeysByNumber(outlineText);
@@ -182,7 +185,11 @@ export function askOralExaminer(request: ExaminerRequest, material: OralExamMate
     mode: setup.mode,
     question: describeQuestion(question, index),
     exchanges: transcriptOf(question),
-    earlierQuestions: questions.slice(0, index).map(describeQuestion).join("\n\n") || "none",
+    earlierQuestions:
+      questions
+        .slice(0, index)
+        .map((each, n) => describeQuestion(each, n))
+        .join("\n\n") || "none",
     timeIsUp,
     isLastQuestion: index === questions.length - 1,
     helpRequest: helpRequest ?? "none",
@@ -205,7 +212,9 @@ export function gradeOralExam(
     criteria: criteria.map(({ description: meaning, id, label }) => `${id}: ${label} - ${meaning}`).join("\n"),
     exam: questions
       .map((question, index) =>
-        [describeQuestion(question, index), transcriptOf(question)].filter((part) => part).join("\n"),
+        [describeQuestion({ ...question, question: "" }, index), transcriptOf(question)]
+          .filter((part) => part)
+          .join("\n"),
       )
       .join("\n\n")
       .slice(0, LONGEST_EXAM),
@@ -215,13 +224,17 @@ export function gradeOralExam(
 const descriptionOf = (difficulty: OralExamSetup["difficulty"]) =>
   oralExamDifficulties.find(({ id }) => id === difficulty)!.description;
 
-/** Numbered from 1, as the model names them in its answer. */
-function describeQuestion({ keyPoints, question, stem, topic }: AskedOralQuestion, index: number): string {
+/** Numbered from 1, as the model names them in its answer. Without its words where the examiner says them in what follows. */
+function describeQuestion(
+  { keyPoints, question, stem, topic }: AskedOralQuestion,
+  index: number,
+  heading = "Key points (hidden from the student):",
+): string {
   return [
     `## Question ${index + 1}: ${topic}`,
     ...(stem ? [`On screen: ${stem}`] : []),
-    `Asked: ${question}`,
-    "Key points (hidden from the student):",
+    ...(question ? [`Asked: ${question}`] : []),
+    heading,
     ...keyPoints.map((point) => `- ${point}`),
   ].join("\n");
 }

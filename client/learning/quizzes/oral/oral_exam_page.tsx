@@ -17,24 +17,24 @@ import { usePolling } from "#client/ui/hooks/use_polling.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { isSpeechToTextAvailable, useSpeechToTextAppend } from "#client/ui/hooks/use_speech_to_text.ts";
 import { ClockIcon, ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
-import { QuestionText, StudentText } from "../questions/question_text.tsx";
+import { learningPlace } from "../../needs.ts";
+import { QuestionText } from "../questions/question_text.tsx";
 import { examinerVoice } from "./needs.ts";
 import {
-  type AskedOralQuestion,
   askOralExaminer,
   gradeOralExam,
   loadOralExamMaterial,
   mapOralExamQuestionsToBullets,
-  type OralExamExchange,
-  type OralExamGrade,
   type OralExamMaterial,
   writeOralExamPlan,
 } from "./oral_exam_calls.ts";
 import { openOralExamOptions } from "./oral_exam_options.tsx";
+import { OralExamResult } from "./oral_exam_result.tsx";
 import { type OralExaminer, OralExamRun, type StoredOralExam } from "./oral_exam_run.ts";
 import { OralExamSetupStep } from "./oral_exam_setup.tsx";
-import { formatOf, fromQuery, type OralExamSetup, SECONDS_PER_QUESTION, toQuery } from "./oral_exam_tables.ts";
+import { fromQuery, type OralExamSetup, SECONDS_PER_QUESTION, toQuery } from "./oral_exam_tables.ts";
 import { takeOralExamIntoTopics } from "./oral_exam_topics.ts";
+import { OralExchange } from "./oral_exchange.tsx";
 
 interface OralExamPageProps {
   knowledgeBaseId: string;
@@ -153,7 +153,10 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
     void end.current?.scrollIntoView({ block: "nearest" });
   }, [count, stage]);
 
-  if (grade && setup) return <OralExamResult {...{ grade, setup, questions, onAgain }} />;
+  if (grade && setup) {
+    const showSections = () => void learningPlace().open(material.sources[0]!._id);
+    return <OralExamResult {...{ grade, setup, questions, onAgain }} onBackToSections={showSections} />;
+  }
   return (
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1 overflow-y-auto">
@@ -180,7 +183,7 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
           )}
           {question?.exchanges.map((exchange, n) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they are only added
-            <Exchange key={n} exchange={exchange} />
+            <OralExchange key={n} exchange={exchange} />
           ))}
           {error ? (
             <div role="alert" className="flex items-center gap-3 text-ui">
@@ -211,30 +214,6 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
       </div>
       {question && !question.done && (!error || stage === "answering") && stage !== "grading" && (
         <AnswerArea run={run} isLearning={setup?.mode === "learn"} />
-      )}
-    </div>
-  );
-}
-
-function Exchange({ exchange }: { exchange: OralExamExchange }): ReactElement {
-  const { explanation, hint, role, text } = exchange;
-  if (role === "student") {
-    return (
-      <div className="max-w-[85%] self-end rounded-lg px-4 py-2.5 text-base zq-clr-background-tertiary">
-        <StudentText>{text}</StudentText>
-      </div>
-    );
-  }
-  return (
-    <div className="flex flex-col gap-2 text-base">
-      <QuestionText>{text}</QuestionText>
-      {[hint, explanation].map(
-        (extra) =>
-          extra && (
-            <div key={extra} className="rounded-md px-4 py-2.5 text-md zq-clr-background-accent">
-              <QuestionText>{extra}</QuestionText>
-            </div>
-          ),
       )}
     </div>
   );
@@ -349,92 +328,17 @@ function OralExamTimer({ run }: { run: OralExamRun }): ReactElement {
     minutes: Math.round(SECONDS_PER_QUESTION / 60),
   });
   return (
-    <span
-      title={tooltip}
-      className={`flex items-center gap-1.5 tabular-nums ${isLate ? "zq-clr-content-warning" : ""}`}
-    >
-      <ClockIcon size={14} />
-      {minutesAndSeconds(seconds)}
+    <span title={tooltip} className={`flex flex-col gap-1 ${isLate ? "zq-clr-content-warning" : ""}`}>
+      <span className="flex items-center gap-1.5 tabular-nums">
+        <ClockIcon size={14} />
+        {minutesAndSeconds(seconds)}
+      </span>
+      <span aria-hidden className="h-0.5 overflow-hidden rounded-full bg-(--border)">
+        <span
+          className="block h-full bg-current"
+          style={{ width: `${Math.min(100, (100 * seconds) / SECONDS_PER_QUESTION)}%` }}
+        />
+      </span>
     </span>
-  );
-}
-
-const bands: Record<OralExamGrade["band"], () => string> = {
-  distinction: () => translate("Distinction"),
-  merit: () => translate("Merit"),
-  pass: () => translate("Pass"),
-  fail: () => translate("Not passed yet"),
-};
-
-const verdicts: Record<OralExamGrade["questions"][number]["verdict"], () => string> = {
-  strong: () => translate("Known"),
-  partial: () => translate("Partly known"),
-  weak: () => translate("To repeat"),
-};
-
-interface OralExamResultProps {
-  grade: OralExamGrade;
-  setup: OralExamSetup;
-  questions: readonly AskedOralQuestion[];
-  onAgain(): void;
-}
-
-function OralExamResult({ grade, onAgain, questions, setup }: OralExamResultProps): ReactElement {
-  const { criteria } = formatOf(setup);
-  return (
-    <div className="h-full overflow-y-auto">
-      <div className="mx-auto flex max-w-[720px] flex-col gap-7 px-4 py-10">
-        <div>
-          <h1 className="font-[650] text-3xl">{bands[grade.band]()}</h1>
-          <p className="text-base zq-clr-content-secondary">{grade.verdict}</p>
-        </div>
-        <Part title={translate("Criteria")}>
-          {grade.criteria.map(({ feedback, id, score }) => (
-            <li key={id}>
-              <strong>{criteria.find((criterion) => criterion.id === id)?.label ?? id}</strong> {score} · {feedback}
-            </li>
-          ))}
-        </Part>
-        <Part title={translate("What went well")}>
-          {grade.strengths.map((strength) => (
-            <li key={strength}>{strength}</li>
-          ))}
-        </Part>
-        <Part title={translate("What to work on")}>
-          {grade.weaknesses.map(({ feedback, topic }) => (
-            <li key={topic}>
-              <strong>{topic}</strong> {feedback}
-            </li>
-          ))}
-        </Part>
-        <Part title={translate("Questions")}>
-          {grade.questions.flatMap(({ index, note, verdict }) => {
-            const question = questions[index - 1];
-            if (!question) return [];
-            return (
-              <li key={index}>
-                <strong>{question.topic || question.question}</strong> {verdicts[verdict]()}
-                {note && ` · ${note}`}
-              </li>
-            );
-          })}
-        </Part>
-        <div>
-          <Button kind="primary" size="large" onClick={onAgain}>
-            {translate("New oral exam")}
-          </Button>
-        </div>
-      </div>
-    </div>
-  );
-}
-
-function Part({ title, children }: { title: string; children: readonly ReactElement[] }): ReactElement | null {
-  if (children.length === 0) return null;
-  return (
-    <section>
-      <h2 className="mb-1 font-semibold text-ui">{title}</h2>
-      <ul className="flex list-disc flex-col gap-1 ps-5 text-base">{children}</ul>
-    </section>
   );
 }

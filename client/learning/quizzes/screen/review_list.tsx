@@ -159,15 +159,19 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
   );
 }
 
-function ResultMark({ result }: { result: AnswerResult }): ReactElement {
-  const [Icon, look, label] =
+export function ResultMark({ result, ...props }: { result: AnswerResult; label?: string }): ReactElement {
+  const [Icon, look, usualLabel] =
     result === "right"
       ? [CheckIcon, "zq-clr-background-success zq-clr-content-success", translate("Right")]
       : result === "wrong"
         ? [CloseIcon, "zq-clr-background-danger zq-clr-content-danger", translate("Wrong")]
         : [MinusIcon, "zq-clr-background-tertiary zq-clr-content-secondary", translate("Not graded")];
   return (
-    <span role="img" aria-label={label} className={`grid size-5 shrink-0 place-items-center rounded-xs ${look}`}>
+    <span
+      role="img"
+      aria-label={props.label ?? usualLabel}
+      className={`grid size-5 shrink-0 place-items-center rounded-xs ${look}`}
+    >
       <Icon size={12} />
     </span>
   );
