@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import type { ReactElement, ReactNode } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,13 +9,14 @@ import { AiFeature } from "#client/settings/ai_features.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ChevronRightIcon, ExamPadFilledIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { ChevronRightIcon, ExamPadFilledIcon, RecordLectureIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { learningPlace } from "../needs.ts";
-import { isQuestionDone } from "../quizzes/exam/exam_progress.ts";
+import { isPracticeExamFinished, isQuestionAnswered, isQuestionDone } from "../quizzes/exam/exam_progress.ts";
+import { examScore } from "../quizzes/exam/exam_score.ts";
 import { examStore } from "../quizzes/exam/exam_store.ts";
 import { quizTopicsOf } from "../quizzes/exam/section_topics.ts";
-import { openQuizOfSource } from "../quizzes/open_quiz.ts";
+import { openOralExam, openQuizOfSource } from "../quizzes/open_quiz.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../state/source_state.ts";
 import { quizDocumentsOf } from "./quiz_documents.ts";
@@ -54,7 +55,7 @@ function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
               <QuizRow
                 key={examId}
                 name={exam.examName}
-                state={stateOf(exam, sections)}
+                state={<QuizState exam={exam} sections={sections} />}
                 onOpen={() => openQuizOfSource(examId, source)}
                 onDelete={() => void deleteQuiz(source, examId, exam)}
               />
@@ -81,14 +82,16 @@ function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: 
   return (
     <section className="flex flex-col gap-2">
       <h2 className="font-semibold">{translate("New quiz")}</h2>
-      <Button
-        className="self-start"
-        startEnhancer={ExamPadFilledIcon}
-        isLoading={writing.isLoading}
-        onClick={() => void writing.run()}
-      >
-        {translate("On the whole {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
-      </Button>
+      <div className="flex flex-wrap gap-2">
+        <Button startEnhancer={ExamPadFilledIcon} isLoading={writing.isLoading} onClick={() => void writing.run()}>
+          {translate("On the whole {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
+        </Button>
+        {sections.length > 0 && (
+          <Button startEnhancer={RecordLectureIcon} onClick={() => openOralExam([source._id])}>
+            {translate("Oral exam")}
+          </Button>
+        )}
+      </div>
       {sections.length > 1 && (
         <ul>
           {sections.map((section) => (
@@ -106,7 +109,7 @@ function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: 
 
 interface QuizRowProps {
   name: string;
-  state?: string;
+  state?: ReactNode;
   onOpen(): unknown;
   onDelete?(): void;
 }
@@ -121,7 +124,7 @@ function QuizRow({ name, onDelete, onOpen, state }: QuizRowProps): ReactElement 
         onClick={() => void opening.run()}
       >
         <span className="min-w-0 flex-1 truncate">{name}</span>
-        {state && <span className="shrink-0 text-sm zq-clr-content-secondary">{state}</span>}
+        {state}
         <ChevronRightIcon size={14} className="shrink-0 zq-clr-content-tertiary rtl:-scale-x-100" />
       </button>
       {onDelete && (
@@ -137,14 +140,27 @@ function QuizRow({ name, onDelete, onOpen, state }: QuizRowProps): ReactElement 
   );
 }
 
-function stateOf(exam: PracticeExam, sections: readonly LearnPdfSection[]): string {
-  if (exam.generationStatus === "streaming") return translate("Being written");
-  if (exam.questions.length === 0) return translate("Not written");
-  const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);
-  const { skippedBullets } = quizTopicsOf(section, exam);
-  const finishedQuestions = exam.questions.filter((question) => isQuestionDone(question, skippedBullets)).length;
-  return translate("{{finishedQuestions, number}} / {{totalQuestions, number}} questions done", {
-    finishedQuestions,
-    totalQuestions: exam.questions.length,
-  });
+function QuizState({ exam, sections }: { exam: PracticeExam; sections: readonly LearnPdfSection[] }): ReactElement {
+  const [text, color = "zq-clr-content-secondary"] = stateOf(exam, sections);
+  return <span className={`shrink-0 text-sm tabular-nums ${color}`}>{text}</span>;
 }
+
+function stateOf(exam: PracticeExam, sections: readonly LearnPdfSection[]): [text: string, color?: string] {
+  const { generationStatus, learnPdfSectionId, questions } = exam;
+  if (generationStatus === "streaming") return [translate("Being written")];
+  if (questions.length === 0) return [translate("Not written")];
+  const section = sections.find(({ sectionId }) => sectionId === learnPdfSectionId);
+  const { skippedBullets } = quizTopicsOf(section, exam);
+  const { scorePercent, totalQuestions } = examScore(exam, skippedBullets);
+  if (isPracticeExamFinished(exam, skippedBullets)) {
+    if (totalQuestions === 0) return [translate("Done")];
+    return [translate("{{percent, number}}%", { percent: scorePercent }), colorOfScore(scorePercent)];
+  }
+  const done = questions.filter((question) => isQuestionDone(question, skippedBullets)).length;
+  if (!questions.some(isQuestionAnswered)) return [translate("Not started")];
+  const progress = translate("{{done, number}}/{{total, number}}", { done, total: questions.length });
+  return [`${translate("In progress")} · ${progress}`];
+}
+
+const colorOfScore = (percent: number) =>
+  percent >= 80 ? "zq-clr-content-success" : percent >= 50 ? "zq-clr-content-warning" : "zq-clr-content-accent";
