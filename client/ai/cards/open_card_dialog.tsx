@@ -1,10 +1,10 @@
 import { translate } from "#client/runtime/translate.ts";
-import { PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { PopupHostId, type PopupOptions, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { CardDialog, type CardDialogProps } from "./card_dialog.tsx";
 
 /** Parts of the text without a word are left out. Without any there is nothing to ask for. */
-export function openCardDialog({ sections, ...props }: CardDialogProps): void {
+export function openCardDialog({ onClose, sections, ...props }: CardDialogProps & Pick<PopupOptions, "onClose">): void {
   const written = sections.filter(({ text }) => text.trim() !== "");
   if (written.length === 0) {
     toast.error(translate("There is no text here that flashcards could be made of."));
@@ -19,6 +19,7 @@ export function openCardDialog({ sections, ...props }: CardDialogProps): void {
       noShadow: true,
       noRadius: true,
       contentClassName: "relative h-full",
+      onClose,
     },
     PopupHostId.AI_GENERATION,
   );

@@ -3,8 +3,8 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
+import { AddFlashcardsIcon, ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { provide } from "#libs/shared/service.ts";
 import { learningPlace } from "../needs.ts";
 
@@ -38,7 +38,23 @@ export function provideQuizzes(): void {
       action: {
         isOffered,
         opens: true,
-        run: async () => (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog(),
+        run: async ({ document }) =>
+          (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog(undefined, document),
+      },
+    },
+    cardsFromText: {
+      row: {
+        name: "Generate AI Flashcards",
+        category: "AI Tools",
+        quickCode: "aicards",
+        when: [],
+        icon: AddFlashcardsIcon,
+        keywords: "cards text paste clipboard",
+      },
+      action: {
+        isOffered: isMagicCopyPasteEnabled,
+        opens: true,
+        run: async ({ document }) => (await import("./from_text/text_cards_dialog.tsx")).openTextCardsDialog(document),
       },
     },
     practiceQuiz: {
@@ -51,9 +67,14 @@ export function provideQuizzes(): void {
         keywords: "exam test questions sections",
       },
       action: {
-        isOffered: hasSections,
+        isOffered,
         opens: true,
-        run: async (lookup) => (await import("./setup/new_quiz.ts")).startNewQuiz(sourceToAsk(lookup)!._id),
+        run: async (lookup) => {
+          const { askForQuizSource, startNewQuiz } = await import("./setup/new_quiz.ts");
+          const source = sourceToAsk(lookup);
+          if (source) await startNewQuiz(source._id);
+          else askForQuizSource();
+        },
       },
     },
     openQuestionSet: {

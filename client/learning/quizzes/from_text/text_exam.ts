@@ -1,3 +1,4 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -20,13 +21,16 @@ export interface TextExamRequest {
   options: QuizGenerationOptions;
   /** The notes from which the text comes. */
   sourceZibs?: readonly ZibObject[];
+  /** It goes into the folder of this one, if there are no such notes. */
+  near?: ZibObject;
 }
 
 /** A practice exam that is written from a text. It has a document of its own, beside its sources. */
-export async function createExamFromText({ examName, options, sourceZibs = [], text }: TextExamRequest): Promise<void> {
+export async function createExamFromText(request: TextExamRequest): Promise<void> {
+  const { examName, near, options, sourceZibs = [], text } = request;
   assertPracticeExamInputFits(text);
   if (!(await mayWriteQuiz(sourceZibs))) return;
-  const document = await createPracticeExamDocument(examName, sourceZibs);
+  const document = await createPracticeExamDocument(examName, sourceZibs, near);
   const examId = await startQuiz({
     request: { zib: document },
     name: examName,
@@ -47,13 +51,19 @@ export async function openExamOfItsDocument(document: ZibObject, examId: string)
 export async function createPracticeExamDocument(
   examName: string,
   sourceZibs: readonly ZibObject[],
+  near = sourceZibs[0],
 ): Promise<ZibObject> {
-  const parent = await sourceZibs[0]?.parentZibAsync();
-  const folder = parent?.isFolder() ? parent : undefined;
+  const folder = await folderForTexts(near);
   const document = await createDocument(undefined, { folder, fields: { [ZibFieldKeys.KEY]: [examName] } });
   await document.addPowerupByCode(AIPracticeExam);
   if (sourceZibs.length > 0) await document.setSources(sourceZibs);
   return document;
+}
+
+/** The nearest one around a note. Nothing private: no model would write for what lies there. */
+export async function folderForTexts(near: ZibObject | undefined): Promise<ZibObject | undefined> {
+  const folder = (await near?.getAncestorsAsync())?.findLast((zib) => zib.isFolder());
+  return folder && !isAnyPrivate([folder]) ? folder : undefined;
 }
 
 function assertPracticeExamInputFits(text: string): void {

@@ -1,6 +1,8 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { areSectionsEnough } from "../../panel/analyze_rest.tsx";
 import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
+import { openPracticeMaterialPicker } from "../../tutor/home/material_picker.tsx";
 import { findSource } from "../exam/exam_store.ts";
 import { openOralExam } from "../open_quiz.ts";
 import { openQuizSetup } from "./exam_style_setup.tsx";
@@ -15,4 +17,20 @@ export async function startNewQuiz(sourceId: string, sectionId?: string): Promis
 
 export async function startOralExam(source: ZibObject): Promise<void> {
   if (await areSectionsEnough(source)) openOralExam([source._id]);
+}
+
+/** Where no source is open. One that nobody has analyzed yet is asked about as a whole. */
+export function askForQuizSource(): void {
+  openPracticeMaterialPicker({
+    title: translate("What do you want a quiz on?"),
+    single: true,
+    initialPicked: [],
+    async onPick([source]) {
+      if (!source) return;
+      const sections = (await learnPdfPageGetSectionsInOrder(source._id)) ?? [];
+      if (sections.length > 0) return openQuizSetup(source, sections);
+      const { generateQuizForEntireSource } = await import("../writing/source_quiz.ts");
+      await generateQuizForEntireSource(source);
+    },
+  });
 }

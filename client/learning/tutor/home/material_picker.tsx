@@ -14,7 +14,7 @@ import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 
 interface MaterialQuestion {
   title: string;
-  /** Only one can be chosen. */
+  /** Only one file can be chosen. */
   single: boolean;
   initialPicked: readonly string[];
   onPick(picked: readonly ZibObject[]): void;
@@ -30,7 +30,8 @@ function MaterialPicker({ single, initialPicked, onPick }: Omit<MaterialQuestion
   const [sought, setSought] = useState("");
   const material = useAsync(findMaterial, []);
   if (!material) return <CenteredSpinner />;
-  const shown = material.filter(({ name }) => name.toLowerCase().includes(sought.trim().toLowerCase()));
+  const offered = single ? material.filter(({ kind }) => kind === "pdf") : material;
+  const shown = offered.filter(({ name }) => name.toLowerCase().includes(sought.trim().toLowerCase()));
   const finish = (picked: readonly ZibObject[]) => {
     closePopup();
     onPick(picked);
