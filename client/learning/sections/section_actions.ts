@@ -109,8 +109,8 @@ export class SectionActions {
       await deck?.zoomIntoZib();
     });
 
-  takeQuiz = (options: QuizRequestOptions = {}) =>
-    this.run("LearnPDFPageClickedQuiz", async () => {
+  takeQuiz = (options: QuizRequestOptions = {}, event = "LearnPDFPageClickedQuiz") =>
+    this.run(event, async () => {
       const { runLearnPdfSectionQuiz } = await import("../quizzes/writing/quiz_runner.ts");
       await runLearnPdfSectionQuiz({ zib: this.source, section: this.section, options });
     });

@@ -232,7 +232,9 @@ function SectionNotices({ source, section, actions, progress, canUseAi }: RowPro
         {canUseAi && (
           <>
             <Button onClick={() => void actions.readAbout(topics)}>{translate("Read 2-Minute Summary")}</Button>
-            <Button onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" })}>
+            <Button
+              onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" }, "LearnPDFPageClickedTargetedQuiz")}
+            >
               {translate("More Quiz Questions")}
             </Button>
           </>

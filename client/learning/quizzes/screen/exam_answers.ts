@@ -7,6 +7,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { playLessonSound } from "../../lessons/player/lesson_sounds.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
+import { clozeOf } from "../questions/cloze_answer.ts";
 import { type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
 import { requestFollowUpQuestion } from "../session/follow_ups.ts";
 
@@ -60,19 +61,21 @@ export function useAnswers(props: QuestionOnScreen) {
     recordAnswer();
     if (mode !== "study") return;
     await attempt.answer(index, { answerRevealed: true });
-    react(filled === "right");
+    const words = clozeOf(stored[index]!)?.blanks.map(({ options }, n) => options[examResponse[n] ?? -1]);
+    react(filled === "right", words?.join(", "));
   };
 
   /** In a guided quiz an answer earns something, or leads to a question that goes into it. */
-  const react = (isRight: boolean, answer = "I don't know") => {
+  const react = (isRight: boolean, answer?: string) => {
     const { milestone, streak } = advanceRunStreak(numRightInARow.current, isRight);
     numRightInARow.current = streak;
     if (milestone) toast.success(translate("{{count, number}} right answers in a row", { count: milestone }));
     if (!isSession) return;
     playLessonSound(isRight ? "correct" : "wrong");
+    if (answer) void recordUsage("SessionQuizAnsweredQuestion");
     void recordUsage(isRight ? "LearnPDFQuizAnsweredCorrectly" : "LearnPDFQuizAnsweredIncorrectly");
     if (isRight) void studySession().awardXPFromAnswer(rightOption());
-    else void requestFollowUpQuestion(attempt.examId, exam, index, answer);
+    else void requestFollowUpQuestion(attempt.examId, exam, index, answer ?? "I don't know");
   };
 
   /** Nothing where there are no options to choose from. */

@@ -9,7 +9,7 @@ import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
-import { areResultsShown } from "../exam/exam_progress.ts";
+import { areResultsShown, isQuestionAnswered } from "../exam/exam_progress.ts";
 import { type ExamScore, examScore } from "../exam/exam_score.ts";
 import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
@@ -81,11 +81,12 @@ export function useExamEnd({ attempt, exam, hasSection, isSession, questions, sc
     if (isSession && taken) {
       const final = examScore(taken, skipped);
       noteInSession(taken, final, attempt.clock.elapsedMs());
-      // Study mode has rewarded each answer when it came.
-      const earned = taken.questions.filter(
-        ({ answerRevealed, needToUpdateMainMasteryTracking: isNew }, i) =>
-          isNew && !answerRevealed && final.results[i] === "right",
+      // Study mode has counted and rewarded each answer when it came.
+      const given = taken.questions.flatMap((each, i) =>
+        each.needToUpdateMainMasteryTracking && !each.answerRevealed && isQuestionAnswered(each) ? i : [],
       );
+      for (const _ of given) void recordUsage("SessionQuizAnsweredQuestion");
+      const earned = given.filter((i) => final.results[i] === "right");
       if (earned.length > 0) studySession().awardXP(earned.length);
       const missed = questions.filter(({ index: i }) => final.results[i] === "wrong");
       // In study mode one asks for them.

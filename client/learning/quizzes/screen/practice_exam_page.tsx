@@ -224,6 +224,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
 
   const changeMode = async (next: "study" | "test") => {
     if (props.isSession) rememberSessionMode(next);
+    void recordUsage(next === "test" ? "LearnPDFQuizTestModeChosen" : "LearnPDFQuizLearnModeChosen");
     await attempt.changeMode(next);
     if (next === "test") return;
     // Study mode shows the answer to what is answered.
