@@ -123,6 +123,8 @@ test("what a course doesn't ask for goes out of the whole quiz", async () => {
   await page.getByRole("menuitem", { name: "Names of people" }).click();
   await page.getByText("1 more question was left out").waitFor();
   await page.getByText("1 of 1").waitFor();
+  await button("Undo").click();
+  await page.getByText("1 of 3").waitFor();
   backend.calm();
 });
 

@@ -1,5 +1,4 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
-import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMcatModerator } from "#client/settings/account/account_facts.ts";
@@ -70,6 +69,7 @@ import {
   PracticeExamModeSwitcher,
   UnwrittenQuestions,
 } from "./exam_views.tsx";
+import { useLeftOutQuestions } from "./left_out_questions.tsx";
 import { QuestionsOutsideCourse } from "./outside_course.tsx";
 import { askTutorToExplain } from "./question_context.ts";
 import { QuestionTopicDebugButton } from "./question_debug.tsx";
@@ -274,40 +274,10 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
     else setIndex(target);
   };
 
-  const leaveOut = async () => {
-    await attempt.answer(index, { removedByCourseRule: true });
-    if (props.isSession && !stored[index]!.courseRuleReplacement) void replaceQuestion();
-    await goOnAmong(shown.filter((i) => i !== index));
-  };
-
-  /** Others on the same matter. */
-  const leaveOutAll = async (found: readonly number[]) => {
-    await attempt.flush();
-    const isOpenIn = ({ questions }: PracticeExam, i: number) =>
-      found.includes(i) && !isQuestionDone(questions[i]!, skipped);
-    const left = found.filter((i) => isOpenIn(exam, i));
-    if (left.length === 0) return;
-    await examStore.change(examId, sourceId, (now) => ({
-      ...now,
-      questions: now.questions.map((each, i) => (isOpenIn(now, i) ? { ...each, removedByCourseRule: true } : each)),
-    }));
-    toast.info(
-      left.length === 1
-        ? translate("1 more question was left out: your course doesn’t ask for it.")
-        : translate("{{count, number}} more questions were left out: your course doesn’t ask for them.", {
-            count: left.length,
-          }),
-    );
-    const toReplace = left.filter((i) => !stored[i]!.courseRuleReplacement).length;
-    if (props.isSession && toReplace > 0) void replaceQuestion(toReplace);
-    if (left.includes(index)) await goOnAmong(shown.filter((i) => !left.includes(i)));
-  };
-
-  /** The quiz is as good without it. */
-  const replaceQuestion = (count = 1) =>
-    writeMoreSessionQuizQuestions(examId, exam, { count, areReplacements: true }).catch((error: unknown) =>
-      reportErrorToSentry("Quiz replacement question failed", { extra: { error, examId } }),
-    );
+  const leftOut = useLeftOutQuestions({
+    ...{ attempt, exam, index, shown, skipped, goOnAmong },
+    ...{ isSession: props.isSession, onBack: setIndex },
+  });
 
   const startAgain = async () => {
     await attempt.flush();
@@ -393,14 +363,15 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   const { Menu: CourseScopeMenu } = courseScope();
   const task = (
     <>
-      <div className="mx-auto max-w-[720px] px-4 pt-6 empty:hidden">
+      <div className="mx-auto flex max-w-[720px] flex-col gap-2 px-4 pt-6 empty:hidden">
         <UnwrittenQuestions exam={exam} onWriteRest={props.onWriteRest} />
+        {leftOut.notice}
       </div>
       <QuestionsOutsideCourse
         sourceId={sourceId}
         questions={questions}
         isOpen={(i) => !!stored[i] && !isQuestionDone(stored[i], skipped)}
-        onLeaveOut={(found) => void leaveOutAll(found)}
+        onLeaveOut={(found) => void leftOut.leaveOutAll(found)}
       />
       <div ref={asked}>
         <QuestionSetFrame
@@ -442,7 +413,8 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
                 <CourseScopeMenu
                   {...{ sourceId, question: question.questionText, answer: question.sampleAnswer, ruleSource: "quiz" }}
                   compact
-                  onSkip={() => void leaveOut()}
+                  onSkip={() => void leftOut.leaveOut()}
+                  tellSaved={leftOut.tellSaved}
                 />
               )
             }
