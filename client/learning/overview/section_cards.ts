@@ -48,10 +48,30 @@ export async function practiceSectionFlashcards(
   }
   void recordUsage("LearnPDFFlashcardsPracticeStarted");
   openFilteredQueue(cardIds, source.owner, { all: due.length === 0 });
+  await offerRestOfLesson(source, sections, lessons, new Set(cardIds));
+}
+
+/** After a lesson that was left in the middle more cards are to come. `practised`: those that are in front of the student already. */
+export async function offerRestOfLesson(
+  source: ZibObject,
+  sections: readonly LearnPdfSection[],
+  lessons: LessonStates,
+  practised: ReadonlySet<string>,
+): Promise<void> {
   const learning = summarizeSectionLearning(sections, lessons);
   if (learning.kind === "learned" || !learning.started) return;
   const { resume } = learning;
-  toast.info(translate("More cards of “{{title}}” come with the rest of its lesson.", { title: resume.title }), {
+  const all = await cardsOfSections(source, [resume], { onlyDueCards: false, includeNeedToLearnCards: true });
+  const begun = new Set(await cardsOfSections(source, [resume], { onlyDueCards: false }));
+  const count = all.filter((id) => !begun.has(id) && !practised.has(id)).length;
+  const { title } = resume;
+  const text =
+    count === 0
+      ? translate("More cards of “{{title}}” come with the rest of its lesson.", { title })
+      : count === 1
+        ? translate("1 more card of “{{title}}” comes with the rest of its lesson.", { title })
+        : translate("{{count, number}} more cards of “{{title}}” come with the rest of its lesson.", { count, title });
+  toast.info(text, {
     action: { label: translate("Continue lesson"), run: () => void openLessonSection(source, resume) },
   });
 }

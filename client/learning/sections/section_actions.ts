@@ -67,7 +67,15 @@ export class SectionActions {
 
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
-      await runLearnPdfFlashcardsForSection({ source: this.source, section: this.section, onOpened: this.offerNext });
+      const { section, source } = this;
+      const deck = await runLearnPdfFlashcardsForSection({ source, section, onOpened: this.offerNext });
+      if (!deck) return;
+      const [{ offerRestOfLesson }, { readPdfLessonState }] = await Promise.all([
+        import("../overview/section_cards.ts"),
+        import("../overview/lesson_states.ts"),
+      ]);
+      const practised = new Set(await deck.allCardIdsInDeck({ includeNeedToLearnCards: true }));
+      await offerRestOfLesson(source, [section], readPdfLessonState(await source.childrenZibAsync()), practised);
     });
 
   /** Those that its notes have already. */
