@@ -155,13 +155,13 @@ export function practiceSettings(): SettingsGroup[] {
         choice({
           title: translate("Typed answers may differ"),
           description: translate("What still counts as right."),
-          keywords: translate("typos spelling exact fuzzy grade grading meaning ai"),
+          keywords: translate("typos spelling exact fuzzy ai grade grading meaning own words synonyms"),
           setting: queueSettings.typeInAnswerFuzziness,
           values: [
             { value: "none", label: translate("Not at all") },
             { value: "fuzzy_match", label: translate("By small slips") },
             ...(enableAIFeatures(AiFeature.FlashcardGrading)
-              ? [{ value: "ai" as const, label: translate("In their words, graded by AI") }]
+              ? [{ value: "ai" as const, label: translate("In wording, if they mean the same") }]
               : []),
           ],
         }),

@@ -154,7 +154,6 @@ test("who contradicts an AI is heard, and a verdict changes the marks of lines u
   const { provide } = await import("#libs/shared/service.ts");
   const { answerGrader } = await import("./needs.ts");
   const { queueSettings } = await import("./queue_settings.ts");
-  await queueSettings.typeInAnswerFuzziness.set("ai");
   await queueSettings.queueTypeAnswer.set(true);
   const asked: { saidRight?: boolean; judge(choice: string): void }[] = [];
   provide(answerGrader, {
@@ -167,6 +166,9 @@ test("who contradicts an AI is heard, and a verdict changes the marks of lines u
   await write("Powerhouse", "Mitochondrion");
   const card = await open().next();
   card.checkTypedAnswer(["power station"]);
+  expect([card.proposedGrade, asked.length]).toEqual([AGAIN, 0]);
+  // Later answers are judged so too.
+  card.typedGrading.goByMeaning();
   asked[0]!.judge("WRONG");
   card.typedGrading.correctAi("It is the same.");
   expect([card.typedAnswer?.isChecking, asked[1]!.saidRight]).toEqual([true, true]);

@@ -72,7 +72,7 @@ test("a typed answer in other words counts when an AI says so", async () => {
   await press(page, "Control+/", "Typed answers may differ");
   await page.getByText("Settings: Typed answers may differ").click();
   await page.getByRole("button", { name: "Typed answers may differ" }).click();
-  await page.getByRole("menuitemradio", { name: "In their words" }).click();
+  await page.getByRole("menuitemradio", { name: "In wording, if they mean the same" }).click();
   await press(page, "Escape");
   await page.locator("aside").getByText("Flashcards").click();
   await page.locator(".queue-card").waitFor();

@@ -4,6 +4,7 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { type AnswerToGrade, answerGrader } from "../needs.ts";
 import type { CardItem } from "../queue_items.ts";
+import { queueSettings } from "../queue_settings.ts";
 import { askedFaceOf } from "./asked_face.ts";
 import { answerOfFace } from "./card_text.ts";
 import { type AiGradeOverride, aiGradeOverrideByWord, aiGradeOverrideFor } from "./grade_override.ts";
@@ -62,6 +63,20 @@ export class TypedAnswerGrading {
   /** Whether there is an AI for what the texts leave open. Reactive. */
   get canAskAi(): boolean {
     return !!this.answer?.aiGradeUnavailable && answerGrader().isOffered(this.asked.item.q);
+  }
+
+  /** The texts were compared, and nobody was asked whether they mean the same. Reactive. */
+  get canGoByMeaning(): boolean {
+    const { aiGradeUnavailable, isChecking, lines = [] } = this.answer ?? {};
+    const isUnasked = !isChecking && !aiGradeUnavailable && queueSettings.typeInAnswerFuzziness.get() !== "ai";
+    return isUnasked && lines.some(isOpen) && answerGrader().isOffered(this.asked.item.q);
+  }
+
+  /** An AI judges this answer, and all that come. */
+  goByMeaning(): void {
+    void queueSettings.typeInAnswerFuzziness.set("ai");
+    this.typed.set({ lines: this.typed.getNonReactive()?.lines ?? [], aiGradeUnavailable: true });
+    this.askAi();
   }
 
   /** What comes late, or for a question that is no longer asked, is dropped. */

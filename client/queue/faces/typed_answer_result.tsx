@@ -20,10 +20,11 @@ const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/r
 /** What was typed, where it differs from what is right, and what an AI says of it. Nothing before the answer is checked. */
 export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
   const { typedGrading } = card;
-  const { answer, canAskAi, gradedByAi, isForDevelopers } = useReactive(
+  const { answer, canAskAi, canGoByMeaning, gradedByAi, isForDevelopers } = useReactive(
     () => ({
       answer: typedGrading.answer,
       canAskAi: typedGrading.canAskAi,
+      canGoByMeaning: typedGrading.canGoByMeaning,
       gradedByAi: typedGrading.gradedByAi,
       isForDevelopers: UserDataStore.devToolsOpen.get(),
     }),
@@ -53,6 +54,14 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
               {translate("Try again")}
             </Button>
           )}
+        </p>
+      )}
+      {canGoByMeaning && (
+        <p className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
+          {translate("Did you mean the same?")}
+          <Button kind="quiet" size="small" onClick={() => typedGrading.goByMeaning()}>
+            {translate("Let AI grade by meaning")}
+          </Button>
         </p>
       )}
       {doubt && <DoubtAboutCard zib={card.item.q} doubt={doubt} />}
