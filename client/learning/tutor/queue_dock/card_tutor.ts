@@ -38,6 +38,8 @@ export class CardTutor {
   readonly conversation: TutorConversation;
   /** Somebody finds out what was meant. */
   readonly isDeciding = new ReactiveVar<boolean>(false, Object.is, "queueTutorDeciding");
+  /** To its end. */
+  readonly wasQuestionRead = new ReactiveVar<boolean>(false, Object.is, "queueTutorQuestionRead");
   readonly countdown = new SpokenAnswerCountdown(() => this.conversation.isListening);
   private readonly grading: SpokenGrading;
   private hasGivenHelp = false;
@@ -144,7 +146,7 @@ export class CardTutor {
     const { conversation } = this;
     if (conversation.isListening || this.isOver) return;
     await conversation.startVoice();
-    if (conversation.isListening && this.card && !this.card.revealed) await this.say(this.card.question);
+    if (conversation.isListening && this.card && !this.card.revealed) await this.readQuestion(this.card);
   }
 
   /** The answer has come on screen. */
@@ -155,7 +157,11 @@ export class CardTutor {
   /** The side that is shown. */
   readCard(): void {
     const { card } = this;
-    if (card) void this.say(card.revealed ? card.answer : card.question);
+    if (card) void (card.revealed ? this.say(card.answer) : this.readQuestion(card));
+  }
+
+  private async readQuestion({ question }: PublishedCard): Promise<void> {
+    if (await this.say(question)) this.wasQuestionRead.set(true);
   }
 
   private async say(text: string): Promise<boolean> {

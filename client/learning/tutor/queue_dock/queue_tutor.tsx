@@ -290,17 +290,22 @@ function sendHeldAnswer(event: KeyboardEvent, { countdown }: TutorBarProps["tuto
 }
 
 function ListeningLine({ tutor, card }: { tutor: CardTutor; card: PublishedCard }): ReactElement {
-  const { meter, state, endOfAnswerAt, advances } = useReactive(
+  const { meter, state, endOfAnswerAt, advances, wasRead } = useReactive(
     () => ({
       meter: tutor.conversation.voice.get()?.session.inputWaveform,
       state: tutor.conversation.voice.get()?.state.get().state,
       endOfAnswerAt: tutor.countdown.endOfAnswerAt.get(),
       advances: queueVoiceAutoAdvance.get(),
+      wasRead: tutor.wasQuestionRead.get(),
     }),
     [tutor],
     "queueListening",
   );
-  const play = card.revealed ? translate("Play answer") : translate("Read again");
+  const play = card.revealed
+    ? translate("Play answer")
+    : wasRead
+      ? translate("Read again")
+      : translate("Play question");
   return (
     <div className="flex flex-wrap items-center gap-3 px-4 pt-2 text-ui zq-clr-content-secondary">
       {state === "connecting" ? <Spinner size={16} /> : <TutorMicrophoneWaveform meter={meter} />}
