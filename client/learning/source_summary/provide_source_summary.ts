@@ -1,4 +1,5 @@
 import { sourceSummaries } from "#client/ai/needs.ts";
+import { isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -51,7 +52,10 @@ export function provideSourceSummary(): void {
 
 /** Reactive. Nothing when all are on that the source needs. */
 function getDisabledSummaryAiFeature(source: ZibObject): AiFeature | undefined {
-  const { SummarizePdf, SummarizeRecording, SummarizeYouTube } = AiFeature;
+  const { MCATInteractive, SummarizePdf, SummarizeRecording, SummarizeYouTube } = AiFeature;
+  // What belongs to the curriculum has one switch for all of it.
+  if (source.hasPowerup(Video) && isMcatLessonSource(source))
+    return enableAIFeatures(MCATInteractive) ? undefined : MCATInteractive;
   const needed: AiFeature[] = [SummarizePdf];
   if (source.hasPowerup(Video)) needed.push(SummarizeYouTube);
   else if (source.hasPowerup(AudioRecording)) needed.push(SummarizeRecording);

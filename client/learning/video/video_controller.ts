@@ -20,7 +20,7 @@ import {
   type VideoSection,
 } from "./sections.ts";
 import { endOfSentence, type SentenceNumber, sentenceAt, startOfSentence, type VideoText } from "./sentences.ts";
-import { loadVideoOutline, loadVideoQuestions, loadVideoText } from "./video_calls.ts";
+import { curriculumLessonOf, loadVideoOutline, loadVideoQuestions, loadVideoText } from "./video_calls.ts";
 import type { VideoPlayer } from "./youtube_player.ts";
 
 export const autoPauseFrequency = createSetting<AutoPauseFrequency>({
@@ -197,6 +197,8 @@ export class VideoLearningPageController {
   }
 
   questionsOf(range: SectionRange): Promise<GuidedQuestion[]> {
+    // The curriculum has a quiz of its own on each of its videos.
+    if (curriculumLessonOf(this.source)) return Promise.resolve([]);
     const asked = this.questions.get(range);
     if (asked) return asked;
     const asking = loadVideoQuestions(this.source, this.videoId, range.sections).catch((error) => {

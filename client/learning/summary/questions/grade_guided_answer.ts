@@ -1,3 +1,4 @@
+import { AiPromptBucket, isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
@@ -14,6 +15,7 @@ export async function gradeGuidedAnswer(
   const goodAnswers = [...new Set([answer, ...otherGoodAnswers])];
   if (goodAnswers.some((good) => isSameAnswer(good, typedAnswer)))
     return { typedAnswer, isRight: true, grade: "RIGHT" };
+  if (isMcatLessonSource(source)) return gradeForCurriculum(question, goodAnswers, typedAnswer, source);
   const { output } = await runAIPromptCallAsync({
     promptName: "grade_answer",
     promptVersion: 1,
@@ -33,4 +35,25 @@ export async function gradeGuidedAnswer(
   const { grade, isRight = false } = parseGradeResult(output);
   if (!grade) throw new Error("The answer holds no grade.");
   return { typedAnswer, isRight, grade: isRight ? "RIGHT" : "WRONG_IDEA" };
+}
+
+/** The curriculum has two graders. Whichever is first with a grade counts. */
+async function gradeForCurriculum(
+  question: string,
+  goodAnswers: readonly string[],
+  typedAnswer: string,
+  source: ZibObject,
+): Promise<GuidedAnswer> {
+  const args = { correct_answers: goodAnswers.join("\n"), student_answer: typedAnswer, question };
+  const graders = ["interactive_tutor_grade_answer_mcat", "interactive_tutor_grade_answer_mcat_2"];
+  const grades = graders.map(async (promptName) => {
+    const { output } = await runAIPromptCallAsync({
+      ...{ promptName, promptVersion: 1, args, about: [source], bucket: AiPromptBucket.MCAT },
+      ...{ aiArea: "Grading", errorHandlers: silentAiErrors },
+    });
+    const { grade } = parseGradeResult(output);
+    if (!grade) throw new Error("The answer holds no grade.");
+    return { typedAnswer, isRight: grade.includes("RIGHT"), grade };
+  });
+  return Promise.any(grades).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
 }
