@@ -4,17 +4,14 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { toasts } from "../needs.ts";
-import { isBuiltInPowerupCode, powerupDontAllowMergingInstances } from "../powerups/registry.ts";
-import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { duplicateKeyStringFor } from "../zib/derived_fields.ts";
-import { dependOnFields, findZibsByField, findZibsByFieldInMemory } from "../zib/zib_lookup.ts";
+import { findZibsByField } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { isUnmergeableByTags } from "./known_duplicates.ts";
 import type { MergeOptions } from "./merge_plan.ts";
 
 /** Siblings with the same text, and concepts of the same name anywhere, which the user is offered to merge. */
 export interface Duplicates {
-  /** From memory; what a view shows is there. */
-  hasSiblingZibsWithMatchingKey(): boolean;
   hasDuplicateChildrenWithKeyAsync(): Promise<boolean>;
   siblingZibsWithMatchingKey(): Promise<ZibObject[]>;
   /** The children whose key is just this. */
@@ -34,12 +31,6 @@ const { DUPLICATE_KEY_STRING, NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING } = ZibFie
 defineZibMethods<Duplicates>(
   {},
   {
-    hasSiblingZibsWithMatchingKey() {
-      dependOnFields(this, DUPLICATE_KEY_STRING);
-      const text = this[DUPLICATE_KEY_STRING];
-      if (!text || RichTextStore.empty(this.key) || isUnmergeableByTags(this)) return false;
-      return findZibsByFieldInMemory(this.owner, DUPLICATE_KEY_STRING, text).length > 1;
-    },
     async hasDuplicateChildrenWithKeyAsync() {
       return (await this.siblingZibsWithMatchingKey()).length > 0;
     },
@@ -76,15 +67,4 @@ async function othersWithSame(
   const text = zib[field];
   const found = text ? await findZibsByField(zib.owner, field, text) : [];
   return found.filter((other) => other._id !== zib._id);
-}
-
-/** Kinds of Zibs whose instances stand for something that cannot be two in one, such as a file. */
-export function isUnmergeableByTags(zib: ZibObject): boolean {
-  const codes = [...zib.getAppliedPowerupCodes(), ...codesOfTags(zib)];
-  return codes.some((code) => powerupDontAllowMergingInstances(code));
-}
-
-function codesOfTags(zib: ZibObject): string[] {
-  const codes = zib.typeParentZib().flatMap((tag) => tag[ZibFieldKeys.REPRESENTS_POWERUP] || []);
-  return codes.filter((code) => !isBuiltInPowerupCode(code));
 }

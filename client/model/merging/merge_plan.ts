@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { mergeDialogs, toasts } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { isUnmergeableByTags } from "./duplicates.ts";
+import { isUnmergeableByTags } from "./known_duplicates.ts";
 
 export interface MergeOptions {
   /** `false`: the survivor keeps its value; the first other one counts only if it has none. */

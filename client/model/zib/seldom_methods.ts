@@ -3,6 +3,7 @@ import "../decks/deck_cards.ts";
 import "../decks/learning_state.ts";
 import "../lines/columns.ts";
 import "../lines/sections.ts";
+import "../merging/duplicates.ts";
 import "../merging/merging.ts";
 import "../moves/duplication.ts";
 import "../moves/move_command.ts";

@@ -20,7 +20,7 @@ import "../lines/formats.ts";
 import "../lines/headings.ts";
 import "../lines/typed_text.ts";
 import "../merging/aliases.ts";
-import "../merging/duplicates.ts";
+import "../merging/known_duplicates.ts";
 import "../merging/merge_history.ts";
 import "../moves/outline_moves.ts";
 import "../moves/tree_moves.ts";
@@ -68,7 +68,9 @@ announceZibMethods(
     "cardsThatWillBecomeDueInAnHourCount",
     "changeLearningContent",
     "changePortalType",
+    "childrenZibsWithKeyAsync",
     "cloneTemplate",
+    "conceptsWithMatchingKey",
     "convertInlineAudioToAudioRecording",
     "copyOtherPortal",
     "copyViewFromOtherPortal",
@@ -82,18 +84,21 @@ announceZibMethods(
     "earliestExamDateDeckInSlowAsync",
     "ensureLearnPdfContentMigratedToChildren",
     "getAbandonedZibIdsInToRemove",
-    "getOrCreateAssociatedAudioRecordingDocument",
     "getDecksInSlowAsync",
     "getExamDecksInSlowAsync",
     "getLearningContent",
+    "getOrCreateAssociatedAudioRecordingDocument",
+    "getOrCreatePropertyOptionWithText",
+    "getOrCreateSlotChildAsync",
     "getOrderedDueCardDependenciesAsync",
+    "hasDuplicateChildrenWithKeyAsync",
     "makeVisibleInDocumentOrCreatePortal",
     "merge",
     "mergeAll",
     "mergeAndSetAlias",
+    "mergeWithConceptsOrSiblingsWithMatchingKey",
     "mergeWithConceptsWithMatchingKey",
-    "getOrCreatePropertyOptionWithText",
-    "getOrCreateSlotChildAsync",
+    "mergeWithSiblingsWithMatchingKey",
     "notYetLearnedCardCountInDeck",
     "notYetLearnedCardIdsInDeck",
     "practicedTodayCounts",
@@ -108,6 +113,7 @@ announceZibMethods(
     "setParentMove",
     "setSlotValue",
     "setZibTypeAndCardDirectionForSlotInstance",
+    "siblingZibsWithMatchingKey",
     "sortChildren",
     "updateThisInstanceToMatchTemplate",
   ],

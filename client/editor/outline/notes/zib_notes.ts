@@ -1,5 +1,5 @@
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
-import { isUnmergeableByTags } from "#client/model/merging/duplicates.ts";
+import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
