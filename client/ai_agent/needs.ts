@@ -63,8 +63,13 @@ export const pdfPages = service<{
 export const sourceWords = service<{
   /** Fails for what has none. */
   read(source: ZibObject): Promise<string>;
-  /** Leads to a sentence on a page, or plays from where it is said. */
-  show(source: ZibObject, page: number, sentence: string): Promise<void>;
+  /** Leads to a sentence on a page, or plays from where it is said. Of several that are the same, the text around it tells which. */
+  show(
+    source: ZibObject,
+    page: number,
+    sentence: string,
+    context: { contextBefore?: string; contextAfter?: string },
+  ): Promise<void>;
   /** "04:00" for a recording. Nothing for a source with pages. */
   nameOfPlace(source: ZibObject, page: number): Promise<string | undefined>;
 }>("sourceWords", { read: async () => "", async show() {}, nameOfPlace: async () => undefined });

@@ -46,7 +46,8 @@ test("of an article beside the notes the tutor gets the words, which it can cite
   const modelText = await capture();
   expect(modelText).toMatch(/WRITTEN FROM: Pumps <zib>\$2<\/zib> \(web_page\)/);
   const message = { id: "1", type: "user", displayText: "", modelText } as const;
-  expect(findCitation([message], "1")).toEqual({ documentNumber: "2", page: 2, sentence: "Sodium leaves the cell." });
+  const cited = { documentNumber: "2", page: 2, sentence: "Sodium leaves the cell." };
+  expect(findCitation([message], "1")).toMatchObject(cited);
   await article.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
   expect(await capture()).not.toMatch(/Sodium|Pumps/);
 });

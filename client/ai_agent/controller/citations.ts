@@ -6,12 +6,17 @@ export interface AIAgentCitation {
   documentNumber: string;
   page?: number;
   sentence: string;
+  /** It may stand on the page twice. */
+  contextBefore: string;
+  contextAfter: string;
 }
 
 const citationTag = /<citation>(\d+)<\/citation>/g;
+const pageLines = /^PAGE \d+:$/m;
 const PAGE_LINE = /^PAGE (\d+):$/;
 /** Headings and numbers of pages say nothing that anybody would cite. */
 const SHORTEST_SENTENCE = 20;
+const LETTERS_AROUND = 60;
 
 /**
  * Hands out the numbers of a conversation. They stand in the texts that the model gets, and those are stored: so a conversation that
@@ -55,12 +60,16 @@ export function findCitation(events: readonly AIAgentEvent[], number: string): A
       return {
         documentNumber,
         sentence: before.slice(start).trim(),
+        contextBefore: withoutTags(before.slice(0, start).split(pageLines).at(-1)!).slice(-LETTERS_AROUND),
+        contextAfter: withoutTags(text.slice(at).split(pageLines)[0]!).slice(0, LETTERS_AROUND),
         ...(page && { page: Number(PAGE_LINE.exec(page)![1]) }),
       };
     }
   }
   return undefined;
 }
+
+const withoutTags = (text: string) => text.replace(/\s?<citation>\d+<\/citation>/g, "").trim();
 
 function endOfLastCitation(text: string): number {
   const at = text.lastIndexOf("</citation>");

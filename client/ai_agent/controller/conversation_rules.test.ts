@@ -95,10 +95,14 @@ test("a number leads back to its sentence, also when the conversation was loaded
   const first = read("1", new Citations().numberSentences(pages));
   const second = read("2", new Citations([first]).numberSentences("PAGE 1:\nThis was read after a reload."));
   const find = (number: string) => findCitation([first, second], number);
+  const alone = { contextBefore: "", contextAfter: "" };
   expect([find("2"), find("3"), find("4"), find("5")]).toEqual([
-    { documentNumber: "5", page: 3, sentence: "It takes two potassium ions in." },
-    { documentNumber: "5", page: 4, sentence: "Another page begins here." },
-    { documentNumber: "5", page: 1, sentence: "This was read after a reload." },
+    {
+      ...{ documentNumber: "5", page: 3, sentence: "It takes two potassium ions in." },
+      ...{ contextBefore: "12\nThe pump moves three ions out.", contextAfter: "" },
+    },
+    { ...alone, documentNumber: "5", page: 4, sentence: "Another page begins here." },
+    { ...alone, documentNumber: "5", page: 1, sentence: "This was read after a reload." },
     undefined,
   ]);
 });

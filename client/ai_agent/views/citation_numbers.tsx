@@ -33,7 +33,7 @@ function Citation({ conversation, number, citation }: CitationProps): ReactEleme
   const time = useAsync(async () => source && page && sourceWords().nameOfPlace(source, page), [source, page]);
   const show = () => {
     if (!source) return;
-    const shown = page === undefined ? source.goToZib() : sourceWords().show(source, page, sentence);
+    const shown = page === undefined ? source.goToZib() : sourceWords().show(source, page, sentence, citation);
     shown.catch(() => toast.error(translate("This page could not be opened.")));
   };
   return (

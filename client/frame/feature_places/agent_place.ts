@@ -137,10 +137,12 @@ export function provideAgentPlace(): void {
       const { getFileTextForSourceFile } = await import("#client/learning/source_text/source_text.ts");
       return getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: true });
     },
-    async show(source, page, sentence) {
-      await sourceReading().openAtPage(source, page, sentence);
+    async show(source, page, sentence, context) {
+      await sourceReading().openAtPage(source, page);
       // Without pages that is only near it.
-      if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) await sourceOnScreen().showSentence(source, sentence);
+      if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) return sourceOnScreen().showSentence(source, sentence);
+      const { makeTemporaryHighlight } = await import("#client/reader/highlights/citations.ts");
+      await makeTemporaryHighlight(sentence, source._id, page, context);
     },
     nameOfPlace: async (...place) =>
       (await import("#client/learning/source_text/source_places.ts")).nameOfPlace(...place),

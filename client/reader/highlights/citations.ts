@@ -9,6 +9,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openPDFOrWebOrAudioReader } from "../sources/open_source.ts";
+import type { SentenceContext } from "../text/sentence_finder.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import { showAsText } from "../text_mode.ts";
 import { createHighlightOnPDFZib, removeTemporaryHighlight } from "./highlight_zibs.ts";
@@ -21,7 +22,7 @@ const TRIES = 30;
 /** One after the other: each scrolls the viewer. */
 const addHighlightForSentenceFlag = new WaitableFlag("addHighlightForSentenceFlag");
 
-interface SentenceOptions {
+interface SentenceOptions extends SentenceContext {
   pdfZibId?: string;
   temp?: boolean;
   pageNumber?: number;
@@ -49,9 +50,10 @@ export async function makeTemporaryHighlight(
   citedSentence: string,
   pdfZibId?: string,
   pageNumber?: number,
+  context?: SentenceContext,
 ): Promise<void> {
   const sentence = citedSentence.replace(/\s+/g, " ").trim();
-  const place = { pdfZibId, pageNumber };
+  const place = { pdfZibId, pageNumber, ...context };
   const zib = await addPdfHighlightForSentence(sentence, { ...place, temp: true, scrollToHighlightInSource: true });
   if (zib) setTimeout(() => void removeTemporaryHighlight(zib), SHOWN_FOR_MS);
 }
@@ -63,7 +65,7 @@ export function addPdfHighlightForSentence(sentence: string, options: SentenceOp
 
 async function addHighlight(
   sentence: string,
-  { pdfZibId, temp = false, pageNumber, scrollToHighlightInSource = false }: SentenceOptions,
+  { pdfZibId, temp = false, pageNumber, scrollToHighlightInSource = false, ...context }: SentenceOptions,
 ): Promise<ZibObject | undefined> {
   try {
     const viewer = await waitForPdfViewer(pdfZibId, TRIES);
@@ -72,7 +74,7 @@ async function addHighlight(
     const page = pageNumber ?? (await findPageOfSentence(await viewer.getPageTexts(), sentence));
     if (page === undefined) return warn("No page has the cited sentence");
     if (scrollToHighlightInSource) viewer.setPage(page);
-    const match = await viewer.getClosestSentenceMatchOnPage(page, sentence);
+    const match = await viewer.getClosestSentenceMatchOnPage(page, sentence, context);
     if (!match) return warn("The page has nothing like the cited sentence");
     const zib = await createHighlightOnPDFZib(pdfZib, {
       content: { text: match.text },

@@ -20,6 +20,7 @@ import { isDarkPdf } from "../canvas/pdf_theme_choice.ts";
 import { autoHighlightPDFs } from "../reader_settings.ts";
 import { type PdfViewer, registerViewer } from "../sources/open_viewers.ts";
 import { PdfFind } from "../text/pdf_find.ts";
+import type { SentenceContext } from "../text/sentence_finder.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import type { PdfSentenceLookup, SentenceSearcher } from "../text/shared_lookup.ts";
 import { type PdfTextSelection, PdfTextSelectionMode } from "../text/text_selection_mode.ts";
@@ -179,8 +180,8 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     return texts;
   }
 
-  async getClosestSentenceMatchOnPage(pageNumber: number, sentence: string) {
-    const passage = await this.text.findPassage(pageNumber, sentence);
+  async getClosestSentenceMatchOnPage(pageNumber: number, sentence: string, context?: SentenceContext) {
+    const passage = await this.text.findPassage(pageNumber, sentence, context);
     const position = passage && positionOfTextRects(passage.rects, this.pdf.renderer.getPDFPageNumberToWorkspaceRect());
     return position && { text: passage.text, position };
   }

@@ -1,4 +1,5 @@
 import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
+import type { SentenceContext } from "../text/sentence_finder.ts";
 import type { SourceFind } from "../text/source_find.ts";
 
 /** A source on screen, for whoever leads there: references to highlights, citations, and other features. */
@@ -23,6 +24,7 @@ export interface PdfViewer extends SourceViewer {
   getClosestSentenceMatchOnPage(
     pageNumber: number,
     sentence: string,
+    context?: SentenceContext,
   ): Promise<{ text: string; position: PdfHighlightPosition } | undefined>;
   getPageTexts(): Promise<string[]>;
 }
