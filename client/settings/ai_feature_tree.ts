@@ -96,6 +96,7 @@ function aiFeatureTree(): AiFeatureDefinition[] {
         { feature: AiFeature.SummarizePdf, name: translate("Summarize PDFs") },
         { feature: AiFeature.SummarizeYouTube, name: translate("Summarize Videos") },
         { feature: AiFeature.VideoSummary, name: translate("Video Lessons") },
+        { feature: AiFeature.TitlePDF, name: translate("Titles of PDFs") },
         { feature: AiFeature.PDFOCR, name: translate("Text Recognition in PDFs") },
         { feature: AiFeature.MCATInteractive, name: translate("MCAT Lessons") },
       ],

@@ -31,6 +31,7 @@ export const AiFeature = {
   TabFlashcardsInEditor: "ai_tab_flashcards_in_editor",
   TabTables: "ai_tab_tables",
   TextToSpeech: "ai_text_to_speech",
+  TitlePDF: "ai_title_pdf",
   VideoSummary: "ai_video_summary",
 } as const;
 export type AiFeature = (typeof AiFeature)[keyof typeof AiFeature];

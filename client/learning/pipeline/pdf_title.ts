@@ -4,6 +4,8 @@ import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { runLearningPrompt } from "./learning_prompt.ts";
 
@@ -15,7 +17,8 @@ const MOST_SIGNS_SENT = 40_000;
 
 /** Gives a PDF the title that its text has, if its name is still that of the file. A failure leaves it as it is. */
 export async function generateLearnPdfTitle(pdf: ZibObject, sourceText: string): Promise<string | undefined> {
-  if (!pdf.hasPowerup(UploadedFile)) return undefined;
+  const isOn = Tracker.nonreactive(() => enableAIFeatures(AiFeature.TitlePDF));
+  if (!isOn || !pdf.hasPowerup(UploadedFile)) return undefined;
   const state = pdf[TITLE_GENERATION_STATE];
   if (state === "UserEdited" || state === "AIComputed") return undefined;
   if (state !== "MetadataAdded")
