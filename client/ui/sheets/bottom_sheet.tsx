@@ -1,13 +1,6 @@
-import {
-  type CSSProperties,
-  type ReactElement,
-  type ReactNode,
-  useEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type CSSProperties, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { useKeyboardHeight } from "../hooks/use_keyboard_height.ts";
 import { useLatestRef } from "../hooks/use_latest_ref.ts";
 import { DialogFooter } from "../popups/dialog.tsx";
 import { useEscapeHandler } from "../popups/escape_handlers.ts";
@@ -68,7 +61,7 @@ function OpenSheet({
   const points = new BottomSheetSnapPoints(snapPoints === "auto" ? undefined : snapPoints);
   const [index, setIndex] = useState(0);
   const isClosing = index === points.lastIndex;
-  const keyboardHeight = useSyncExternalStore(followViewport, readKeyboardHeight);
+  const keyboardHeight = useKeyboardHeight();
 
   const snapTo = (wanted: number) => {
     const next = points.clampIndex(wanted);
@@ -164,13 +157,4 @@ export function BottomSheetHost({ options, ...sheet }: BottomSheetHostProps): Re
       {...sheet}
     />
   );
-}
-
-function followViewport(listener: () => void): () => void {
-  visualViewport?.addEventListener("resize", listener);
-  return () => visualViewport?.removeEventListener("resize", listener);
-}
-
-function readKeyboardHeight(): number {
-  return visualViewport ? Math.max(0, Math.round(innerHeight - visualViewport.height * visualViewport.scale)) : 0;
 }

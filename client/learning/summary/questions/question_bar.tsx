@@ -1,7 +1,8 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useKeyboardHeight } from "#client/ui/hooks/use_keyboard_height.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowRightIcon, ChevronDownIcon, ChevronUpIcon, LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
 import { AfterReading } from "../after_reading.tsx";
@@ -25,6 +26,17 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
   );
   const [isExpanded, setExpanded] = useState(true);
   const [chosen, setChosen] = useState<number>();
+  const keyboardHeight = useKeyboardHeight();
+  const panel = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (keyboardHeight === 0) return;
+    // The field is above the keyboard only once the panel has its new height.
+    const timer = setTimeout(() => {
+      const field = document.activeElement;
+      if (panel.current?.contains(field)) field?.scrollIntoView({ block: "nearest" });
+    }, 120);
+    return () => clearTimeout(timer);
+  }, [keyboardHeight]);
   if (hasTwoColumns || !isShown || tutor?.summaryId !== summaryId) return null;
   const { inputQuestions: questions = [], storedAnswersByQuestion: answers, source } = tutor;
   const next = nextUnfinishedIndex(questions, answers);
@@ -36,7 +48,8 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
   return (
     <section
       aria-label={translate("Tutor Question")}
-      className="shrink-0 border-t px-4 pb-[max(8px,env(safe-area-inset-bottom))] zq-clr-background-primary print:hidden"
+      className="shrink-0 border-t px-4 zq-clr-background-primary print:hidden"
+      style={{ paddingBottom: `calc(max(8px, env(safe-area-inset-bottom)) + ${keyboardHeight}px)` }}
     >
       <div className="mx-auto max-w-[820px]">
         <div className="flex items-center py-1.5">
@@ -66,7 +79,11 @@ export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactEle
           )}
         </div>
         {isExpanded && (
-          <div className="max-h-[45vh] overflow-auto">
+          <div
+            ref={panel}
+            className="overflow-auto"
+            style={{ maxHeight: keyboardHeight > 0 ? Math.max(180, innerHeight - keyboardHeight - 180) : "45vh" }}
+          >
             {question ? (
               <>
                 <ol>
