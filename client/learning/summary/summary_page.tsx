@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo } from "react";
+import { pages } from "#client/model/decks/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -84,7 +85,10 @@ function MissingSummary({ onBack }: { onBack(): void }): ReactElement {
   return (
     <div className="flex h-full flex-col items-center justify-center gap-4 text-md">
       {translate("Summary not found")}
-      <Button onClick={onBack}>{translate("Go Back")}</Button>
+      <div className="flex gap-2">
+        <Button onClick={onBack}>{translate("Go Back")}</Button>
+        <Button onClick={() => pages().open("Notes", {})}>{translate("Go to Notes")}</Button>
+      </div>
     </div>
   );
 }
