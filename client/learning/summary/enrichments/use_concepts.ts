@@ -1,6 +1,7 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { parseConceptMapping, parseKeyConcepts } from "../text/enrichment_replies.ts";
 import { conceptNamesInNotes, countFlashcards, type SummaryConcepts } from "./note_concepts.ts";
@@ -37,7 +38,10 @@ export function useFlashcardCounts(
   concepts: SummaryConcepts | undefined,
 ): ReadonlyMap<string, number> | undefined {
   const noteIds = useReactive(
-    () => (concepts?.names.length ? source.allDescendantsAsyncReactive().map(({ _id }) => _id) : []),
+    () =>
+      concepts?.names.length && UserDataStore.enableFlashcardFeatures.get()
+        ? source.allDescendantsAsyncReactive().map(({ _id }) => _id)
+        : [],
     [source, concepts],
     "notesOfSource",
   );
