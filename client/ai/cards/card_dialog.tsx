@@ -13,6 +13,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, PopupHostId } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { sourceSummaries } from "../needs.ts";
 import { cardKinds, getCardOptions } from "./card_options.ts";
 import { WrittenResults } from "./card_results.tsx";
 import { CardRun, type CardSection } from "./card_run.ts";
@@ -107,15 +108,17 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
                   kind="primary"
                   data-autofocus
                   disabled={Boolean(obstacle)}
-                  onClick={() =>
+                  onClick={() => {
+                    // Who learns from a source wants to know what is in it.
+                    sourceSummaries().request(source._id);
                     setRun(
                       new CardRun(
                         sections.filter((section) => chosen.has(section)),
                         options,
                         about,
                       ),
-                    )
-                  }
+                    );
+                  }}
                 >
                   {translate("Generate")}
                 </Button>
