@@ -54,7 +54,8 @@ export function provideLearningPlace(): void {
     isListed() {
       const source = currentSource();
       if (!source) return false;
-      return getLearningContentReactive(source).exams.size > 0 || quizDocumentsOf(source).length > 0;
+      const canWrite = enableAIFeatures(AiFeature.QuizQuestionGeneration) && !source.getHasAncestorWithPrivatePowerup();
+      return canWrite || getLearningContentReactive(source).exams.size > 0 || quizDocumentsOf(source).length > 0;
     },
     View: lazyComponent(
       async () => (await import("#client/learning/source_page/quizzes_tab.tsx")).LearningPageQuizzesTab,
