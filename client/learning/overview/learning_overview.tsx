@@ -1,6 +1,8 @@
 import type { ReactElement, ReactNode } from "react";
+import { daysBetween } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
@@ -14,8 +16,13 @@ import { readPdfLessonState, summarizeSectionLearning } from "./lesson_states.ts
 import { practiceSectionFlashcards } from "./section_cards.ts";
 
 /** Above the sections of a source: its course, and how to go on where somebody has begun. */
-export function LearningOverview(props: { source: ZibObject; sections: readonly LearnPdfSection[] }): ReactElement {
-  const { source, sections } = props;
+export function LearningOverview(props: {
+  source: ZibObject;
+  sections: readonly LearnPdfSection[];
+  /** When somebody has last done something here. */
+  usedAt: number;
+}): ReactElement {
+  const { source, sections, usedAt } = props;
   const lessons = useReactive(
     () => readPdfLessonState(source.childrenZibAsyncReactive()),
     [source],
@@ -26,7 +33,7 @@ export function LearningOverview(props: { source: ZibObject; sections: readonly 
   const hasCards = sections.some(({ flashcardsDocZibId }) => flashcardsDocZibId);
   return (
     <div className="mb-4 flex flex-col gap-2 empty:hidden">
-      <NextLearnSyllabusStrip source={source} />
+      <NextLearnSyllabusStrip source={source} studiedAt={isAnyBegun(sections) ? usedAt : undefined} />
       {(hasCards || (learning.kind !== "learned" && learning.started)) && (
         <div className="flex flex-wrap gap-2">
           {learning.kind !== "learned" && learning.started && (
@@ -47,8 +54,12 @@ export function LearningOverview(props: { source: ZibObject; sections: readonly 
   );
 }
 
+const isAnyBegun = (sections: readonly LearnPdfSection[]) =>
+  sections.some(({ progress }) => Object.values(progress).includes(true));
+
 /** Leads from a source to the course that it belongs to. */
-function NextLearnSyllabusStrip({ source }: { source: ZibObject }): ReactElement | null {
+function NextLearnSyllabusStrip(props: { source: ZibObject; studiedAt?: number }): ReactElement | null {
+  const { source, studiedAt } = props;
   const course = useReactive(() => coursesOfSources().courseOf(source), [source], "useNextLearnSyllabusCourse");
   if (!course) return null;
   const { daysUntilExam, examCount, lectureCount, open, title } = course;
@@ -58,6 +69,7 @@ function NextLearnSyllabusStrip({ source }: { source: ZibObject }): ReactElement
     daysUntilExam === undefined && examCount === 1 && translate("1 exam"),
     daysUntilExam === undefined && examCount > 1 && translate("{{count, number}} exams", { count: examCount }),
     daysUntilExam !== undefined && textOfExam(daysUntilExam),
+    studiedAt !== undefined && textOfStudy(daysBetween(new Date(studiedAt), new Date(currentTimeMs()))),
   ].filter(Boolean);
   return (
     <div className="-mx-2 flex items-center gap-2 text-ui zq-clr-content-secondary">
@@ -73,6 +85,11 @@ function NextLearnSyllabusStrip({ source }: { source: ZibObject }): ReactElement
       </button>
     </div>
   );
+}
+
+function textOfStudy(days: number): string | undefined {
+  if (days < 1) return undefined;
+  return days === 1 ? translate("Studied yesterday") : translate("Studied {{count, number}} days ago", { count: days });
 }
 
 function textOfExam(days: number): string {
