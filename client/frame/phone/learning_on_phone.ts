@@ -1,15 +1,27 @@
 import { learningPlace } from "#client/learning/needs.ts";
 import { learningPhone } from "#client/learning/phone/needs.ts";
+import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { PasteIcon } from "#client/ui/icons/icons.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { findZib } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { vibrateSuccess } from "./shell/device.ts";
 
+/** Reactive. That of the screen for learning, which may have been opened from its notes. */
+function sourceLearnt(): ZibObject | undefined {
+  const [, id] = /^\/mobile_learn\/([^/?]+)/.exec(router.current().path) ?? [];
+  const zib = id ? findZib(id) : undefined;
+  return zib && [zib, ...zib.getSources()].find((each) => each.isLearningSourceFile());
+}
+
 /** There is no room beside a source: learning from it has a screen of its own. */
 export function provideLearningOnPhone(): void {
+  const { current } = sourceOnScreen();
+  provide(sourceOnScreen, { ...sourceOnScreen(), current: () => sourceLearnt() ?? current() });
   provide(learningPlace, {
     ...learningPlace(),
     open: async (zibId) => router.go("MobileLearn", { zibId }),

@@ -29,7 +29,7 @@ export function LearningPageQuizzesTab(): ReactElement | null {
   return source ? <QuizzesOfSource key={source._id} source={source} /> : null;
 }
 
-function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
+export function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
   const { canWrite, documents, exams, sections } = useReactive(
     () => {
       const zib = source.reactOnUpdates() ?? source;

@@ -14,7 +14,7 @@ import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
-import { backendBaseUrl } from "#libs/shared/env.ts";
+import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { learningPlace, sourceReading } from "../needs.ts";
 import { nameOfSourceKind } from "../source_text/source_text.ts";
 import { SummarySkeleton } from "../summary/summary_loading.tsx";
@@ -47,7 +47,8 @@ function SourceSummaryPanel({ source, onRegenerate }: PanelProps): ReactElement 
   const outline = useLearningPageOutline(source);
   return (
     <div className="flex h-full flex-col gap-6 overflow-auto p-6">
-      {backendBaseUrl && (
+      {/* On a phone it stands within the page for learning. */}
+      {backendBaseUrl && !Env.mobile.mode.isPhone && (
         <Button
           className="w-full"
           startEnhancer={BookOpenTextIcon}
