@@ -24,13 +24,14 @@ type Inclusion = {
 
 const { DOCUMENT, CONCEPT, TAG, HEADER, FLASHCARD, NORMAL, TOP_LEVEL } = GraphNodeKind;
 
-const kindRows = (): [label: string, setting: Inclusion, kinds: GraphNodeKind[]][] => [
-  [translate("Documents"), "INCLUDE_DOCUMENTS", [DOCUMENT]],
-  [translate("Concepts"), "INCLUDE_CONCEPTS", [CONCEPT]],
-  [translate("Tags"), "INCLUDE_TAG_EDGES", [TAG]],
-  [translate("Headings"), "INCLUDE_HEADERS", [HEADER]],
-  [translate("Flashcards"), "INCLUDE_FLASHCARDS", [FLASHCARD]],
-  [translate("All other lines"), "INCLUDE_ALL", [NORMAL, TOP_LEVEL]],
+const kindRows = (): [label: string, setting: Inclusion, kind: GraphNodeKind][] => [
+  [translate("Documents"), "INCLUDE_DOCUMENTS", DOCUMENT],
+  [translate("Concepts"), "INCLUDE_CONCEPTS", CONCEPT],
+  [translate("Tags"), "INCLUDE_TAG_EDGES", TAG],
+  [translate("Headings"), "INCLUDE_HEADERS", HEADER],
+  [translate("Flashcards"), "INCLUDE_FLASHCARDS", FLASHCARD],
+  [translate("Lines of the top level"), "INCLUDE_TOP_LEVEL_ZIB", TOP_LEVEL],
+  [translate("All other lines"), "INCLUDE_ALL", NORMAL],
 ];
 
 const linkRows = (): [label: string, link: keyof GraphSettings["links"]][] => [
@@ -66,13 +67,13 @@ export function GraphPanel({ settings, graph, onChange, onFind, isNarrow }: Grap
       {(isOpen || !isNarrow) && (
         <div className="mt-1">
           <GraphLegendSection title={translate("Notes")} defaultExpanded>
-            {kindRows().map(([label, setting, kinds]) => (
+            {kindRows().map(([label, setting, kind]) => (
               <GraphLegendToggle
                 key={setting}
                 label={label}
-                color={colorOfKind(kinds[0])}
+                color={colorOfKind(kind)}
                 checked={settings[setting]}
-                count={graph && kinds.reduce<number>((sum, kind) => sum + graph.countsByKind[kind], 0)}
+                count={graph?.countsByKind[kind]}
                 onChange={() => set({ [setting]: !settings[setting] })}
               />
             ))}

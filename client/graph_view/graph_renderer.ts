@@ -443,7 +443,7 @@ export class GraphRenderer {
     const at = this.pointOf(event);
     const vertex = this.vertexAt(at);
     if (vertex !== undefined && (event.altKey || event.ctrlKey)) {
-      if (event.altKey && event.ctrlKey) this.free(vertex);
+      if (event.altKey && event.ctrlKey) this.tell({ type: "toggleLock", vertex });
       else if (event.altKey) actions.toggleExpand(this.graph!.ids[vertex]!);
       else actions.refuseNewLink();
       return;

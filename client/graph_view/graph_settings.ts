@@ -1,6 +1,6 @@
 import { GraphEdgeType, GraphNodeBit } from "#client/storage/tinygraph/queries/graph_view.ts";
 
-/** What a vertex is shown as. Each kind has a row in the legend, but for TOP_LEVEL, which counts as any other line there. */
+/** What a vertex is shown as. Each kind has a row in the legend. */
 export const GraphNodeKind = {
   DOCUMENT: 0,
   CONCEPT: 1,

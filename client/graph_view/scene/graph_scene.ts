@@ -96,6 +96,12 @@ export class GraphScene {
     this.touch();
   }
 
+  /** Where it is now. */
+  toggleLock(vertex: number): void {
+    if (this.pinned.has(this.graph.ids[vertex]!)) this.free(vertex);
+    else this.pin(vertex);
+  }
+
   forPage(): SceneGraph {
     const { parents: _, ...graph } = this.graph;
     return { ...graph, radii: this.radii, positionsXY: Float32Array.from(this.positionsXY), room: this.room };

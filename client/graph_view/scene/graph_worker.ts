@@ -62,6 +62,9 @@ function receive(message: PageMessage): void {
     case "free":
       scene?.free(message.vertex);
       return;
+    case "toggleLock":
+      scene?.toggleLock(message.vertex);
+      return;
     case "titles":
       for (const [id, title] of message.titles) maker!.titles.set(id, title);
   }

@@ -42,6 +42,7 @@ export type PageMessage =
   /** Without a velocity it stays where it was let go. */
   | { type: "release"; vertex: number; velocity?: Point }
   | { type: "free"; vertex: number }
+  | { type: "toggleLock"; vertex: number }
   | { type: "titles"; titles: [id: number, title: string][] };
 
 export interface SceneGraph extends Omit<ShownGraph, "parents"> {
