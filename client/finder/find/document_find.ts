@@ -126,6 +126,11 @@ export class DocumentFind {
     void this.readTables().then((hasTables) => hasTables && this.showPlaces({ staysInPlace: true }));
   }
 
+  /** Until the lines are shown as it was asked last. */
+  whenDone(): Promise<unknown> {
+    return this.looking;
+  }
+
   step(by: 1 | -1): void {
     const { length } = this.places;
     if (length > 0) this.goTo((this.state.getNonReactive().currentMatch - 1 + by + length) % length);

@@ -146,6 +146,7 @@ export function CtrlFSearchBar({ outline, request }: FindBarProps): ReactElement
             <QueryFilter
               outline={outline}
               focusId={[...outline.focus.focusId, { type: FocusContext.CtrlF }]}
+              find={find}
               close={close}
             />
           ) : (

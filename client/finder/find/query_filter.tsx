@@ -14,6 +14,8 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { CustomizeIcon, PortalOneIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import type { DocumentFind } from "./document_find.ts";
+import type { FindFilter } from "./find_filters.ts";
 
 const QueryBuilder = lazyComponent(
   async () => (await import("#client/editor/query_builder/query_builder.tsx")).QueryBuilder,
@@ -22,12 +24,29 @@ const QueryBuilder = lazyComponent(
 
 type DocumentQuery = Extract<SearchQuery, { exp: "And" }>;
 
-/** In this document, and what the user adds. */
-const queryWithin = (documentId: string): DocumentQuery => ({
-  exp: "And",
-  cannotRemove: true,
-  exps: [{ exp: "Expression", refType: "InDocument", zibId: documentId, cannotRemove: true }, EMPTY_FILTER_EXPRESSION],
-});
+/** In this document, with what its lines are filtered by already, and what the user adds. */
+function queryWithin(documentId: string, filters: readonly FindFilter[]): DocumentQuery {
+  const conditions = filters.map(
+    ({ kind, zibId }): SearchQuery => ({
+      exp: "Expression",
+      refType: kind === "tag" ? "Tag" : "Reference",
+      zibId,
+    }),
+  );
+  const tags = conditions.filter((_, index) => filters[index]!.kind === "tag");
+  const references = conditions.filter((each) => !tags.includes(each));
+  return {
+    exp: "And",
+    cannotRemove: true,
+    exps: [
+      { exp: "Expression", refType: "InDocument", zibId: documentId, cannotRemove: true },
+      // As `passesFilters` has it.
+      ...(tags.length > 1 ? [{ exp: "Or", exps: tags } as const] : tags),
+      ...references,
+      EMPTY_FILTER_EXPRESSION,
+    ],
+  };
+}
 
 /** Nothing is asked but that lines stand in the document. */
 const isUnfilled = (query: DocumentQuery) => (withoutBlanks(query) as DocumentQuery).exps.length < 2;
@@ -40,13 +59,16 @@ function queryOfSavedFilter({ exps: [first, second, ...others] }: DocumentQuery)
 interface QueryFilterProps {
   outline: HierarchyEditorTreeController;
   focusId: FocusId;
+  find: DocumentFind;
   close(): void;
 }
 
 /** Shows only the lines of the document that a query finds. The query can be kept as a search portal. */
-export function QueryFilter({ outline, focusId, close }: QueryFilterProps): ReactElement {
+export function QueryFilter({ outline, focusId, find, close }: QueryFilterProps): ReactElement {
   const { rootId } = outline.tree;
-  const [query, setQuery] = useState<DocumentQuery>(() => queryWithin(rootId));
+  const [query, setQuery] = useState<DocumentQuery>(() =>
+    queryWithin(rootId, find.state.getNonReactive().chosenFilters),
+  );
   const [isEditing, setEditing] = useState(true);
   const [count, setCount] = useState<number>();
   const editButton = useRef<HTMLButtonElement>(null);
@@ -61,13 +83,20 @@ export function QueryFilter({ outline, focusId, close }: QueryFilterProps): Reac
     outline.showOnly(found);
     setCount(found?.length);
   };
-  useEffect(
-    () => () => {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: later queries are run when they change
+  useEffect(() => {
+    const start = async () => {
+      // The bar ends its own search when it hands over to this one.
+      await null;
+      await find.whenDone();
+      await runFilterSearch(query);
+    };
+    if (!isBlank) start().catch(captureException);
+    return () => {
       searches.current++;
       outline.showOnly(undefined);
-    },
-    [outline],
-  );
+    };
+  }, [outline]);
   const save = async () => {
     close();
     const { addSearchPortalFromCtrlF } = await import("#client/editor/query_builder/new_search_portal.ts");
