@@ -212,3 +212,8 @@ for (const name of ["aiCardGeneration", "simpleTable", "aiTable", "aiTableVocab"
     },
   });
 }
+
+/** For an address that nobody knows. */
+export function tellOfMissingPage(): void {
+  toast.warning(translate("This link leads nowhere: there is no such page."));
+}

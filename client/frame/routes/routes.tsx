@@ -78,8 +78,13 @@ function register(routes: RouteDefinitionTable): void {
 /** Only links from outside lead to them, so they load with the first address that nobody else knows. */
 async function lookAmongLinkedRoutes(): Promise<() => void> {
   const { path } = router.current();
-  register((await import("./linked_routes.ts")).linkedRoutes);
-  return () => (router.definitionAt(path) ? router.reload() : router.redirect("/"));
+  const { linkedRoutes, tellOfMissingPage } = await import("./linked_routes.ts");
+  register(linkedRoutes);
+  return () => {
+    if (router.definitionAt(path)) return router.reload();
+    tellOfMissingPage();
+    router.redirect("/");
+  };
 }
 
 /** At the start of the application: where the user wanted to go before signing in, or was at the end of the last time. */
