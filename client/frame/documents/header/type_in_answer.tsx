@@ -12,6 +12,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { KeyboardV2Icon } from "#client/ui/icons/icons.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 
 /** Documents about these ask for words that one has to be able to spell. */
 const TYPE_IN_ANSWER_TITLE_KEYWORDS = [
@@ -36,9 +37,22 @@ export function EnableTypeInAnswerButton({ document }: { document: ZibObject }):
   return (
     <Tooltip
       maxWidth={250}
-      label={translate(
-        "When practicing with the flashcards from this document, compare your typed answer to the answer on the back of the card.",
-      )}
+      label={
+        <>
+          {backendBaseUrl && (
+            <img
+              src={`${backendBaseUrl}/assets/slash-menu/type-in-answer.png`}
+              alt=""
+              className="mb-1 w-full rounded-sm"
+              // Not every server has it.
+              onError={({ currentTarget }) => (currentTarget.hidden = true)}
+            />
+          )}
+          {translate(
+            "When practicing with the flashcards from this document, compare your typed answer to the answer on the back of the card.",
+          )}
+        </>
+      }
     >
       <Button size="small" startEnhancer={KeyboardV2Icon} className="self-start" onClick={enable}>
         {translate("Enable Type-in-Answer?")}
