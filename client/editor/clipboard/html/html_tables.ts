@@ -4,8 +4,16 @@ import { rowsOfTable } from "./html_lines.ts";
 import { isTableOfData } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
 
+const TYPE = "data-kessaro-table-type";
+const ORIGINAL = "originalZibId";
+
 /** Names the table of this application that was copied. */
-export const COPIED_TABLE = "data-kessaro-table";
+export function markCopiedTable(element: HTMLTableElement, tableId: string, isSimple: boolean): void {
+  element.setAttribute(TYPE, isSimple ? "simple" : "advanced");
+  element.setAttribute("zib", "true");
+  element.setAttribute(ORIGINAL, tableId);
+  element.setAttribute("portalId", tableId);
+}
 
 export interface HtmlTable {
   rows: TableRowText[];
@@ -36,6 +44,6 @@ export async function tableOfHtml(html: string): Promise<HtmlTable | undefined> 
     await slices.pause();
   }
   const width = Math.max(...rows.map(({ cells }) => cells.length));
-  const copiedId = table.getAttribute(COPIED_TABLE) ?? undefined;
+  const copiedId = (table.hasAttribute(TYPE) && table.getAttribute(ORIGINAL)) || undefined;
   return copiedId || (rows.length > 1 && width > 1) ? { rows, copiedId } : undefined;
 }

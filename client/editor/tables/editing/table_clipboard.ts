@@ -1,6 +1,6 @@
 import { dequal } from "dequal";
 import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
-import { COPIED_TABLE, isTableAlone } from "#client/editor/clipboard/html/html_tables.ts";
+import { isTableAlone, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
@@ -165,7 +165,7 @@ export class TableClipboard {
     const texts = notes.rows.map((rowId) => columns.map((columnId) => this.plainOf({ rowId, columnId })));
     data.clearData();
     data.setData("text/plain", textOfCells([names, ...texts]));
-    data.setData("text/html", htmlOfCells(texts, { names, tableId: place.node.zibId }));
+    data.setData("text/html", htmlOfCells(texts, { names, tableId: place.node.zibId, isSimple: notes.isSimple }));
   }
 
   private areRead(rowIds: readonly string[]): boolean {
@@ -321,11 +321,11 @@ function areCopiedCells(copied: unknown): copied is CopiedCells {
 
 function htmlOfCells(
   rows: readonly (readonly string[])[],
-  whole?: { names: readonly string[]; tableId: string },
+  whole?: { names: readonly string[]; tableId: string; isSimple: boolean },
 ): string {
   const table = document.createElement("table");
   if (whole) {
-    table.setAttribute(COPIED_TABLE, whole.tableId);
+    markCopiedTable(table, whole.tableId, whole.isSimple);
     const header = table.createTHead().insertRow();
     for (const name of whole.names) header.append(Object.assign(document.createElement("th"), { textContent: name }));
   }
