@@ -1,16 +1,18 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { SearchQuery } from "#client/records/search_query.ts";
 import { SearchPortalOrder } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { groupResults, showResultsAsTable } from "#client/search/portals/result_views.ts";
+import { isGrouped } from "#client/search/portals/portal_search.ts";
+import { groupResults, showResultsAsTable, sortResults } from "#client/search/portals/result_views.ts";
+import type { TableSort } from "#client/search/portals/table_sorting.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { queryOfPortal } from "./portal_query.ts";
 import { isOneTag, tagsIn } from "./query_edits.ts";
+import { sortEntries } from "./sort_entries.ts";
 
-const { SEARCH_PORTAL_ORDER, SEARCH_PORTAL_ORDER_SLOT_ID } = ZibFieldKeys;
+const { SEARCH_PORTAL_ORDER, SEARCH_PORTAL_ORDER_SLOT_ID, TABLE_SORT } = ZibFieldKeys;
 
 /** How a search portal shows what it has found. */
 export async function showResultViewMenu(portal: ZibObject, anchor: Element): Promise<void> {
@@ -21,7 +23,9 @@ export async function showResultViewMenu(portal: ZibObject, anchor: Element): Pr
     [SearchPortalOrder.DOCUMENT, translate("By document")],
     [SearchPortalOrder.CREATION_DATE, translate("By date of creation")],
   ];
-  const properties = await propertiesIn(portal, query);
+  const tags = await getZibCollection(portal.owner).findManyAsync(tagsIn(query));
+  // Those that all results have.
+  const properties = (await Promise.all(tags.map((tag) => tag.slotsOfThisTagAsync()))).flat();
   const entries: MenuEntry[] = orders.map(([order, label]) => ({
     label,
     isSelected: order === current,
@@ -38,6 +42,16 @@ export async function showResultViewMenu(portal: ZibObject, anchor: Element): Pr
       })),
     });
   }
+  if (tags.length > 0 && !isGrouped(current)) {
+    const nameOf = (column: ZibObject) =>
+      tags.includes(column) ? translate("Name") : column.getKeyAsString() || translate("Untitled");
+    const sort = (next: TableSort) => void sortResults(portal, next);
+    const columns = [tags[0]!, ...properties];
+    entries.push("divider", {
+      label: translate("Sort by"),
+      options: sortEntries(columns, portal[TABLE_SORT] ?? [], nameOf, sort),
+    });
+  }
   // A table has the columns of its tag.
   if (query && isOneTag(query))
     entries.push("divider", {
@@ -45,10 +59,4 @@ export async function showResultViewMenu(portal: ZibObject, anchor: Element): Pr
       action: () => void showResultsAsTable(portal, true),
     });
   showMenu(anchor, entries, "bottom-end");
-}
-
-/** Of the tags that all results have. */
-async function propertiesIn(portal: ZibObject, query: SearchQuery | undefined): Promise<ZibObject[]> {
-  const tags = await getZibCollection(portal.owner).findManyAsync(tagsIn(query));
-  return (await Promise.all(tags.map((tag) => tag.slotsOfThisTagAsync()))).flat();
 }

@@ -1,8 +1,13 @@
+import { orderRows } from "#client/model/tables/row_writing.ts";
+import { rowsOfTable } from "#client/model/tables/table_data.ts";
+import { setTableSort } from "#client/model/tables/table_edits.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type SearchPortalOrder, SearchPortalQueryType, SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { removeMade } from "./made_notes.ts";
+import { sortTableRowsBySlots, type TableSort } from "./table_sorting.ts";
 
 const {
   SEARCH_PORTAL_ORDER,
@@ -23,6 +28,27 @@ export async function showResultsAsTable(portal: ZibObject, isTable: boolean): P
     [VIEW_TYPE]: isTable ? SearchPortalViewType.TABLE : undefined,
     [VIEW_QUERY_TYPE]: isTable ? SearchPortalQueryType.SINGLE_TAG : SearchPortalQueryType.QUERY,
   });
+}
+
+/**
+ * By what stands in these columns, the last of them first. The places of the rows are written with the sort, so that undo brings back
+ * an order that was made by hand. Answers whether these are all rows there are: of more, others may come first now.
+ */
+export async function writeSort(portal: ZibObject, sort: TableSort): Promise<boolean> {
+  await setTableSort(portal, sort);
+  if (sort.length === 0) return false;
+  const rows = await getZibCollection(portal.owner).findManyAsync(rowsOfTable(portal));
+  await sortTableRowsBySlots(rows, sort, portal.owner);
+  await orderRows(
+    portal,
+    rows.map(({ _id }) => _id),
+  );
+  return rows.length < portal.getMaxSearchPortalResults();
+}
+
+export async function sortResults(portal: ZibObject, sort: TableSort): Promise<void> {
+  const isWhole = await writeGuarantee("tableSort", { isUserEdit: true }, () => writeSort(portal, sort));
+  if (!isWhole) await portal.runSearchPortalQuery({ forceRun: true });
 }
 
 async function writeView(portal: ZibObject, changes: Parameters<ZibObject["update"]>[0]): Promise<void> {
