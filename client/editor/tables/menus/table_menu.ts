@@ -14,7 +14,7 @@ import { addSuggestedColumns, suggestedColumnsOf } from "#client/model/tables/su
 import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_copies.ts";
 import { nameRowsByFirstColumn } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { HideColumn, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -62,7 +62,7 @@ export function showTableMenu(block: TableBlock, anchor: PopupAnchor): void {
     { label: nameOfFit(block.fitting.mode), action: () => void block.fitting.advance() },
     { label: translate("Height of cells"), options: heights(block, table) },
     { label: translate("Flashcards"), options: cardEntries(block, table) },
-    ...(isSimple ? [] : [rowsAsDocuments(block, table)]),
+    ...(isSimple ? [] : [rowsAsDocuments(block, table), nestedDescendants(block, table)]),
     "divider",
     {
       label: translate("Duplicate"),
@@ -155,6 +155,24 @@ function rowsAsDocuments({ edits }: TableBlock, table: ZibObject): MenuEntry {
     isSwitch: true,
     action: () =>
       void edits.write("toggleRowsAsDocuments", () => table.tableSetTurnEveryRowIntoADocument(!areDocuments)),
+  };
+}
+
+/** "Novel" has the tag "Book": then novels are rows of the table of books. */
+function nestedDescendants(block: TableBlock, table: ZibObject): MenuEntry {
+  const { SearchPortal } = BuiltInPowerupCode;
+  const { DontIncludeNestedDescendants } = PowerupSlotCodes.SearchPortal;
+  const areHidden = table.getPowerupPropertyBoolean(SearchPortal, DontIncludeNestedDescendants);
+  return {
+    label: translate("Show Nested Descendants"),
+    isSelected: !areHidden,
+    isSwitch: true,
+    action: async () => {
+      await block.edits.write("showNestedDescendants", () =>
+        table.setSearchPortalDontIncludeNestedDescendants(!areHidden),
+      );
+      await block.runQuery();
+    },
   };
 }
 
