@@ -2,10 +2,14 @@ import { flushSync } from "react-dom";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import type { SearchOptions } from "#client/search/search.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { NoteSearch } from "./note_search.tsx";
+import { NoteSearch, type NoteSearchProps } from "./note_search.tsx";
 
 /** Asks for a note by its name, beside a place of the window. Answers its id, or nothing when the user gives up. */
-export function askForNote(label: string, anchor: DOMRect, options?: SearchOptions): Promise<string | undefined> {
+export function askForNote(
+  label: string,
+  anchor: DOMRect,
+  { wantsTag, ...options }: SearchOptions & Pick<NoteSearchProps, "wantsTag"> = {},
+): Promise<string | undefined> {
   const { show, remove } = mountView();
   return new Promise((resolve) => {
     const answer = (zibId?: string) => {
@@ -18,6 +22,7 @@ export function askForNote(label: string, anchor: DOMRect, options?: SearchOptio
           <NoteSearch
             label={label}
             options={options}
+            wantsTag={wantsTag}
             autoFocus
             onChoose={(hit) => answer(hit.type === "zib" ? hit.zibId : undefined)}
           />

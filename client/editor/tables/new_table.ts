@@ -11,13 +11,12 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { sleep } from "#client/runtime/sleep.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { keyOfPlace } from "./cell_places.ts";
-import { chooseNote } from "./note_question.ts";
+import { chooseTag } from "./note_question.ts";
 
 /** In place of an empty line, which then stands behind it to write on; else below the line. The caret goes into its first cell. */
 export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag"): Promise<void> {
@@ -29,7 +28,7 @@ export async function insertTable(lookup: CommandLookup, kind: "simple" | "tag")
 /** Asks for the tag at once. */
 export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   const anchor = lookup.textElement?.getBoundingClientRect();
-  const tag = anchor && (await chooseNote(anchor, translate("Find a tag")));
+  const tag = anchor && (await chooseTag(anchor));
   if (!tag) return;
   await holdingKeys(() => insert(lookup, (parent, position) => createTableOfTag(parent, position, tag)));
   void recordUsage(Trackables.createAdvancedTable);

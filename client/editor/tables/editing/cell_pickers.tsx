@@ -50,7 +50,7 @@ export function openPicker(cells: ChosenCells, places: readonly CellPlace[], anc
 
 /** For columns whose values may be any notes. */
 async function chooseAnyNote(cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {
-  const note = await chooseNote(anchor.getBoundingClientRect(), translate("Find a note"));
+  const note = await chooseNote(anchor.getBoundingClientRect());
   if (!note) return;
   const text = createRichTextWithSingleReference(note);
   const isMulti = cells.typeOf(places[0]!) === FieldType.MULTI_SELECT;

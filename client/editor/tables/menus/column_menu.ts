@@ -27,7 +27,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
-import { chooseNote } from "../note_question.ts";
+import { chooseTag as askForTag } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { iconOfType } from "../view/type_icons.ts";
 import { formatEntries } from "./format_menu.ts";
@@ -184,7 +184,7 @@ function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
   const set = (options: Parameters<typeof setColumnType>[2]) =>
     block.edits.write("setColumnType", () => setColumnType(column, FieldType.MULTI_SELECT, options));
   const chooseTag = async () => {
-    const tag = await chooseNote(headOf(block, column._id), translate("Find a tag"));
+    const tag = await askForTag(headOf(block, column._id));
     if (tag) await set({ source: SelectSourceType.Relation, tag });
   };
   const source = isNoteProperty(column) ? column[ZibFieldKeys.SELECT_SOURCE_TYPE] : undefined;

@@ -5,7 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { CellPlace } from "../cell_places.ts";
 import { cellsOfTable } from "../editing/chosen_cells.ts";
-import { chooseNote } from "../note_question.ts";
+import { chooseTag } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
 
@@ -51,6 +51,6 @@ function writeAll(block: TableBlock, places: readonly CellPlace[], text: string)
 
 export async function tagRows(block: TableBlock, anchor: HTMLElement): Promise<void> {
   const rows = block.selectedRows.flatMap((id) => block.notes.find(id) ?? []);
-  const tag = await chooseNote(anchor.getBoundingClientRect(), translate("Find a tag"));
+  const tag = await chooseTag(anchor.getBoundingClientRect());
   if (tag) await block.edits.write("tagTableRows", () => tag.addTypeChildren(rows));
 }
