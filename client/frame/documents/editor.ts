@@ -1,4 +1,5 @@
 import { translatePrompts } from "#client/editor/menus/prompts.ts";
+import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { provideOutline } from "#client/editor/outline/provide_outline.ts";
 import { provideCommands } from "#client/editor/provide_commands.ts";
 import { leftDocuments } from "#client/finder/needs.ts";
@@ -32,6 +33,7 @@ export function provideEditor(): void {
   provideSummaryPlace();
   provideAgentPlace();
   provideOutline();
+  outlineAdditions.add(async (outline) => new (await import("./document_icons.ts")).DocumentIcons(outline));
   provideCommands();
   translatePrompts();
   provide(leftDocuments, { ids: leftDocumentIds });
