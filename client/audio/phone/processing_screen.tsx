@@ -20,6 +20,7 @@ import {
   RecordLectureIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { phoneScreens, recordingWords } from "../needs.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import {
@@ -31,8 +32,21 @@ import {
 } from "../transcripts/processing.ts";
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 
+/** Over the recording that has got more sound. */
+export function openProcessingSheet(documentId: string): void {
+  const close = () => void closePopup(false);
+  const title = translate("Processing additional audio");
+  setPopupContent(<RecordingProcessingScreen documentId={documentId} closeSheet={close} />, { "aria-label": title });
+}
+
+interface RecordingProcessingProps {
+  documentId: string;
+  /** Given where it lies over the recording, and is not a page of its own. */
+  closeSheet?(): void;
+}
+
 /** After a recording: how far it is on its way to a transcript, and the ways out. Leaving it stops nothing. */
-export function RecordingProcessingScreen({ documentId }: { documentId: string }): ReactElement {
+export function RecordingProcessingScreen({ closeSheet, documentId }: RecordingProcessingProps): ReactElement {
   const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
   const isLookedUp = useAsync(() => zibs.findOneAsync(documentId).then(() => true), [documentId, zibs]);
   const { isOnline, recording, state } = useReactive(
@@ -55,8 +69,12 @@ export function RecordingProcessingScreen({ documentId }: { documentId: string }
     };
   }, [documentId]);
   if (!recording) return isLookedUp ? <MissingRecording documentId={documentId} /> : <CenteredSpinner />;
-  const open = () => void recording.zoomIntoZib();
-  if (!isOnline && state.status === "waiting-for-connection") return <OfflineSaved state={state} onOpen={open} />;
+  const open = () => {
+    closeSheet?.();
+    void recording.zoomIntoZib();
+  };
+  if (!isOnline && state.status === "waiting-for-connection")
+    return <OfflineSaved state={state} onOpen={open} closeSheet={closeSheet} />;
   if (state.status === "success") {
     return (
       <Screen
@@ -98,13 +116,23 @@ export function RecordingProcessingScreen({ documentId }: { documentId: string }
     <Screen
       icon={RecorderCloudIcon}
       title={
-        hasTranscript(recording) ? translate("Processing additional audio") : translate("Processing your recording")
+        closeSheet || hasTranscript(recording)
+          ? translate("Processing additional audio")
+          : translate("Processing your recording")
       }
-      text={translate("You can close this screen, we'll notify you when it's ready")}
+      text={
+        closeSheet
+          ? translate("You can close this sheet. We'll let you know when the additional audio is ready.")
+          : translate("You can close this screen, we'll notify you when it's ready")
+      }
       state={state}
     >
       <p className="mb-1 text-center zq-clr-content-secondary">{remainingTime(state)}</p>
-      <MainButton onClick={() => phoneScreens().goHome?.()}>{translate("Run in Background")}</MainButton>
+      {closeSheet ? (
+        <MainButton onClick={closeSheet}>{translate("Close")}</MainButton>
+      ) : (
+        <MainButton onClick={() => phoneScreens().goHome?.()}>{translate("Run in Background")}</MainButton>
+      )}
     </Screen>
   );
 }
@@ -128,7 +156,7 @@ const MissingRecording = ({ documentId }: { documentId: string }) => (
   </EmptyState>
 );
 
-const hasTranscript = (recording: ZibObject) =>
+export const hasTranscript = (recording: ZibObject) =>
   recording.getPowerupProperty(BuiltInPowerupCode.AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript) ===
   "true";
 
@@ -139,7 +167,12 @@ function remainingTime(state: RecordingProcessingState): string {
     : translate("About {{minutes,number}} minutes remaining", { minutes });
 }
 
-function OfflineSaved({ state, onOpen }: { state: RecordingProcessingState; onOpen(): void }): ReactElement {
+interface OfflineSavedProps extends Pick<RecordingProcessingProps, "closeSheet"> {
+  state: RecordingProcessingState;
+  onOpen(): void;
+}
+
+function OfflineSaved({ closeSheet, state, onOpen }: OfflineSavedProps): ReactElement {
   return (
     <Screen
       icon={OfflineIcon}
@@ -152,8 +185,8 @@ function OfflineSaved({ state, onOpen }: { state: RecordingProcessingState; onOp
         {translate("You can keep using Kessaro, or open your recording to listen offline.")}
       </p>
       <MainButton onClick={onOpen}>{translate("Open recording")}</MainButton>
-      <Button size="large" className="w-full" onClick={() => phoneScreens().goHome?.()}>
-        {translate("Return home")}
+      <Button size="large" className="w-full" onClick={closeSheet ?? (() => phoneScreens().goHome?.())}>
+        {closeSheet ? translate("Close sheet") : translate("Return home")}
       </Button>
     </Screen>
   );

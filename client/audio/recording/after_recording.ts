@@ -11,7 +11,13 @@ export async function routeAfterRecordingStop(files: readonly QueuedRecording[])
   // The recording takes its place.
   recorderPlace().close();
   const { audioRecordingDocumentId: id, shouldAutoTranscribe } = files[0]!;
-  if (Env.mobile.mode.isPhone && id && shouldAutoTranscribe) phoneScreens().showProcessing?.(id);
-  else await openRecording(await recordingOf(files[0]!));
+  const recording = await recordingOf(files[0]!);
+  if (Env.mobile.mode.isPhone && id && shouldAutoTranscribe) {
+    const { hasTranscript, openProcessingSheet } = await import("../phone/processing_screen.tsx");
+    if (recording && hasTranscript(recording)) {
+      await openRecording(recording);
+      openProcessingSheet(id);
+    } else phoneScreens().showProcessing?.(id);
+  } else await openRecording(recording);
   await finishQueuedRecordings();
 }
