@@ -48,6 +48,9 @@ export const linkedRecordings = service<{ Player?: ComponentType<{ audioRecordin
 /** Records what is said while a document is written. Nothing where nobody can. */
 export const documentRecorder = service<{ record?(document: ZibObject): Promise<unknown> }>("documentRecorder", {});
 
+/** Asks for a tag. Only where the lines of a document have no place for its tags. */
+export const documentTags = service<{ choose?(document: ZibObject): void }>("documentTags", {});
+
 /** Has a model write flashcards. Nobody does without a server. */
 export const flashcardWriting = service<{
   /** Whether it may be offered for texts of this source. Reactive. */

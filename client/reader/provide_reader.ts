@@ -10,6 +10,7 @@ import { FileIcon } from "#client/ui/icons/icons.ts";
 import { webVideos } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 
 const { AudioHighlight, HTMLHighlight, Link, PDFHighlight, UploadedFile } = BuiltInPowerupCode;
@@ -50,6 +51,9 @@ export function provideReader(): void {
   outlineAdditions.add(
     async (outline) => new (await import("./highlights/highlight_places.ts")).HighlightPlaces(outline),
   );
+  if (Env.mobile.mode.isPhone) {
+    outlineAdditions.add(async (outline) => new (await import("./sources/source_chips.ts")).SourceChips(outline));
+  }
   addCommands({
     addSource: {
       action: {

@@ -2,10 +2,12 @@ import { cardSources } from "#client/ai/needs.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
 import { cardGeneration } from "#client/drawing/needs.ts";
+import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { cardOrigins } from "#client/queue/needs.ts";
 import {
   documentRecorder,
+  documentTags,
   flashcardWriting,
   linkedRecordings,
   notesBeside,
@@ -16,6 +18,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
@@ -91,6 +94,7 @@ export function provideReaderPanes(): void {
     record: async (document) =>
       (await import("#client/audio/recording/start_recording.ts")).startRecordingForDocument(document),
   });
+  if (Env.mobile.mode.isPhone) provide(documentTags, { choose: ({ _id }) => showSetTagPopup([_id]) });
   const showSourceOf = async (card: ZibObject) =>
     (await import("#client/reader/highlights/citations.ts")).showSourceOf(card);
   provide(cardOrigins, { show: showSourceOf });

@@ -5,12 +5,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
-import { CardsIcon, CloseIcon, RecordLectureIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { CardsIcon, CloseIcon, RecordLectureIcon, SidebarSearchIcon, TagIcon } from "#client/ui/icons/icons.ts";
 import { fileImport, surroundingWindow } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
-import { documentRecorder, readerPanes } from "../needs.ts";
+import { documentRecorder, documentTags, readerPanes } from "../needs.ts";
 import { ArticleError, messageOfFailure } from "../web/article_errors.ts";
 import { asWebAddress, pdfAt, sourceAt } from "./address_source.ts";
 import { openPDFOrWebOrAudioReader } from "./open_source.ts";
@@ -27,6 +27,7 @@ export function openAddSourcePopup(document: ZibObject): void {
 
 function AddSource({ document }: { document: ZibObject }): ReactElement {
   const { record } = documentRecorder();
+  const { choose } = documentTags();
 
   /** Beside the notes, where they are still open. */
   const show = async (source: ZibObject) => {
@@ -81,6 +82,20 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
           }}
         >
           {translate("Record what is said")}
+        </Button>
+      )}
+      {choose && (
+        <Button
+          kind="quiet"
+          isInLine
+          startEnhancer={TagIcon}
+          className="self-start"
+          onClick={async () => {
+            await closePopup();
+            choose(document);
+          }}
+        >
+          {translate("Add a tag…")}
         </Button>
       )}
       {document.getSourcesRichText().length === 0 && <WhyLinkDocuments />}

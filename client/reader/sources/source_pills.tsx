@@ -30,6 +30,9 @@ const iconsByPowerup: readonly [code: string, icon: Icon][] = [
   [AudioRecording, RecordLectureIcon],
 ];
 
+export const iconOfSource = (source: ZibObject): Icon =>
+  iconsByPowerup.find(([code]) => source.hasPowerup(code))?.[1] ?? TextDocumentIcon;
+
 /** What a document was written from, each a way to open it beside the notes. */
 export function SourcePills({ document }: { document: ZibObject }): ReactElement {
   const sources = useReactive(() => document.reactOnUpdates()?.getSources() ?? [], [document], "SourcePills");
@@ -52,7 +55,7 @@ export function SourcePills({ document }: { document: ZibObject }): ReactElement
 
 function SourcePill({ document, source }: { document: ZibObject; source: ZibObject }): ReactElement {
   const title = useReactive(() => source.reactOnUpdates()?.getKeyAsString(), [source], "SourcePill");
-  const PillIcon = iconsByPowerup.find(([code]) => source.hasPowerup(code))?.[1] ?? TextDocumentIcon;
+  const PillIcon = iconOfSource(source);
   const remove = () => document.setSources((all) => all.filter((each) => idOf(each) !== source._id));
   return (
     <button
