@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from "react";
 import { setShowFourGradingButtons, shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
@@ -8,19 +9,24 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { BackgroundPresetPicker } from "../background/background_choice.tsx";
 import { BackgroundPreviewNavButton } from "../background/background_controls.tsx";
-import { CardSketch } from "../background/card_sketch.tsx";
+import { AskedCardSketch, CardSketch } from "../background/card_sketch.tsx";
 import { getPageLook } from "../background/page_background.ts";
+import { askedFaceOf } from "../card/asked_face.ts";
+import type { CardFace } from "../card/card_text.ts";
+import type { CardItem } from "../queue_items.ts";
 import { queueSettings } from "../queue_settings.ts";
 import { SelectionDot } from "./grading_mode_picker.tsx";
 
-/** Greets whoever comes to the beautiful practice, once. */
-export function openBeautifulQueueIntroPopup(): void {
+const MOST_CARDS = 4;
+
+/** Greets whoever comes to the beautiful practice, once. `cards`: the one on screen and those behind it. */
+export function openBeautifulQueueIntroPopup(cards: readonly CardItem[]): void {
   const { beautifulIntroPopupPendingForUser } = LocalReactiveDataStore.queue;
   void queueSettings.hasSeenBeautifulQueueIntroPopup.set(true);
   if (beautifulIntroPopupPendingForUser.get() === (Accounts.userId() ?? null)) {
     beautifulIntroPopupPendingForUser.set(null);
   }
-  setPopupContent(<IntroPopup />, {
+  setPopupContent(<IntroPopup sketches={sketchesOf(cards)} />, {
     title: translate("Practice, one card at a time"),
     size: "content",
     maxWidth: "calc(100vw - 32px)",
@@ -29,8 +35,28 @@ export function openBeautifulQueueIntroPopup(): void {
   });
 }
 
-function IntroPopup(): ReactElement {
-  const [isOutline, setIsOutline] = useState(false);
+/** Two made-up ones where the user's own have no words, or nobody else should see them. */
+function sketchesOf(cards: readonly CardItem[]): readonly ReactElement[] {
+  const questions = cards
+    .filter(({ q }) => !q.getHasAncestorWithPrivatePowerup())
+    .map((card) => questionInWords(askedFaceOf(card)))
+    .filter((question) => /[^…\s]/.test(question))
+    .slice(0, MOST_CARDS);
+  return questions.length > 0
+    ? questions.map((question) => <AskedCardSketch key={question} question={question} />)
+    : [<CardSketch key="focused" />, <CardSketch key="outline" isOutline />];
+}
+
+const hiddenKinds: readonly string[] = ["answer", "blank", "hiddenCloze", "picture"];
+
+const questionInWords = ({ question }: CardFace): string =>
+  question
+    .map(({ kind, text }) => (hiddenKinds.includes(kind) ? "…" : richTextToString(text)))
+    .join("")
+    .trim();
+
+function IntroPopup({ sketches }: { sketches: readonly ReactElement[] }): ReactElement {
+  const [index, setIndex] = useState(0);
   const { isFour, look } = useReactive(
     () => ({
       isFour: shouldShowFourGradeButtons({ isCompactQueue: false, subQueueAllMode: false }),
@@ -39,18 +65,20 @@ function IntroPopup(): ReactElement {
     [],
     "beautifulQueueIntro",
   );
-  const turn = () => setIsOutline(!isOutline);
+  const turn = (by: number) => () => setIndex((index + by + sketches.length) % sketches.length);
   return (
     <div className="flex w-[420px] max-w-full flex-col gap-5">
       <div
         style={look?.style}
         className={`relative grid h-[220px] place-items-center rounded-md pb-8 ${look?.isDark ? "dark" : ""}`}
       >
-        <CardSketch isOutline={isOutline} />
-        <div className="absolute inset-x-0 bottom-3 flex justify-center gap-2">
-          <BackgroundPreviewNavButton direction="previous" onClick={turn} />
-          <BackgroundPreviewNavButton direction="next" onClick={turn} />
-        </div>
+        {sketches[index]}
+        {sketches.length > 1 && (
+          <div className="absolute inset-x-0 bottom-3 flex justify-center gap-2">
+            <BackgroundPreviewNavButton direction="previous" onClick={turn(-1)} />
+            <BackgroundPreviewNavButton direction="next" onClick={turn(1)} />
+          </div>
+        )}
       </div>
       <div className="flex items-center justify-between gap-4">
         <span id="intro-background" className="font-medium text-base">

@@ -259,7 +259,9 @@ export class Practice {
     return Tracker.autorun(() => {
       if (hasGreeted || !isCardItem(this.queue.currentCard) || !isIntroPopupDue()) return;
       hasGreeted = true;
-      void import("../grading_choice/intro_popup.tsx").then((intro) => intro.openBeautifulQueueIntroPopup());
+      void import("../grading_choice/intro_popup.tsx").then((intro) =>
+        intro.openBeautifulQueueIntroPopup(this.queue.allCardsInQueue()),
+      );
     }, "BeautifulQueueIntroPopupTrigger");
   }
 
