@@ -123,6 +123,7 @@ class Application {
           desktopSessionId: this.desktopSessionId,
           region: systemRegion(),
           animalPicturesBaseUrl: process.env.KESSARO_ANIMALS?.replace(/\/+$/, ""),
+          helpPagesBaseUrl: process.env.KESSARO_HELP?.replace(/\/+$/, ""),
           hasOldLocalStorage: this.settings.get("fileOriginLocalStorageMigrationData") !== undefined,
           areNotesLost: this.lostNotes.areLost(),
         },

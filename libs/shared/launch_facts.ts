@@ -12,6 +12,8 @@ export interface LaunchFacts {
   featuredInviter?: { userId: string; name: string };
   /** Where the pictures of animals lie that practice can show. Nothing: there are none. */
   animalPicturesBaseUrl?: string;
+  /** Where the pages lie that explain things at length. Nothing: no link leads there. */
+  helpPagesBaseUrl?: string;
   /** Where errors are reported, `https://KEY@HOST/PROJECT`; empty: nowhere. */
   errorReportDsn: string;
   /** A test drives the windows. */

@@ -34,6 +34,7 @@ import { learnNewCards, nextExamToLearnFor } from "../home/new_exam_content.tsx"
 import { currentRoute } from "../needs.ts";
 import type { Practice } from "../screen/practice.ts";
 import { QueueCardCountPicture } from "./card_count_picture.tsx";
+import { wayToHelp } from "./help_pages.ts";
 import { QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";
 import { StreakRewardLine } from "./streak_reward.tsx";
@@ -268,6 +269,7 @@ function QueueNoCardsMessage({ practice }: { practice: Practice }): ReactElement
       }
       text={translate("In any note, type a question, then >> and the answer. It comes back here on the right day.")}
       onContinue={isDeck ? wayBack(practice) : { label: translate("Create a Flashcard"), run: writeOnTodaysPage }}
+      others={wayToHelp(translate("Learn more"), "creating-flashcards")}
     />
   );
 }

@@ -13,6 +13,7 @@ import { CardText } from "../faces/card_text_view.tsx";
 import { LeechSuggestion } from "../leech/leech_suggestion.tsx";
 import type { CardItem, LeechItem } from "../queue_items.ts";
 import type { Practice } from "../screen/practice.ts";
+import { wayToHelp } from "./help_pages.ts";
 import { QueueSlide } from "./queue_slide.tsx";
 
 /** A card that is forgotten again and again is mostly badly written. */
@@ -41,6 +42,7 @@ export function LeechSlide({ item: { card }, practice }: { item: LeechItem; prac
           label: translate("Change when this appears"),
           run: () => settingsPage().open("Queue", undefined, "leech"),
         },
+        ...wayToHelp(translate("About struggling cards"), "dealing-with-leech-cards"),
       ]}
     >
       <LeechCardFace item={card} />
