@@ -231,7 +231,7 @@ export function PracticeExamAnswerDot({ label, onClick, ...state }: PracticeExam
       className="grid size-3.5 pointer-coarse:size-6 place-items-center rounded-full"
     >
       <span
-        className={`relative block size-2 overflow-hidden rounded-full ${state.isCurrent ? "outline outline-(--content-accent) outline-offset-2" : ""} ${lookOfDot(state)}`}
+        className={`relative block size-2 overflow-hidden rounded-full ${state.isCurrent ? "outline-1 outline-(--content-accent) outline-offset-2" : ""} ${lookOfDot(state)}`}
       >
         {state.isSkipped && !state.isLoading && (
           <span className="absolute top-1/2 left-1/2 h-px w-2.5 -translate-1/2 rotate-45 bg-(--content-secondary)" />

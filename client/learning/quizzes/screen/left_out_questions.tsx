@@ -113,8 +113,8 @@ function SavedRuleNotice({ onClose, onUndo, saved }: SavedRuleNoticeProps): Reac
       role="status"
       className="flex items-center gap-2 rounded-lg border py-2 ps-4 pe-2 text-ui zq-clr-background-primary"
     >
-      <p className="min-w-0 flex-1">
-        <strong className="font-semibold">{translate("Saved to {{scope}}", { scope: saved.scopeName })}</strong>{" "}
+      <p className="flex min-w-0 flex-1 flex-wrap gap-x-3">
+        <strong className="font-semibold">{translate("Saved to {{scope}}", { scope: saved.scopeName })}</strong>
         <span className="zq-clr-content-secondary">
           {translate("Quizzes won’t ask about: {{rule}}", { rule: saved.rule })}
         </span>
