@@ -1,12 +1,17 @@
 import { type RefObject, useEffect } from "react";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 
-/** Where nobody writes or presses a button. */
+const takesArrows =
+  "input, textarea, select, [contenteditable], [role=dialog], [role=slider], [role=radiogroup], [role=menu]";
+
+/** Where nobody writes or presses a button. After a press on "Next" the arrows lead on, and back. */
 export function useLessonKeys(page: RefObject<HTMLElement | null>, next: () => void, back: () => void): void {
   const press = useLatestRef((event: KeyboardEvent) => {
     const { target } = event;
-    const isElsewhere = target !== document.body && !(target instanceof Node && page.current?.contains(target));
-    const isUsed = (target as Element).closest("input, textarea, select, button, a, [contenteditable], [role=dialog]");
+    // With the bar below the page.
+    const lesson = page.current?.parentElement;
+    const isElsewhere = target !== document.body && !(target instanceof Node && lesson?.contains(target));
+    const isUsed = (target as Element).closest(event.key === "Enter" ? `${takesArrows}, button, a` : takesArrows);
     if (isElsewhere || isUsed || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     const act = { Enter: next, ArrowRight: next, ArrowLeft: back }[event.key];
     if (!act) return;
