@@ -51,6 +51,14 @@ test("a lesson is written once, learnt to its end, and leaves its question in th
   await answer.fill("nucleus");
   await reload(page);
   await expect.poll(() => answer.inputValue()).toBe("nucleus");
+  backend.reply("learn_interactive_question_hint", "Think of a safe.");
+  await page.getByRole("button", { name: "Hint" }).click();
+  await page.getByText("Think of a safe.").waitFor();
+  expect(backend.calls("learn_interactive_question_hint")[0].body.args.studentAttempt).toBe("nucleus");
+  // Whoever doesn't understand it can ask the tutor about it.
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
+  await page.locator('[data-test="Interactive Learn Tutor Panel"]').getByText("Think of a safe.").waitFor();
+  await page.getByRole("button", { name: "Ask Zibby" }).click();
   await answer.press("Enter");
   await page.getByText("Correct").waitFor();
   await next();

@@ -99,31 +99,31 @@ export function LessonCardTestView({
   if (!activeField) {
     return (
       <div className="flex flex-col gap-3" data-test="Interactive Learn Card Results">
-        {fields.map((field) => (
-          <div key={field.id}>
-            <p className="mb-1.5 font-semibold text-md">
-              <LessonText inline>{checkOf?.(field)?.question ?? field.question}</LessonText>
-            </p>
-            {resultsByFieldId[field.id].skipped ? (
-              <p className="text-ui zq-clr-content-tertiary">{translate("Skipped")}</p>
-            ) : choiceOf(checkOf?.(field), resultsByFieldId[field.id]) ? (
-              <ChoiceQuestion {...choiceOf(checkOf?.(field), resultsByFieldId[field.id])!} isActive={false} />
-            ) : (
-              <AnswerResult
-                question={field.question}
-                result={resultsByFieldId[field.id]}
-                correctAnswer={field.answer}
-              />
-            )}
-          </div>
-        ))}
+        {fields.map((field) => {
+          const result = resultsByFieldId[field.id];
+          const check = checkOf?.(field);
+          const choice = choiceOf(check, result);
+          return (
+            <div key={field.id}>
+              <div className="mb-1.5 font-semibold text-md">
+                <AskedQuestion field={field} check={check} />
+              </div>
+              {result.skipped ? (
+                <p className="text-ui zq-clr-content-tertiary">{translate("Skipped")}</p>
+              ) : choice ? (
+                <ChoiceQuestion {...choice} isActive={false} />
+              ) : (
+                <AnswerResult question={field.question} result={result} correctAnswer={field.answer} />
+              )}
+            </div>
+          );
+        })}
       </div>
     );
   }
   const result = test.activeResult;
   const check = checkOf?.(activeField);
   const choice = choiceOf(check, result);
-  const question = check?.question ?? activeField.question;
   const hasMore = fields.some(({ id }) => !resultsByFieldId[id]);
   return (
     <section
@@ -139,13 +139,8 @@ export function LessonCardTestView({
           })}
         </p>
       )}
-      {activeField.about && !plainWords(question).includes(plainWords(activeField.about)) && (
-        <p className="font-semibold text-ui zq-clr-content-secondary">
-          <LessonText inline>{activeField.about}</LessonText>
-        </p>
-      )}
       <h3 className="mb-4 font-semibold text-lg">
-        <LessonText inline>{question}</LessonText>
+        <AskedQuestion field={activeField} check={check} />
       </h3>
       {choice ? (
         <ChoiceQuestion
@@ -189,7 +184,12 @@ export function LessonCardTestView({
       )}
       {!result && (
         <div className="mt-3 flex flex-col gap-1">
-          <QuestionTools key={activeField.id} question={activeField.question} correctAnswer={activeField.answer} />
+          <QuestionTools
+            key={activeField.id}
+            question={activeField.question}
+            options={check?.options}
+            correctAnswer={activeField.answer}
+          />
           {canSkip && <NotNeeded test={test} field={activeField} />}
           {test.cancelTest && (
             <Button kind="quiet" size="small" className="self-start" onClick={test.cancelTest}>
@@ -199,6 +199,22 @@ export function LessonCardTestView({
         </div>
       )}
     </section>
+  );
+}
+
+/** With the name of the thing that it is about, where its own words don't tell. */
+function AskedQuestion({ field, check }: { field: AskedField; check?: CheckOf<"multiple_choice"> }): ReactElement {
+  const question = check?.question ?? field.question;
+  const { about } = field;
+  return (
+    <>
+      {about && !plainWords(question).includes(plainWords(about)) && (
+        <span className="block text-ui zq-clr-content-secondary">
+          <LessonText inline>{about}</LessonText>
+        </span>
+      )}
+      <LessonText inline>{question}</LessonText>
+    </>
   );
 }
 
