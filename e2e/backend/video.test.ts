@@ -82,6 +82,16 @@ test("a video shows what is said in it, leads to each sentence, asks at the end 
   await page.getByRole("heading", { name: "Nucleus" }).waitFor();
   await page.getByRole("button", { name: "It lets water through." }).click();
   await answer.waitFor();
+
+  await page.locator("[data-test=knowledge-base-menu]").click();
+  await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
+  const settings = page.getByRole("dialog");
+  await settings.getByText("AI", { exact: true }).click();
+  await settings.getByRole("switch", { name: "Let AI help with notes" }).click();
+  await press(page, "Escape");
+  await reload(page);
+  await page.getByRole("button", { name: "Turn on AI features" }).click();
+  await page.getByRole("heading", { name: "Nucleus" }).waitFor();
   expect(application.pageErrors).toEqual([]);
 });
 

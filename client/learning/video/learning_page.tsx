@@ -61,14 +61,15 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
   return (
     <div className="@container flex h-full flex-col">
       <div className="flex shrink-0 justify-center bg-black">
-        <div className="relative aspect-video max-h-[52vh] w-full max-w-[calc(52vh*16/9)]">
+        {/* Questions need more room than a small video has. Then what stands below moves down. */}
+        <div className="grid w-full max-w-[calc(52vh*16/9)]">
           <iframe
             ref={frame}
             title={translate("Video")}
             src={addressOfPlayer(videoId, start)}
             allow="autoplay; encrypted-media; fullscreen; picture-in-picture"
             referrerPolicy="strict-origin-when-cross-origin"
-            className="size-full border-0"
+            className="col-start-1 row-start-1 aspect-video w-full border-0"
           />
           {pausedAfter && !isPlaying && (
             <Pause
@@ -290,7 +291,7 @@ function Pause({ controller, range }: { controller: VideoLearningPageController;
     show(question, answer);
   };
   return (
-    <div className="absolute inset-x-0 top-0 z-10 flex max-h-[70vh] min-h-full flex-col overflow-y-auto border-b p-6 shadow-10 zq-clr-background-primary">
+    <div className="z-10 col-start-1 row-start-1 flex max-h-[70vh] flex-col overflow-y-auto border-b p-6 zq-clr-background-primary">
       <p className="text-ui zq-clr-content-secondary">{range.sections.map(({ title }) => title).join(" · ")}</p>
       {questions === undefined && <CenteredSpinner label={translate("Writing questions…")} />}
       {questions && questions.length > 0 && (

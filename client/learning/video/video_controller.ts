@@ -1,3 +1,4 @@
+import { isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
@@ -198,7 +199,7 @@ export class VideoLearningPageController {
 
   questionsOf(range: SectionRange): Promise<GuidedQuestion[]> {
     // The curriculum has a quiz of its own on each of its videos.
-    if (curriculumLessonOf(this.source)) return Promise.resolve([]);
+    if (isMcatLessonSource(this.source)) return Promise.resolve([]);
     const asked = this.questions.get(range);
     if (asked) return asked;
     const asking = loadVideoQuestions(this.source, this.videoId, range.sections).catch((error) => {

@@ -31,12 +31,21 @@ export function connectYoutubePlayer(frame: HTMLIFrameElement, listener: VideoPl
   const origin = new URL(frame.src).origin;
   const send = (message: object) =>
     frame.contentWindow?.postMessage(JSON.stringify({ ...message, id: 1, channel: "widget" }), origin);
-  const call = (func: string, ...args: unknown[]) => send({ event: "command", func, args });
+  /** What somebody has pressed before the player hears anything. */
+  let waiting: object[] | undefined = [];
+  const call = (func: string, ...args: unknown[]) => {
+    const command = { event: "command", func, args };
+    if (waiting) waiting.push(command);
+    else send(command);
+  };
   let duration = 0;
   const knocking = setInterval(() => send({ event: "listening" }), KNOCK_EVERY_MS);
   const hear = ({ source, data }: MessageEvent) => {
     if (source !== frame.contentWindow || typeof data !== "string") return;
     clearInterval(knocking);
+    const pressed = waiting ?? [];
+    waiting = undefined;
+    pressed.forEach(send);
     const { event, info } = parse(data);
     if (event === "onError") return listener.onError(Number(info));
     if (typeof info !== "object" || info === null) return;
