@@ -31,7 +31,7 @@ import { panes } from "../tabs/window_tabs.ts";
 
 const END_OF_TEXT = 99_999;
 /** In pixels: for notes, a source and what helps with it. */
-const ROOM_FOR_THREE_COLUMNS = 1250;
+const ROOM_FOR_THREE_COLUMNS = 1500;
 
 /** Where readers and recordings find room for sources and for the notes beside them. */
 export function provideReaderPanes(): void {

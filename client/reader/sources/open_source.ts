@@ -18,7 +18,7 @@ export interface OpenReaderOptions {
 }
 
 /** In percent of the window. */
-const SHARE_OF_READER = 33;
+const SHARE_OF_READER = 50;
 
 /** Beside the notes from which the user comes, so that both are seen. */
 export async function openPDFOrWebOrAudioReader(
