@@ -56,6 +56,8 @@ export const learningPlace = service<{
   hideUntilBack(): void;
   /** At the end of the practice that has just been opened. */
   offerAfterPractice(offer: { label: string; description: string; run(): void }): Promise<void>;
+  /** Asks for a file or an address to learn from. */
+  begin?(): void;
 }>("learningPlace", {
   currentSource: () => undefined,
   async open() {},

@@ -33,18 +33,15 @@ export function provideLearning(): void {
   addCommands({
     learnFile: {
       row: {
-        name: "Learn a File…",
+        name: "Learn a File or Link…",
         category: "AI Tools",
         quickCode: "learnfile",
         when: "always",
         icon: BookOpenTextIcon,
-        keywords: "upload pdf study plan chapter textbook slides",
-        description: "Reads it in and makes a study plan of it",
+        keywords: "upload pdf study plan textbook slides web page article youtube video",
+        description: "Reads it in, beside your notes",
       },
-      action: {
-        isOffered: () => enableAIFeatures(AiFeature.LearnPDF),
-        run: async () => (await import("./learn_file.ts")).uploadPdfForLearning(),
-      },
+      action: { isOffered: () => true, run: () => learningPlace().begin?.() },
     },
     learnDocument: {
       row: {

@@ -1,7 +1,8 @@
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { learningPlace } from "#client/learning/needs.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AddDocumentIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
+import { AddDocumentIcon, BookOpenTextIcon, FolderAddIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { type NewDocumentKind, newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
@@ -22,6 +23,7 @@ export function createMenu(): MenuEntry[] {
       action: () => beginDocument(kind),
     })),
     { label: translate("New folder"), artwork: FolderAddIcon, action: () => void startDocument({ isFolder: true }) },
+    { label: translate("Learn a file or link"), artwork: BookOpenTextIcon, action: () => learningPlace().begin?.() },
   ];
 }
 

@@ -74,6 +74,7 @@ export function provideLearningPlace(): void {
       openRightSidebar(LearnTools);
     },
     close: closeRightSidebar,
+    begin: async () => (await import("../landing/home_page_upload.tsx")).openHomePageUpload(),
     hideUntilBack,
     offerAfterPractice: async (offer) =>
       (await import("#client/queue/filtered_queue.ts")).rememberFilteredQueueFollowUp(offer),
