@@ -61,6 +61,9 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
 setZibCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId));
 setZibCollectionCacheGetter(() => collections as unknown as ClientCollectionCache);
 
+/** Asking for the collection itself would make one. What somebody has shared has none any more when it is closed. */
+export const hasZibCollection = (knowledgeBaseId: string): boolean => !!collections.getIfExists(knowledgeBaseId);
+
 /** For knowledge bases that live in memory only. */
 export function addZibCollectionToCollectionCache(knowledgeBaseId: string, collection: object): void {
   collections.setCollection(knowledgeBaseId, collection as ClientCollection<ZibObject>);

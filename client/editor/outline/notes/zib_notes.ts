@@ -10,7 +10,7 @@ import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getZibCollection, hasZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -131,8 +131,9 @@ interface Reading {
 export function provideLineTexts(): void {
   const notesOf = (zibId: string) => {
     const hasIt = (notes: ZibNotes) => notes.exists(zibId);
+    const isOpenAndHasIt = (notes: ZibNotes) => hasZibCollection(notes.knowledgeBaseId) && hasIt(notes);
     // Code rewrites lines also before the window has shown its first outline.
-    return [...notesByKnowledgeBase.values()].find(hasIt) ?? [getZibNotes(CURRENT_KNOWLEDGE_BASE)].find(hasIt);
+    return [...notesByKnowledgeBase.values()].find(isOpenAndHasIt) ?? [getZibNotes(CURRENT_KNOWLEDGE_BASE)].find(hasIt);
   };
   const notesWithout = (zibId: string) => [...notesByKnowledgeBase.values()].find((notes) => notes.wasTakenAway(zibId));
   provide(lineTexts, {
