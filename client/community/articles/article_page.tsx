@@ -98,6 +98,10 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
     }
   }, [article, canSave]);
   useEffect(() => {
+    const take = async (zibId: string) => {
+      const line = getZibCollection(article.localPseudoKnowledgeBaseId).findOne(zibId, { reactive: false });
+      if (line) await (await import("./taken_lines.ts")).takeLine(line);
+    };
     const outline = mountOutline(lines.current!, {
       notes: getZibNotes(article.localPseudoKnowledgeBaseId),
       rootId: article.articleVersion.rootZibId,
@@ -105,9 +109,10 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
       focusId: [{ type: FocusContext.PublishedKnowledgeBase, key: article.articleVersion._id }],
       documentId: null,
       readOnly: true,
+      openZib: canSave ? (zibId, { shiftKey }) => !shiftKey && void take(zibId) : undefined,
     });
     return () => outline.dispose();
-  }, [article]);
+  }, [article, canSave]);
   const hasCards = useAsync(async () => {
     const graph = await getTinyGraphAsync(article.localPseudoKnowledgeBaseId);
     return graph.countCardsInDeckIncludePausedCards(article.rootZib[X_NUMBER_ID] ?? 0) > 0;

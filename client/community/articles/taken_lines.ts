@@ -1,0 +1,60 @@
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { findZibsByField, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { messageOf } from "#client/runtime/message_of.ts";
+import { withLock } from "#client/runtime/named_locks.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+
+const { SRC_ZIB_ID } = ZibFieldKeys;
+
+/** Copies a line of a shared document into today's, with the list below it. A notice leads there. */
+export async function takeLine(line: ZibObject): Promise<void> {
+  try {
+    // A second click comes before the first copy is there.
+    const { copy, isNew } = await withLock(`takeLine:${line._id}`, async () => {
+      const known = await findCopy(line);
+      return known ? { copy: known, isNew: false } : { copy: await copyLine(line), isNew: true };
+    });
+    if (!copy) return;
+    toast.success(isNew ? translate("It is in today’s document") : translate("You have this line in your notes"), {
+      id: `takenLine.${line._id}`,
+      action: { label: translate("Show"), run: () => void copy.zoomIntoZib() },
+    });
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
+}
+
+/** Authors have the line itself. */
+async function findCopy({ _id, [SRC_ZIB_ID]: source }: ZibObject): Promise<ZibObject | undefined> {
+  const owner = currentKnowledgeBaseId();
+  const own = await getZibCollection(owner).findOneAsync(_id);
+  if (own) return own;
+  const copies = await Promise.all([_id, source].map((id) => (id ? findZibsByField(owner, SRC_ZIB_ID, id) : [])));
+  return copies.flat()[0];
+}
+
+async function copyLine(line: ZibObject): Promise<ZibObject | undefined> {
+  const today = await getTodaysDocument(currentKnowledgeBaseId());
+  if (!today) return undefined;
+  const below = await line.childrenZibAsync();
+  await line.allDescendantsAsync();
+  const { text } = line.portalContext(line._id).buildCopyMarkdown({ kessaroMarkdownFlavor: true });
+  const [copied] = await textToLineTree(text);
+  if (!copied) return undefined;
+  const list = copied.children.filter((_, index) => below[index]?.getIsListItem());
+  const lines = [{ ...copied, children: list.map((each) => ({ ...each, children: [] })) }];
+  const [created] = (await createZibsFromLineTree("takeLine", lines, today))?.createdHierarchy ?? [];
+  if (!created) return undefined;
+  await writeGuarantee("takeLine", async () => {
+    await created.zib.update({ [SRC_ZIB_ID]: line._id });
+    for (const { zib } of created.children) await zib.setIsListItem(true);
+  });
+  return created.zib;
+}
