@@ -57,7 +57,9 @@ export const flashcardWriting = service<{
   isOffered(source: ZibObject): boolean;
   /** Each part gets cards of its own. They go below the source. */
   write(source: ZibObject, title: string, parts: readonly { title: string; text: string }[]): Promise<void>;
-}>("flashcardWriting", { isOffered: () => false, write: async () => {} });
+  /** Of a whole PDF, of which people choose chapters. */
+  writeOfPages(source: ZibObject, texts: readonly string[]): Promise<void>;
+}>("flashcardWriting", { isOffered: () => false, write: async () => {}, writeOfPages: async () => {} });
 
 /** What learning from a source adds to the menu of its reader. */
 export const studyPlans = service<{ menuEntries(source: ZibObject): readonly MenuEntry[] }>("studyPlans", {

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { paste, pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
+import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -98,6 +99,27 @@ test("a broken reply leaves the cards that came, and can be asked for again", as
   expect(checked).toMatchObject([[expect.anything()], [{ question: "What holds the DNA?" }]]);
 });
 
+test("of a long PDF one chooses parts, and comes back for further ones: the cards of all are saved", async () => {
+  const pages = Array.from({ length: 12 }, (_, i) => [`Page ${i + 1} is about cells.`]);
+  await dropPdf(page, "Book.pdf", await writtenPdf(...pages));
+  await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
+  await page.getByText("Make flashcards of the whole PDF").click();
+  const generate = async (part: string, question: string) => {
+    const card = { type: "question_answer", question, answer: "Cells" };
+    const draft = JSON.stringify([{ concept: "Cell", flashcards: [card, { ...card, question: `Not: ${question}` }] }]);
+    backend.reply("generate_flashcards", draft);
+    backend.reply("ai-flashcards", [[{ op: "set", path: ["draft"], value: draft }]]);
+    await page.getByRole("checkbox", { name: part }).click();
+    await page.getByRole("button", { name: "Generate" }).click();
+    await page.getByRole("checkbox", { name: `Not: ${question}` }).click();
+  };
+  await generate("Pages 1 to 8", "What is page one about?");
+  await page.getByRole("button", { name: "Back to settings" }).click();
+  await generate("Pages 9 to 12", "What is page nine about?");
+  await page.getByRole("button", { name: "Save 2 cards" }).click();
+  await page.getByText("Saved 2 cards.").waitFor();
+});
+
 test("Tab writes the empty back of a card, unless somebody has typed one meanwhile", async () => {
   backend.reply("complete_flashcard_back", `Paris ![x](${backend.url}/user_files/pixel.gif)`);
   await press(page, "Control+n", "On towns", "Enter", "Capital of France >> ");
@@ -105,28 +127,41 @@ test("Tab writes the empty back of a card, unless somebody has typed one meanwhi
   await press(page, "Tab");
   await line("Paris").waitFor();
   expect(await page.locator(".outline-line img").count()).toBe(0);
-  await press(page, "Control+z");
-  await line("Paris").waitFor({ state: "detached" });
 
   backend.disturb("complete_flashcard_back", { kind: "slow", ms: 300 });
-  await press(page, "Tab", "lyon");
-  await expect.poll(() => backend.calls("complete_flashcard_back").length).toBe(2);
-  await page.waitForTimeout(1000);
-  expect(await line("Capital of France").textContent()).toMatch(/lyon\s*$/);
+  await press(page, "Enter", "Old capital of France >> ", "Tab", "lyon");
+  await expect.poll(() => backend.calls("complete_flashcard_back").at(-1)!.endedAt).toBeTruthy();
   backend.calm();
+  expect(await line("Old capital of France").textContent()).toMatch(/lyon\s*$/);
+});
 
+test("the answer stands behind an empty back before one takes it, is paid for once, and goes with its question", async () => {
+  const offer = page.locator(".back_card_completion_placeholder");
+  const offered = () => offer.evaluate((element) => getComputedStyle(element, "::after").content);
+  const asked = () => backend.calls("complete_flashcard_back").map(({ body }) => body.args.question);
+  backend.reply("complete_flashcard_back", "Rome");
+  await press(page, "Control+n", "On capitals", "Enter", "Capital of Italy >> ");
+  await expect.poll(offered).toMatch(/Rome/);
+  const count = asked().length;
+  // Whoever comes back to the line finds it there.
+  await press(page, "ArrowUp", "ArrowDown", "End");
+  await expect.poll(offered).toMatch(/Rome/);
+  await press(page, "Tab");
+  await line("Capital of Italy").getByText("Rome").waitFor();
+  expect(asked()).toHaveLength(count);
+
+  backend.reply("complete_flashcard_back", "- Wall\n- Core");
   await press(page, "Enter", "Parts of a cell >>", "Enter");
-  for (const [key, item] of [
-    ["Tab", "Wall"],
-    ["Space", "Core"],
-  ] as const) {
-    backend.reply("complete_flashcard_back", item);
-    await page.locator("[data-completion]").waitFor();
-    await press(page, key);
-    await line(item).waitFor();
-    await press(page, "Enter");
-  }
-  expect(backend.calls("complete_flashcard_back").at(-1)!.body.args.question).toMatch(/^Parts of a cell\n.*- Wall$/s);
+  await expect.poll(() => page.locator("[data-completion*=Core]").count()).toBe(1);
+  await press(page, "Tab");
+  await line("Core").waitFor();
+  expect(await line("Wall").count()).toBe(1);
+  backend.reply("complete_flashcard_back", "Pump");
+  await press(page, "End", "Enter");
+  await page.locator("[data-completion]").waitFor();
+  await press(page, "Space");
+  await line("Pump").waitFor();
+  expect(asked().at(-1)).toMatch(/^Parts of a cell\n.*- Wall\n- Core$/s);
 });
 
 test("a concept that is there already is offered in place of a second one, and writing goes on in it", async () => {

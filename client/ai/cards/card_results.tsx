@@ -34,9 +34,8 @@ interface ResultsProps {
 
 /** The cards as they come, of which people keep some. */
 export function WrittenResults({ run, place, source, about, options, onPoint }: ResultsProps): ReactElement {
-  const isQuiz = options.genMode === "quiz";
-  const isCheckedByModel = !isQuiz && options.model === AiModelId.KESSARO_FLASHCARDS;
   const results = run.results.useHook();
+  const isQuiz = results.every((result) => result.options.genMode === "quiz");
   const [leftOut, setLeftOut] = useState<ReadonlySet<string>>(new Set());
   const [checks, setChecks] = useState<Checks>(new Map());
   const [pictures, setPictures] = useState<ReadonlyMap<string, CardPicture>>(new Map());
@@ -44,10 +43,12 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   const lastPressed = useRef<string>(undefined);
   const list = useRef<HTMLDivElement>(null);
 
-  const cards = placed(results, "").flatMap(([place, { section, groups }], sectionIndex) =>
+  const cards = results.flatMap(({ id: place, section, groups, options: { genMode, model } }, sectionIndex) =>
     placed(groups, place).flatMap(([group, { concept, flashcards }]) =>
       placed(flashcards, group).map(([id, card]) => ({
         id,
+        isOfQuiz: genMode === "quiz",
+        isCheckedByModel: genMode !== "quiz" && model === AiModelId.KESSARO_FLASHCARDS,
         item: { concept, card, sectionIndex: String(sectionIndex + 1), sectionTitle: section.title },
         images: section.images,
         sentence: citedSentence(section.text, card.citation),
@@ -93,7 +94,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   };
 
   const pictureSearch = useAsyncAction(async () => {
-    const wanted = kept.filter(({ id }) => !pictures.has(id));
+    const wanted = kept.filter(({ id, isOfQuiz }) => !isOfQuiz && !pictures.has(id));
     const found = await findCardPictures(wanted, about);
     setPictures((before) => new Map([...before, ...found]));
     if (found.size === 0) toast.info(translate("No picture was found that fits."));
@@ -103,7 +104,7 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
   };
   const giveFeedback = () => {
     const texts = results.map(({ section }) => section.text).join("\n\n");
-    const written = results.map(({ groups }) => JSON.stringify(groups, null, 2)).join("\n\n");
+    const written = results.map(({ groups, unread }) => unread ?? JSON.stringify(groups, null, 2)).join("\n\n");
     const settings = JSON.stringify(options, null, 2);
     void issueReports().open!({
       anchor: "AICardGeneration",
@@ -119,22 +120,23 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
     setSaving(true);
     try {
       let allChecks = checks;
-      const unchecked = kept.map(({ item }) => item).filter(({ card }) => !checks.has(card));
-      if (!isQuiz && !isCheckedByModel && unchecked.length > 0) {
+      const unchecked = kept
+        .filter(({ isCheckedByModel, isOfQuiz, item }) => !isOfQuiz && !isCheckedByModel && !checks.has(item.card))
+        .map(({ item }) => item);
+      if (unchecked.length > 0) {
         const found = await checkCards(unchecked, results.map(({ section }) => section.text).join("\n"), about);
         allChecks = new Map([...checks, ...found]);
         setChecks(allChecks);
         // They are looked at first. A further press saves them all the same.
         if ([...found.values()].some((problem) => problem)) return;
       }
-      const isChecked = ({ card }: GeneratedCardItem) =>
-        isCheckedByModel || (allChecks.has(card) && !allChecks.get(card));
-      const cards = kept.map(({ id, item, images, sentence }) => ({
+      const isFine = ({ card }: GeneratedCardItem) => allChecks.has(card) && !allChecks.get(card);
+      const cards = kept.map(({ id, item, images, isCheckedByModel, sentence }) => ({
         ...item,
         images,
         sentence,
         picture: pictures.get(id),
-        isChecked: isChecked(item),
+        isChecked: isCheckedByModel || isFine(item),
       }));
       const watch = new SlowSaveWatch(cards.length);
       const saved = await watch.during(
@@ -180,12 +182,12 @@ export function WrittenResults({ run, place, source, about, options, onPoint }: 
               ? translate("Some cards may be wrong. Look at them before you save.")
               : cards.length === 0 && !isIncomplete && translate("Nothing in this text makes a card.")}
         </span>
-        {!isWriting && cards.length > 0 && issueReports().open && (
+        {!isWriting && (cards.length > 0 || results.some(({ unread }) => unread)) && issueReports().open && (
           <Button kind="quiet" onClick={giveFeedback}>
             {translate("Give feedback")}
           </Button>
         )}
-        {!isWriting && kept.length > 0 && options.genMode !== "quiz" && (
+        {!isWriting && kept.some(({ isOfQuiz }) => !isOfQuiz) && (
           <Button kind="quiet" isLoading={pictureSearch.isLoading} onClick={() => void pictureSearch.run()}>
             {translate("Find pictures")}
           </Button>

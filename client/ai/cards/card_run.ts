@@ -1,5 +1,6 @@
 import { getStandardAiErrorMessage, isAiCallErrorType, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { stripCodeFences } from "#client/ai_calls/grading/check_cards.ts";
+import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -10,21 +11,33 @@ import { quizGroupsOf } from "./quiz_questions.ts";
 import { sendImages } from "./section_images.ts";
 import { writeCards } from "./write_cards.ts";
 
-/** A part of the source that gets cards of its own. */
+/** A part of the source. One without further parts gets cards of its own. */
 export interface CardSection {
   title: string;
   text: string;
+  children?: readonly CardSection[];
   /** The text has `<img1>` where the first one stands. */
   images?: readonly ImageElement[];
 }
 
+/** What gets cards in one go. */
+export const smallestParts = (sections: readonly CardSection[]): CardSection[] =>
+  sections.flatMap((section) => (section.children ? smallestParts(section.children) : [section]));
+
 export interface SectionResult {
+  id: string;
+  /** As it was chosen. */
+  part: CardSection;
+  /** As it was sent: without images that nobody could send. */
   section: CardSection;
+  options: CardOptions;
   status: "waiting" | "writing" | "done" | "stopped" | "failed";
   /** Only whole cards. More come at the end. */
   groups: readonly ConceptGroup[];
   /** For people. */
   problem?: string;
+  /** A whole reply in which nothing could be found. */
+  unread?: string;
 }
 
 /** What was stopped keeps the cards that it has. */
@@ -36,34 +49,39 @@ const SECTIONS_AT_ONCE = 4;
 const NOTHING_TO_ASK = /^(\[\s*\]|(<quiz>\s*)?NONE(\s*<\/quiz>)?)$/i;
 const SHOWN_EVERY_MS = 100;
 
-/** Writes cards for some sections, several at a time. What has arrived stays, however it ends. */
+/** Writes cards for some sections, several at a time. What has arrived stays, however it ends, until the same section has newer cards. */
 export class CardRun {
-  readonly results: ReactiveVar<readonly SectionResult[]>;
+  readonly results = new ReactiveVar<readonly SectionResult[]>([], Object.is, "generatedCards");
   private stopping = new AbortController();
 
-  constructor(
-    private readonly sections: readonly CardSection[],
-    private readonly options: CardOptions,
-    /** The notes from which the texts come. */
-    private readonly about: readonly ZibObject[],
-  ) {
-    const results = sections.map((section): SectionResult => ({ section, status: "waiting", groups: [] }));
-    this.results = new ReactiveVar<readonly SectionResult[]>(results, Object.is, "generatedCards");
+  /** `about`: the notes from which the texts come. */
+  constructor(private readonly about: readonly ZibObject[]) {}
+
+  write(parts: readonly CardSection[], options: CardOptions): void {
+    if (this.stopping.signal.aborted) this.stopping = new AbortController();
+    const earlier = this.results
+      .getNonReactive()
+      .filter(({ part, groups }) => groups.length > 0 || !parts.includes(part));
+    const added = parts.map((part): SectionResult => {
+      return { id: crypto.randomUUID(), part, section: part, options, status: "waiting", groups: [] };
+    });
+    this.results.set([...earlier, ...added]);
     this.writeWaiting();
   }
 
   stop(): void {
     this.stopping.abort();
-    for (const [i, { status }] of this.results.getNonReactive().entries()) {
-      if (status === "waiting" || status === "writing") this.change(i, { status: "stopped" });
+    for (const { id, status } of this.results.getNonReactive()) {
+      if (status === "waiting" || status === "writing") this.change(id, { status: "stopped" });
     }
   }
 
   /** From the beginning of each section. */
   tryAgain(): void {
     this.stopping = new AbortController();
-    for (const [i, result] of this.results.getNonReactive().entries()) {
-      if (canBeTriedAgain(result)) this.change(i, { status: "waiting", groups: [], problem: undefined });
+    for (const result of this.results.getNonReactive()) {
+      if (canBeTriedAgain(result))
+        this.change(result.id, { status: "waiting", groups: [], problem: undefined, unread: undefined });
     }
     this.writeWaiting();
   }
@@ -72,36 +90,36 @@ export class CardRun {
     const { signal } = this.stopping;
     const next = async () => {
       for (;;) {
-        const index = this.results.getNonReactive().findIndex(({ status }) => status === "waiting");
-        if (index === -1 || signal.aborted) return;
-        await this.write(index, signal);
+        const next = this.results.getNonReactive().find(({ status }) => status === "waiting");
+        if (!next || signal.aborted) return;
+        await this.writeOne(next, signal);
       }
     };
     for (let i = 0; i < SECTIONS_AT_ONCE; i++) void next();
   }
 
-  private async write(index: number, signal: AbortSignal): Promise<void> {
-    this.change(index, { status: "writing" });
+  private async writeOne({ id, options, part }: SectionResult, signal: AbortSignal): Promise<void> {
+    this.change(id, { status: "writing" });
     let output = "";
     let timer: ReturnType<typeof setTimeout> | undefined;
     const show = (status: SectionResult["status"], isWhole = false) => {
       clearTimeout(timer);
       timer = undefined;
-      const isQuiz = this.options.genMode === "quiz";
-      this.change(index, { status, groups: isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole }) });
+      const isQuiz = options.genMode === "quiz";
+      this.change(id, { status, groups: isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole }) });
     };
     try {
       // Anew each time: an image that could not be sent may go now.
-      const { imageUrls, ...sent } = await sendImages(this.sections[index]!, this.about[0]?.owner, signal);
-      this.change(index, sent);
+      const { imageUrls, ...sent } = await sendImages(part, this.about[0]?.owner, signal);
+      this.change(id, sent);
       if (sent.section.text.trim() === "") {
         const problem = translate("There is no text here that flashcards could be made of.");
-        return this.change(index, { status: "failed", problem });
+        return this.change(id, { status: "failed", problem });
       }
       const reply = await writeCards({
         ...sent.section,
         imageUrls,
-        options: this.options,
+        options,
         about: this.about,
         signal,
         onOutput(written) {
@@ -112,21 +130,35 @@ export class CardRun {
       output = reply.output;
       // Of a reply that was cut, the last card may be half.
       show("done", !reply.wasCut);
-      const hasCards = this.results.getNonReactive()[index]!.groups.length > 0;
+      const hasCards = this.results.getNonReactive().some((result) => result.id === id && result.groups.length > 0);
       if (!hasCards && !NOTHING_TO_ASK.test(stripCodeFences(output))) {
-        this.change(index, { status: "failed", problem: translate("The AI gave no answer that could be read.") });
+        const problem = translate("The AI gave no answer that could be read.");
+        this.change(id, { status: "failed", problem, unread: output });
+        reportUnread(output, options);
       }
     } catch (error) {
       clearTimeout(timer);
       if (signal.aborted) return;
       show("failed");
-      this.change(index, { problem: problemOf(error) });
+      this.change(id, { problem: problemOf(error) });
     }
   }
 
-  private change(index: number, changes: Partial<SectionResult>): void {
-    this.results.set(this.results.getNonReactive().map((each, i) => (i === index ? { ...each, ...changes } : each)));
+  private change(id: string, changes: Partial<SectionResult>): void {
+    const results = this.results.getNonReactive().map((each) => (each.id === id ? { ...each, ...changes } : each));
+    const changed = results.find((each) => each.id === id);
+    // The first new card takes the place of all earlier ones.
+    const isReplaced = ({ part }: SectionResult) => part === changed?.part && changes.groups?.length;
+    this.results.set(results.filter((each) => each.id === id || !isReplaced(each)));
   }
+}
+
+/** Its form only: the words may be those of somebody's notes. */
+function reportUnread(reply: string, { genMode, model }: CardOptions): void {
+  const hasFence = reply.trimStart().startsWith("```");
+  const itemCount = reply.split("<item>").length - 1;
+  const extra = { genMode, model, length: reply.length, hasFence, hasWrapper: reply.includes("<quiz>"), itemCount };
+  reportErrorToSentry("AI card generation: final response unparseable", { extra });
 }
 
 function problemOf(error: unknown): string {

@@ -1,7 +1,12 @@
 import type { ReactElement } from "react";
+import { iconOfModel } from "#client/ai/models/model_looks.tsx";
 import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { FOLLOW_INPUT_LANGUAGE, getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { getModelChoicesForFeature, setSelectedAiModelForFeature } from "#client/ai_calls/models/model_choice.ts";
+import {
+  getAiModelLabel,
+  getModelChoicesForFeature,
+  setSelectedAiModelForFeature,
+} from "#client/ai_calls/models/model_choice.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -94,9 +99,10 @@ export function CardSettings({ options, isPdf }: { options: CardOptions; isPdf: 
       <Setting name={translate("Model")}>
         <Select
           aria-label={translate("Model")}
-          options={getModelChoicesForFeature(feature).map(({ value, displayName }) => ({
+          options={getModelChoicesForFeature(feature).map(({ value }) => ({
             value,
-            label: displayName,
+            label: getAiModelLabel(value),
+            artwork: iconOfModel(value),
           }))}
           value={options.model}
           onChange={(model) => void setSelectedAiModelForFeature(feature, model, NOT_FOR_UNDO)}

@@ -5,7 +5,7 @@ import { CardDialog, type CardDialogProps } from "./card_dialog.tsx";
 
 /** Parts of the text without a word are left out. Without any there is nothing to ask for. */
 export function openCardDialog({ onClose, sections, ...props }: CardDialogProps & Pick<PopupOptions, "onClose">): void {
-  const written = sections.filter(({ text }) => text.trim() !== "");
+  const written = sections.filter(({ children, text }) => children?.length || text.trim() !== "");
   if (written.length === 0) {
     toast.error(translate("There is no text here that flashcards could be made of."));
     return;

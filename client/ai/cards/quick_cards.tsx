@@ -10,6 +10,9 @@ import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { AddFlashcardsIcon, EditBoxIcon } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type GeneratedCard, toQuestionAndAnswer } from "./generated_cards.ts";
 import { placeOfCardOn, saveGeneratedCards } from "./save_cards.ts";
@@ -63,26 +66,64 @@ const cardOptions = (): CardOption[] => [
   },
 ];
 
+/** Models write either kind of bracket. A hint stands behind the words. */
+const CLOZE = /(?:\[\[|\{\{)c\d+::(.*?)(?:::.*?)?(?:\]\]|\}\})/g;
+
 /** A card about some words, in several forms. A press on one of them keeps it. */
 export function QuickCards(props: QuickCardsProps): ReactElement {
+  const { note } = props;
+  const documentName = useAsync(async () => {
+    const [document] = await note.documentsInAsync();
+    return (document ?? note).getKeyAsString();
+  }, [note]);
   return (
     <>
       {cardOptions().map((option) => (
-        <QuickCardOption key={option.type} option={option} {...props} />
+        <QuickCardOption key={option.type} option={option} documentName={documentName} {...props} />
       ))}
+      <ByHand
+        text={translate(
+          "You can also write a flashcard yourself, by typing >> between question and answer or clicking the <icon></icon> icon on the toolbar at the bottom of the editor.",
+        )}
+        icon={AddFlashcardsIcon}
+      />
+      <ByHand
+        text={translate(
+          "Words are hidden by typing {{sign}} before them or selecting the text to hide and clicking the <icon></icon> icon on the toolbar at the bottom of the editor.",
+          { sign: "{{" },
+        )}
+        icon={EditBoxIcon}
+      />
     </>
   );
 }
 
-function QuickCardOption(props: QuickCardsProps & { option: CardOption }): ReactElement | null {
-  const { option, words, sentence, contextText, note } = props;
+function ByHand({ text, icon: Picture }: { text: string; icon: Icon }): ReactElement {
+  const [before, after] = text.split("<icon></icon>");
+  return (
+    <p className="text-sm zq-clr-content-tertiary">
+      {before}
+      <Picture size={14} className="inline align-text-bottom" />
+      {after}
+    </p>
+  );
+}
+
+interface QuickCardOptionProps extends QuickCardsProps {
+  option: CardOption;
+  /** Missing until it is known. */
+  documentName?: string;
+}
+
+function QuickCardOption(props: QuickCardOptionProps): ReactElement | null {
+  const { documentName, option, words, sentence, contextText, note } = props;
   const [state, setState] = useState<"offered" | "saving" | "saved">("offered");
   const { text, done, error } = useAIPromptStream({
-    shouldRun: words.trim() !== "",
+    shouldRun: words.trim() !== "" && documentName !== undefined,
     promptName: "quick_cards",
     promptVersion: 1,
     args: {
-      document_name: "",
+      document_name: documentName,
       flashcard_type: option.type,
       selected_part: words,
       full_sentence: sentence,
@@ -129,7 +170,7 @@ function QuickCardOption(props: QuickCardsProps & { option: CardOption }): React
       >
         {text ? (
           <>
-            <span className="block font-medium">{question.replace(/\[\[c\d+::(.*?)\]\]/g, "[$1]")}</span>
+            <span className="block font-medium">{question.replace(CLOZE, "[$1]")}</span>
             {answers.map((answer) => (
               <span key={answer} className="block zq-clr-content-secondary">
                 {answer}

@@ -26,8 +26,8 @@ export function WrittenCards(props: WrittenCardsProps): ReactElement {
   const { results, leftOut, problems, pictures, onPress, onPoint, onRemovePicture } = props;
   return (
     <>
-      {placed(results, "").map(([sectionPlace, { section, status, groups, problem }]) => (
-        <section key={section.title} aria-label={section.title}>
+      {results.map(({ id: sectionPlace, section, status, groups, problem }) => (
+        <section key={sectionPlace} aria-label={section.title}>
           {results.length > 1 && <h3 className="mt-6 mb-1 font-semibold text-base">{section.title}</h3>}
           {placed(groups, sectionPlace).map(([place, { concept, flashcards }]) => (
             <Group key={place} name={concept}>

@@ -3,14 +3,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiModelChatgptIcon, AiModelClaudeIcon, AiModelGeminiIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 
-function iconOf(modelId: string): Icon {
+export function iconOfModel(modelId: string): Icon {
   if (modelId === "kessaro_model" || modelId === "smart-balanced") return SparklesOneIcon;
   if (modelId.startsWith("claude")) return AiModelClaudeIcon;
   return modelId.startsWith("gemini") ? AiModelGeminiIcon : AiModelChatgptIcon;
 }
 
 export function AiModelLogo({ modelId, size = 14 }: { modelId: string; size?: number }): ReactElement {
-  const ModelIcon = iconOf(modelId);
+  const ModelIcon = iconOfModel(modelId);
   return <ModelIcon size={size} className="shrink-0" />;
 }
 
@@ -38,5 +38,5 @@ export function agentModelChoices(): AgentModelChoice[] {
     "crusoe/gpt-oss-120b": translate("GPT-oss-120b (Crusoe)"),
     "cerebras/gpt-oss-120b": "GPT-oss-120b (Cerebras)",
   };
-  return Object.entries(labels).map(([value, label]) => ({ value, label, Icon: iconOf(value) }));
+  return Object.entries(labels).map(([value, label]) => ({ value, label, Icon: iconOfModel(value) }));
 }

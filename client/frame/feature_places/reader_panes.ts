@@ -118,6 +118,14 @@ export function provideReaderPanes(): void {
       const show = (note: ZibObject) => void notesBeside().show(source, note);
       openCardDialog({ title, sections, place: { parent: source, heading, show }, source });
     },
+    async writeOfPages(source, texts) {
+      const [{ sectionsOfPages }, { chaptersOf }] = await Promise.all([
+        import("#client/ai/cards/chapters.ts"),
+        import("./chapters_of_pdf.ts"),
+      ]);
+      const sections = sectionsOfPages(texts, await chaptersOf(source, texts.length));
+      await flashcardWriting().write(source, source.getKeyAsString(), sections);
+    },
   });
   provide(cardGeneration, {
     async open({ text, parent, isQuiz }) {

@@ -75,20 +75,10 @@ async function makeCardsOfPage({ pdf: { pdfZib, renderer } }: PdfReadingTools): 
   await flashcardWriting().write(pdfZib, title, [{ title, text }]);
 }
 
-const PAGES_OF_A_PART = 8;
-
-/** In parts, of which people choose some: a model forgets the middle of a book. */
 async function makeCardsOfPdf(tools: PdfReadingTools): Promise<void> {
   const { pdfZib } = tools.pdf;
   const { getWholeSourceText } = await import("../raster/source_text.ts");
-  const texts = await getWholeSourceText(pdfZib, await tools.getPageTexts());
-  const parts: { title: string; text: string }[] = [];
-  for (let first = 0; first < texts.length; first += PAGES_OF_A_PART) {
-    const last = Math.min(first + PAGES_OF_A_PART, texts.length);
-    const title = translate("Pages {{first, number}} to {{last, number}}", { first: first + 1, last });
-    parts.push({ title, text: texts.slice(first, last).join("\n") });
-  }
-  await flashcardWriting().write(pdfZib, pdfZib.getKeyAsString(), parts);
+  await flashcardWriting().writeOfPages(pdfZib, await getWholeSourceText(pdfZib, await tools.getPageTexts()));
 }
 
 /** Words are read from the text: a page has none that could be followed. */
