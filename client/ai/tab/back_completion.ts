@@ -5,9 +5,11 @@ import { isTextItem } from "#client/editor/line/items/items.ts";
 import type { LineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorPlugin } from "#client/editor/line/line_inputs.ts";
 import type { AnswerItem } from "#client/editor/line/needs.ts";
+import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,6 +18,7 @@ import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { Env } from "#libs/shared/env.ts";
 import { sourceBeside } from "./read_beside.ts";
+import { keepSuggestion, keptSuggestion, pinToSentence, type Suggestion } from "./suggestions.ts";
 
 interface EmptyBack {
   /** The card that it belongs to, or the row of a table. */
@@ -32,19 +35,23 @@ const REST_MS = 1200;
 /** Whoever presses Tab once more has not seen yet that the answer has come. It would move the line. */
 const SEEN_MS = 400;
 
+const textOf = (text: RichText) =>
+  RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId: CURRENT_KNOWLEDGE_BASE }).trim();
+
 /**
  * While the caret stands in the empty back of a card, in an empty item of it or in an empty cell, a grey text there says which key has it
- * written. What comes is typed as if by the person, and only if nobody has typed meanwhile. A concept that people have already is offered
- * in place of a second one.
+ * written, and what that would be as soon as a model has answered. It is typed as if by the person, and only if nobody has typed meanwhile.
+ * A concept that people have already is offered in place of a second one.
  */
 export function backCompletion(line: LineEditor, readItem: () => AnswerItem | undefined): LineEditorPlugin {
   const { cell, contextZibId: zibId, readOnly } = line.inputs;
   if (!zibId || readOnly) return {};
   const find = (id: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id);
-  let running: AbortController | undefined;
+  /** `isAwaited`: somebody has pressed the key, and has it written when it comes. */
+  let running: { asked: string; call: AbortController; isAwaited: boolean } | undefined;
   let writtenAt = Number.NEGATIVE_INFINITY;
-  /** What a model was asked to which it knew no answer. */
-  let unknown: string | undefined;
+  /** What a model was asked last, and its answer, if it came. */
+  let last: { asked: string; suggestion?: Suggestion } | undefined;
   /** The one that people have of the name in front. */
   let same: { front: string; concept?: ZibObject } | undefined;
   let resting: ReturnType<typeof setTimeout> | undefined;
@@ -79,8 +86,12 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
   const keyFor = ({ others, columnId }: EmptyBack) =>
     others?.length || columnId || Env.mobile.isPhoneOrTablet ? " " : "Tab";
   const sameConcept = ({ front }: EmptyBack) => (same?.front === front ? same.concept : undefined);
-  const placeholderFor = (back: EmptyBack) => {
-    if (running) return translate("Writing…");
+  const suggestionFor = (back: EmptyBack): Suggestion | undefined => {
+    if (last?.asked === JSON.stringify(back)) return last.suggestion;
+    return back.columnId || back.others?.length ? undefined : keptSuggestion(find(back.zibId), back);
+  };
+  const placeholderFor = (back: EmptyBack): string | undefined => {
+    if (running?.isAwaited) return translate("Writing…");
     const key = keyFor(back) === "Tab" ? translate("[Press Tab]") : translate("[Press Space]");
     const concept = sameConcept(back);
     if (concept) {
@@ -89,7 +100,10 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
         ? translate("{{key}} to merge - {{mergeName}}", { key, mergeName })
         : translate("{{key}} to merge with existing concept", { key });
     }
-    if (unknown === JSON.stringify(back)) return translate("AI could not find an answer");
+    if (!navigator.onLine) return undefined;
+    const suggestion = suggestionFor(back);
+    if (suggestion === null) return translate("AI could not find an answer");
+    if (suggestion) return `${key} ${suggestion.map(textOf).join(", ")}`;
     if (!back.columnId) beside ??= { kind: sourceBeside()?.getLearningSourceFileName() };
     const kind = beside?.kind;
     return kind
@@ -97,24 +111,55 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       : translate("{{key}} to AI-write answer", { key });
   };
 
-  async function complete(back: EmptyBack): Promise<void> {
-    const call = new AbortController();
-    running = call;
-    line.view.drawDecorations();
-    const { completeFlashcardBack } = await import("./complete_back.ts");
-    const text = await completeFlashcardBack(back, call.signal).catch(() => undefined);
-    if (running !== call) return;
-    running = undefined;
-    if (line.isDisposed) return;
+  async function ask(back: EmptyBack, isAwaited: boolean): Promise<void> {
     const asked = JSON.stringify(back);
-    // Somebody who has typed an answer keeps it.
-    if (JSON.stringify(emptyBack()) === asked) {
-      if (text) {
-        line.commands.insertNodes(richTextToLinearEditorText(richTextOfReply(text)));
-        writtenAt = performance.now();
-      } else if (text === null) unknown = asked;
+    if (running?.asked === asked) running.isAwaited ||= isAwaited;
+    else {
+      running?.call.abort();
+      const run = { asked, call: new AbortController(), isAwaited };
+      running = run;
+      void answer(back, run);
     }
     line.view.drawDecorations();
+  }
+
+  async function answer(back: EmptyBack, run: NonNullable<typeof running>): Promise<void> {
+    const { completeFlashcardBack } = await import("./complete_back.ts");
+    const texts = await completeFlashcardBack(back, run.call.signal, () => run.isAwaited).catch(() => undefined);
+    if (running !== run) return;
+    running = undefined;
+    const suggestion = texts?.map((text) => richTextOfReply(text)) ?? (texts as null | undefined);
+    last = { asked: run.asked, suggestion };
+    if (line.isDisposed) return;
+    if (suggestion && run.isAwaited) await write(back, suggestion);
+    else if (suggestion !== undefined && !back.columnId && !back.others?.length) {
+      await keepSuggestion(back, suggestion).catch((error) => console.warn("A suggestion was not kept", error));
+    }
+    if (!line.isDisposed) line.view.drawDecorations();
+  }
+
+  /** Somebody who has typed an answer keeps it. */
+  async function write(back: EmptyBack, [text = [], ...others]: readonly RichText[]): Promise<void> {
+    const pin = back.columnId || back.others ? [] : await pinToSentence(find(back.zibId));
+    if (line.isDisposed || JSON.stringify(emptyBack()) !== JSON.stringify(back)) return;
+    const outline = getActiveOrFirstHierarchyEditorTree()?.controller;
+    const node = outline?.focus.node;
+    if (others.length > 0 && node) {
+      const kind = { isCardItem: true };
+      outline.clipboard.insertAt(
+        node,
+        [text, ...others].map((key) => ({ key, kind, children: [] })),
+      );
+    } else line.commands.insertNodes(richTextToLinearEditorText([...text, ...pin]));
+    writtenAt = performance.now();
+  }
+
+  /** Nobody waits for the answer yet, and nobody is told when none comes. */
+  function suggest(): void {
+    const back = offered();
+    if (!back || back.columnId || back.others?.length || sameConcept(back) || !navigator.onLine) return;
+    const wasAsked = last?.asked === JSON.stringify(back) || suggestionFor(back) !== undefined;
+    if (!wasAsked) void ask(back, false);
   }
 
   async function lookForSameConcept(): Promise<void> {
@@ -135,6 +180,10 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       if (!back || line.core.length > 0) delete line.element.dataset.completion;
       if (!back) return;
       const placeholder = placeholderFor(back);
+      if (!placeholder) {
+        delete line.element.dataset.completion;
+        return;
+      }
       if (line.core.length === 0) {
         line.element.dataset.completion = placeholder;
         return;
@@ -145,7 +194,10 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     onSelectionChange() {
       line.view.drawDecorationsSoon();
       clearTimeout(resting);
-      resting = setTimeout(() => void Tracker.nonreactive(lookForSameConcept), REST_MS);
+      resting = setTimeout(async () => {
+        await Tracker.nonreactive(lookForSameConcept);
+        if (!line.isDisposed) Tracker.nonreactive(suggest);
+      }, REST_MS);
     },
     onKeyDown(event) {
       const isPlain = !event.shiftKey && !event.ctrlKey && !event.altKey && !event.metaKey;
@@ -157,19 +209,21 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       }
       if (!back || event.key !== keyFor(back)) return false;
       const concept = sameConcept(back);
-      if (!concept && unknown === JSON.stringify(back)) return false;
+      const suggestion = concept ? undefined : Tracker.nonreactive(() => suggestionFor(back));
+      if (!concept && (suggestion === null || !navigator.onLine)) return false;
       event.preventDefault();
       // What is typed meanwhile is meant for the line that comes.
       if (concept) {
         void holdingKeys(async () => (await import("./same_concept.ts")).mergeIntoConcept(zibId, concept));
       }
-      if (!concept && !running) void complete(back);
+      if (suggestion) void holdingKeys(() => write(back, suggestion));
+      else if (!concept) void ask(back, true);
       return true;
     },
     onBlur() {
       delete line.element.dataset.completion;
       clearTimeout(resting);
-      running?.abort();
+      running?.call.abort();
       running = undefined;
       beside = undefined;
     },

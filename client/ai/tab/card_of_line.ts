@@ -1,5 +1,6 @@
 import type { GeneratedCardItem } from "#client/ai/cards/generated_cards.ts";
 import { type CardLine, linesOfCards } from "#client/ai/cards/save_cards.ts";
+import { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
@@ -33,6 +34,7 @@ export async function makeCardOfLine(zib: ZibObject): Promise<void> {
     promptVersion: 1,
     args: { text, context: above.join(" > "), languageSpec, ...(sourceText && { source_text: sourceText }) },
     aiArea: "TabCompletion",
+    bucket: AiPromptBucket.TAB_COMPLETION,
     about: source ? [zib, source] : [zib],
     errorHandlers: makeTabCompletionErrorHandlers(promptName, () => true),
   }).catch(() => undefined);

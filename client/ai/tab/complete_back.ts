@@ -1,3 +1,4 @@
+import { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
@@ -35,6 +36,7 @@ const TAB_COMPLETION_REFUSAL_PHRASES = [
 /** What belongs to the prompt, and not into a card. */
 const TAB_COMPLETION_MARKER_WORDS = ["CONTEXT", "CONCEPT", "NONE", "ANSWER:"];
 const LONGEST_REPEATED = 60;
+const ALL_ITEMS = "The answer is a list. Write each of its items in a line of its own, without a sign before it.";
 const ONE_ITEM =
   "The answer is a list. Write only one item of it, without a sign before it. If nothing is missing beside these, answer NONE:";
 
@@ -47,35 +49,50 @@ interface BackRequest {
   columnId?: string;
 }
 
-/** The back of a card with this front. Null when the model knows none; a failure rejects, and was told. */
+/**
+ * The back of a card with this front, or all items of a list that has none yet. Null when the model knows no answer. A failure rejects, and
+ * was told if somebody waits for the answer by then.
+ */
 export async function completeFlashcardBack(
   { front, others, zibId, columnId }: BackRequest,
   signal: AbortSignal,
-): Promise<string | null> {
+  isAwaited: () => boolean,
+): Promise<readonly string[] | null> {
   const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
   // The line may have been begun a moment ago.
   if (!(await collection.findOneAsync(zibId))) await waitUntilFinishedAllWriteGuarantees("completeFlashcardBack");
   const zib = await collection.findOneAsync(zibId);
   const column = columnId ? await collection.findOneAsync(columnId) : undefined;
   if (!zib) return null;
-  if (column) return answerDescriptor(zib, column, signal);
+  if (column) return listOf(await answerDescriptor(zib, column, signal));
   const above = await textsAbove(zib);
   const kinds = {
     [ZibType.CONCEPT]: { flashcard_type: "concept_definition", concept: front },
     [ZibType.DESCRIPTOR]: { flashcard_type: "concept_descriptor", concept: above.at(-1) ?? "", descriptor: front },
   };
-  const question = others ? `${front}\n${ONE_ITEM}${others.map((item) => `\n- ${item}`).join("")}` : front;
+  const isWholeList = others?.length === 0;
+  const wanted = isWholeList ? ALL_ITEMS : `${ONE_ITEM}${others?.map((item) => `\n- ${item}`).join("")}`;
+  const question = others ? `${front}\n${wanted}` : front;
   const ofKind = others ? undefined : kinds[zib.type as keyof typeof kinds];
   const kind = ofKind ?? { flashcard_type: "question_answer", question };
   const source = sourceBeside();
   const sourceText = source && (await textBeside(source, [...above, front].join(" ")));
   const context = [above.join(" > "), sourceText && `From the source that the user reads:\n${sourceText}`];
   const { output } = await runAIPromptCallAsync({
-    ...callOf("complete_flashcard_back", signal),
+    ...callOf("complete_flashcard_back", signal, isAwaited),
     args: { ...kind, context: context.filter(Boolean).join("\n\n"), languageSpec: languageSpecOfAnswer() },
     about: source ? [zib, source] : [zib],
   });
-  return readCompletion(output);
+  return isWholeList ? readItems(output) : listOf(readCompletion(output));
+}
+
+const listOf = (text: string | null) => (text === null ? null : [text]);
+
+/** Signs before the items come all the same. */
+export function readItems(output: string): readonly string[] | null {
+  const rows = output.split("\n").map((row) => row.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, ""));
+  const items = rows.filter((row) => row.trim()).map(readCompletion);
+  return items.length > 0 && !items.includes(null) ? (items as string[]) : null;
 }
 
 /** One property of one note. */
@@ -95,11 +112,12 @@ async function answerDescriptor(row: ZibObject, column: ZibObject, signal: Abort
 }
 
 /** Only who still waits is told of a failure. */
-const callOf = (promptName: string, signal: AbortSignal) => ({
+const callOf = (promptName: string, signal: AbortSignal, isAwaited = () => true) => ({
   promptName,
   promptVersion: 1,
   aiArea: "TabCompletion" as const,
-  errorHandlers: makeTabCompletionErrorHandlers(promptName, () => !signal.aborted),
+  bucket: AiPromptBucket.TAB_COMPLETION,
+  errorHandlers: makeTabCompletionErrorHandlers(promptName, () => !signal.aborted && isAwaited()),
   signal,
 });
 

@@ -1,3 +1,4 @@
+import { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
 import type { AiCallError, AiErrorHandlers } from "#client/ai_calls/calls/ai_call_error.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
@@ -137,6 +138,7 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
         : "",
     },
     aiArea: "Other",
+    bucket: AiPromptBucket.TAB_COMPLETION,
     about: [row, column, tag],
     errorHandlers,
   });

@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { isArticleKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { Env } from "#libs/shared/env.ts";
 import type { AiErrorTelling } from "./ai_call_error.ts";
 
@@ -76,5 +77,6 @@ export function isMcatLessonSource(zib: ZibObject): boolean {
 }
 
 export function getPromptBucketForLessonSource(zib: ZibObject | undefined): AiPromptBucket {
-  return zib && isMcatLessonSource(zib) ? AiPromptBucket.MCAT : AiPromptBucket.GLOBAL;
+  if (zib && isMcatLessonSource(zib)) return AiPromptBucket.MCAT;
+  return zib && isArticleKnowledgeBase(zib.owner) ? AiPromptBucket.COMMUNITY : AiPromptBucket.GLOBAL;
 }
