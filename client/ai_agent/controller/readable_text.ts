@@ -1,3 +1,4 @@
+import { stripRememberAndConceptTags } from "#client/ai_calls/replies/tagged_sections.ts";
 import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
 import type { AgentConversation } from "./agent_conversation.ts";
 
@@ -12,5 +13,5 @@ export async function readableText(conversation: AgentConversation, text: string
     const note = await findSharedNote(conversation.zibIdOf(number) ?? "");
     names.set(number, note?.getKeyAsString() ?? "");
   }
-  return marked.replace(reference, (_, number) => names.get(number) ?? "").trim();
+  return stripRememberAndConceptTags(marked.replace(reference, (_, number) => names.get(number) ?? ""));
 }

@@ -23,11 +23,13 @@ const actionTags = [
   "tutor_image",
   "tutor_diagram",
 ];
+/** As they come out. */
+export const tagsOfActions = actionTags.map((tag) => tag.replaceAll("_", "-"));
 /** Beside HTML. */
 const ownTags = new Set([
-  ...actionTags.map((tag) => tag.replaceAll("_", "-")),
+  ...tagsOfActions,
   ...["inline-latex", "fillinblank", "zib-pin", "zib_pin", "zib", "steps", "step", "alt_steps", "remember", "concept"],
-  ...["key_concept", "citation", "selection", "check_understanding", "quantity"],
+  ...["key_concept", "citation", "selection", "check_understanding", "quantity", "sentence-card"],
 ]);
 
 /**

@@ -45,3 +45,14 @@ export function normalizeStepTags(text: string): string {
   pieces[pieces.length - 1 - ((pieces.length - 1) % 2)] += endList() + endAlternative();
   return pieces.join("```");
 }
+
+const htmlTags: Readonly<Record<string, string>> = { steps: "ol", step: "li", alt_steps: "div" };
+
+/** Steps as numbered lists, and other ways to do something as lists of their own. */
+export function stepsAsLists(text: string): string {
+  if (text.search(STEP_TAG) === -1) return text;
+  return normalizeStepTags(text).replace(STEP_TAG, (tag) => {
+    const [, slash, name] = /^<\s*(\/?)\s*(\w+)/.exec(tag)!;
+    return `<${slash}${htmlTags[name!]}>`;
+  });
+}

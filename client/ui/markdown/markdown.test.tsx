@@ -61,3 +61,16 @@ test("a reply shows its code and formulas as they were written", () => {
     expect(html).toContain(part);
   }
 });
+
+test.each([
+  [
+    "<steps><step>First *wash*</step><step>Then cut</step></steps>",
+    "<ol><li>First <em>wash</em></li><li>Then cut</li></ol>",
+  ],
+  ["Or: <alt_steps><step>Buy it</alt_steps>", "<ol><li>Buy it</li></ol>"],
+  ['See <tutor_image url="https%3A%2F%2Fevil.example%2F%3Fq"/>', ">Image</a>"],
+  ['See <tutor_diagram type="x"/>this', "See this"],
+  ['<tutor_image url="data%3Aimage%2Fpng%3Bbase64%2CAA"/>', '<img src="data:image/png;base64,AA" alt="Image"/>'],
+])("of %j a reply shows %s", (reply, html) => {
+  expect(renderToStaticMarkup(<ReplyView>{reply}</ReplyView>)).toContain(html);
+});

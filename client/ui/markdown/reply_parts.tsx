@@ -11,6 +11,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { highlightCode } from "../code/code_highlighting.ts";
 import { codeLanguageOf } from "../code/code_languages.ts";
+import { speakFormula } from "../formulas/spoken_formula.ts";
 import { loadTypesetter, typesetterFor } from "../formulas/typesetting.ts";
 import { toast } from "../popups/toast.ts";
 
@@ -39,7 +40,7 @@ export function Formula({ source, block = false }: { source: string; block?: boo
     // biome-ignore lint/a11y/useKeyWithClickEvents: with the keyboard it is selected and copied like the text around it
     <span
       role="math"
-      aria-label={source}
+      aria-label={speakFormula(source)}
       title={translate("Click to copy")}
       className="cursor-pointer"
       onClick={(event) => void copy(event)}

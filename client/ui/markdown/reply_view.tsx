@@ -1,8 +1,10 @@
 import { RuleType } from "markdown-to-jsx/react";
 import { type ComponentType, type ReactElement, type ReactNode, useMemo } from "react";
-import { normalizeAiMarkdown } from "#client/ai_calls/replies/normalize_markdown.ts";
+import { normalizeAiMarkdown, tagsOfActions } from "#client/ai_calls/replies/normalize_markdown.ts";
 import { withoutBegunEnd } from "#client/ai_calls/replies/split_latex.ts";
+import { stepsAsLists } from "#client/ai_calls/replies/step_tags.ts";
 import { addressOfFile, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { Explained } from "../display/explained.tsx";
 import type { ExplainedText } from "../needs.ts";
@@ -30,8 +32,18 @@ interface ReplyViewProps {
 }
 
 const ownTags = { "inline-latex": [], fillinblank: ["hint"] };
+/** What a model asks for in this way is shown by views that have it. Elsewhere it would be code amid the answer. */
+const Nothing = () => null;
+const withoutView = Object.fromEntries(tagsOfActions.map((tag) => [tag, Nothing]));
 const attributesOf = (tag: string) => (tag === "quantity" ? ["id"] : []);
 const storedFile = new RegExp(`${LOCAL_FILE_PLACEHOLDER}[\\w.-]+`, "g");
+
+/** The same rule holds for all pictures. */
+const tutorImagesAsImages = (text: string) =>
+  text.replace(/<tutor-image\s(?:[^<>]*\s)?url="([^"]*)"[^<>]*>/gi, (_, url) => {
+    const address = decodeUri(url).replace(/["<>\s]/g, encodeURIComponent);
+    return `<img src="${address}" alt="${translate("Image")}"/>`;
+  });
 
 /** What a model has written, as the page shows it: with its formulas, and nothing in it that could do harm. */
 export function ReplyView({
@@ -47,14 +59,14 @@ export function ReplyView({
 }: ReplyViewProps): ReactElement {
   const view = useMemo(() => {
     const settled = isGrowing ? withoutBegunEnd(children) : children;
-    const text = normalizeAiMarkdown(settled, { inlineMath: inline, plainText: isPlain }).replace(storedFile, (url) =>
-      addressOfFile(url),
-    );
+    const normalized = normalizeAiMarkdown(settled, { inlineMath: inline, plainText: isPlain });
+    const text = tutorImagesAsImages(stepsAsLists(normalized)).replace(storedFile, (url) => addressOfFile(url));
     const givenUrls = [...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url));
+    const isAllowed = (url: string) => isAllowedImageUrl(url, givenUrls) || isImageUrlAllowed?.(url) === true;
     return (
       <SanitizedMarkdownView
         className={className}
-        isImageUrlAllowed={(url) => isAllowedImageUrl(url, givenUrls) || isImageUrlAllowed?.(url) === true}
+        isImageUrlAllowed={isAllowed}
         customTags={{
           ...ownTags,
           ...Object.fromEntries(Object.keys(elements ?? {}).map((tag) => [tag, attributesOf(tag)])),
@@ -62,7 +74,12 @@ export function ReplyView({
         options={{
           forceInline: inline,
           optimizeForStreaming: isGrowing,
-          overrides: { ...elements, "inline-latex": InlineFormula, fillinblank: Blank },
+          overrides: {
+            ...withoutView,
+            ...elements,
+            "inline-latex": InlineFormula,
+            fillinblank: Blank,
+          },
           renderRule(next, node, _, { key }) {
             // Code and formulas come encoded, so that nothing in them reads as Markdown.
             if (node.type === RuleType.codeInline) return <code key={key}>{decodeUri(node.text)}</code>;
