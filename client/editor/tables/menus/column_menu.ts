@@ -9,7 +9,6 @@ import {
   setColumnType,
 } from "#client/model/tables/table_edits.ts";
 import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
-import { tableAutofill } from "#client/model/tags/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   FieldLocation,
@@ -20,7 +19,6 @@ import {
   SortDirection,
 } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -30,6 +28,7 @@ import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { chooseTag as askForTag } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { iconOfType } from "../view/type_icons.ts";
+import { fillingByAi } from "./ai_filling.ts";
 import { formatEntries } from "./format_menu.ts";
 import { headOf, nameRowsForCards, renameColumn } from "./names.ts";
 import { sortByColumn } from "./sorting.ts";
@@ -136,24 +135,6 @@ function placesInNotes({ edits }: TableBlock, column: ZibObject): MenuEntry[] {
       isSelected: place === placeOfProperty(column),
       action: () => void edits.write("setPropertyLocation", () => column.setPropertyLocation(place)),
     }));
-}
-
-/** Each new row gets its value by itself, and those that are there with the first press. */
-function fillingByAi({ edits, notes }: TableBlock, column: ZibObject): MenuEntry[] {
-  if (!Tracker.nonreactive(() => tableAutofill().isOffered(column))) return [];
-  const isOn = column[ENABLE_AI_AUTOFILL_FOR_COLUMN] === true;
-  const { tag } = notes.data!;
-  return [
-    {
-      label: translate("Fill with AI"),
-      isSelected: isOn,
-      isSwitch: true,
-      async action() {
-        await edits.write("setAutofill", () => column.update({ [ENABLE_AI_AUTOFILL_FOR_COLUMN]: !isOn }));
-        if (!isOn) await tableAutofill().startColumn(column, tag);
-      },
-    },
-  ];
 }
 
 function warningAboutOptions(column: ZibObject): MenuEntry[] {
