@@ -40,6 +40,9 @@ const promptCall = z.object({
       systemTokens: known,
       inputTokens: known,
       outputTokens: known,
+      systemCostInMillicents: known,
+      inputCostInMillicents: known,
+      outputCostInMillicents: known,
       costInMillicents: known,
       storedCostInMillicents: known,
     })
@@ -87,6 +90,9 @@ export function sumDebuggedCalls(calls: readonly DebuggedPromptCall[]) {
   return {
     numPrompts: calls.filter(({ extraInfo }) => extraInfo).length,
     costInMillicents: sumOf(costOf),
+    systemCostInMillicents: sumOf(({ extraInfo }) => extraInfo?.systemCostInMillicents),
+    inputCostInMillicents: sumOf(({ extraInfo }) => extraInfo?.inputCostInMillicents),
+    outputCostInMillicents: sumOf(({ extraInfo }) => extraInfo?.outputCostInMillicents),
     systemTokens: sumOf(({ extraInfo }) => extraInfo?.systemTokens),
     inputTokens: sumOf(({ extraInfo }) => extraInfo?.inputTokens),
     outputTokens: sumOf(({ extraInfo }) => extraInfo?.outputTokens),

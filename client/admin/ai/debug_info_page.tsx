@@ -130,12 +130,16 @@ function RecordField(): ReactElement {
 }
 
 const dollars = (millicents: number) => `$${toDollars(millicents).toFixed(4)}`;
+const dollarsIfKnown = (millicents: number | undefined) => (millicents === undefined ? "–" : dollars(millicents));
 
 function Totals({ calls }: { calls: readonly DebuggedPromptCall[] }): ReactElement {
   const sums = sumDebuggedCalls(calls);
   const figures = [
     ["Total Cost:", dollars(sums.costInMillicents)],
     ["Total Prompts:", formatCount(sums.numPrompts)],
+    ["Total System Cost:", dollars(sums.systemCostInMillicents)],
+    ["Total Input Cost:", dollars(sums.inputCostInMillicents)],
+    ["Total Output Cost:", dollars(sums.outputCostInMillicents)],
     ["Total System Tokens:", formatCount(sums.systemTokens)],
     ["Total Input Tokens:", formatCount(sums.inputTokens)],
     ["Total Output Tokens:", formatCount(sums.outputTokens)],
@@ -228,6 +232,9 @@ function PromptCallView({ call }: { call: DebuggedPromptCall }): ReactElement {
     ["Paused Cost Tracking:", call.hasPausedCostTracking ? "🚨 Yes" : "No"],
     ["Input Tokens:", extraInfo?.inputTokens === undefined ? "–" : formatCount(extraInfo.inputTokens)],
     ["Output Tokens:", extraInfo?.outputTokens === undefined ? "–" : formatCount(extraInfo.outputTokens)],
+    ["System Cost:", dollarsIfKnown(extraInfo?.systemCostInMillicents)],
+    ["Input Cost:", dollarsIfKnown(extraInfo?.inputCostInMillicents)],
+    ["Output Cost:", dollarsIfKnown(extraInfo?.outputCostInMillicents)],
     ["Total Cost:", dollars(costOf(call))],
   ];
   return (
