@@ -5,6 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Explained } from "#client/ui/display/explained.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -15,6 +16,7 @@ import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { getQueueContentMode, type QueueContentMode } from "../display_mode.ts";
 import { gradeOf } from "../grades.ts";
+import { textsOfCard } from "../insights/texts_of_card.ts";
 import { LinesBelow } from "./answer_lines_view.tsx";
 import "./card.css";
 import { Answer } from "./card_answer.tsx";
@@ -57,6 +59,8 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
   }, [isOptions, isRevealed]);
 
   const direction = textDirectionOf(q.key ?? []);
+  const { answer, question } = Tracker.nonreactive(() => textsOfCard(card));
+  const contextText = isRevealed ? `${question}\n\nAnswer: ${answer}` : question;
   return (
     <QueueRevealContext value={reveal}>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the page do the same */}
@@ -75,7 +79,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
           </span>
         </div>
         {/* A press on the other words reveals the answer. */}
-        <Explained text={{ surface: "queue", zib: q, onlyTerms: !isRevealed }}>
+        <Explained text={{ surface: "queue", zib: q, contextText, onlyTerms: !isRevealed }}>
           <LinesAbove lines={lines} hidden={hidden} hint={hint} revealed={isRevealed} dir={direction} />
           {item.cluster?.table ? (
             <ClusterTable card={card} cluster={item.cluster} table={item.cluster.table} />

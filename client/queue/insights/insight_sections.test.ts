@@ -1,10 +1,17 @@
 import { expect, test } from "vitest";
-import { acronymOf, offeredInsightSections, readAcronymSentences, readTimeline } from "./insight_sections.ts";
+import {
+  acronymOf,
+  dayOfEvent,
+  offeredInsightSections,
+  readAcronymSentences,
+  readTimeline,
+} from "./insight_sections.ts";
 
 test("a timeline shows the events that have come", () => {
   const output = '```json\n[{"when": 1831, "text": "Described."}, {"when": "ca. 44 BC"}, null, {"text": "Still wri';
   expect(readTimeline(output)[0]).toEqual({ when: "1831", text: "Described." });
   expect(readTimeline("NONE")).toEqual([]);
+  expect(dayOfEvent("ca. July 4, 1776 – 1783-09-03", "D.M.YYYY")).toBe("ca. 4.7.1776 – 3.9.1783");
 });
 
 test.each([

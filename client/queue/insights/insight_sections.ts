@@ -1,10 +1,11 @@
-import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
+import { getPromptBucketForLessonSource, isMcatLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getImagesForText } from "#client/ai_calls/calls/image_lookup.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import type { PromptCall } from "#client/ai_calls/calls/prompt_runner.ts";
 import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import { dayTitle } from "#client/model/daily/day_title.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -123,6 +124,15 @@ export function readTimeline(output: string): TimelineEvent[] {
   });
 }
 
+const WHOLE_DAY = /\b(?:\d{4}-\d{2}-\d{2}|[A-Z][a-z]+ \d{1,2}, \d{4}|\d{1,2} [A-Z][a-z]+ \d{4})\b/g;
+
+/** Whole days as the person writes them. Years and everything less certain stay as the model has put them. */
+export const dayOfEvent = (when: string, format: string): string =>
+  when.replace(WHOLE_DAY, (day) => {
+    const time = new Date(day.includes("-") ? `${day}T00:00` : day);
+    return Number.isNaN(time.getTime()) ? day : dayTitle(time, format);
+  });
+
 /** Items that don't begin with a letter have none. */
 export const acronymOf = (items: readonly string[]): string =>
   items.map((item) => /^\p{L}/u.exec(item)?.[0] ?? "").join("");
@@ -171,7 +181,9 @@ export async function chooseInsightSections(
   about: ZibObject,
   signal: AbortSignal,
 ): Promise<InsightSection[]> {
-  const availableSections = Tracker.nonreactive(() => offeredInsightSections(texts));
+  const isChoosable = (section: InsightSection) =>
+    !isMcatLessonSource(about) || (section !== "Explanation" && section !== "Image");
+  const availableSections = Tracker.nonreactive(() => offeredInsightSections(texts)).filter(isChoosable);
   const { answers } = await runAIDecisionCallAsync({
     promptName: "flashcard_insight_sections",
     feature: AiFeature.FlashcardInsightsCore,

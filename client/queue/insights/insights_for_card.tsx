@@ -1,6 +1,5 @@
 import { type ReactElement, useRef, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -10,17 +9,15 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LightbulbOutlineIcon } from "#client/ui/icons/icons.ts";
-import { ancestorsOf, hiddenAncestorOf } from "../card/card_hierarchy.ts";
-import { answerOfFace, plainLine } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
-import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isRight } from "../card/typed_answer.ts";
 import { queueSettings } from "../queue_settings.ts";
 import { sourcesOfCard } from "./card_places.tsx";
-import { acronymOf, type InsightTexts } from "./insight_sections.ts";
+import type { InsightTexts } from "./insight_sections.ts";
 import { computeInsightPanelGeometry, nextInsightScroll } from "./panel_geometry.ts";
+import { textsOfCard } from "./texts_of_card.ts";
 
 const InsightsPanel = lazyComponent(async () => (await import("./insights_panel.tsx")).InsightsPanel, null);
 
@@ -31,7 +28,7 @@ export function InsightsForCard({ card }: { card: SpacedRepetitionBase }): React
   const panel = useRef<HTMLElement>(null);
   if (!isOffered) return null;
   const open = () => {
-    setTexts(textsOf(card));
+    setTexts(textsOfCard(card));
     // The panel has its height only then.
     requestAnimationFrame(() => panel.current && scrollToInsights(panel.current));
   };
@@ -72,22 +69,6 @@ function insightsOffered(card: SpacedRepetitionBase): { hasAi: boolean; isOffere
 
 const isOfSource = (zib: ZibObject): boolean =>
   !!zib[ZibFieldKeys.SOURCE_SENTENCE_ZIB_ID] || !!zib[ZibFieldKeys.LEARN_PDF_SOURCE_INFO];
-
-function textsOf(card: SpacedRepetitionBase): InsightTexts {
-  const { q } = card.item;
-  const text = (richText: Parameters<typeof toStringWithoutMedia>[0]) =>
-    toStringWithoutMedia(richText, { knowledgeBaseId: q.owner }).trim();
-  const { face } = card;
-  const asked = hiddenAncestorOf(card.item);
-  const context = ancestorsOf(q).filter((zib) => zib !== asked);
-  const lines = card instanceof OutlineQueueCard ? card.lines.map(({ zib }) => text(plainLine(zib.key))) : [];
-  return {
-    question: text(face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text))),
-    answer: lines.join("\n") || text(answerOfFace(face)),
-    acronym: card instanceof ListCard ? acronymOf(lines) : undefined,
-    ancestors: context.flatMap((zib) => text(plainLine(zib.key)) || []),
-  };
-}
 
 /** Or back to the card. */
 function scrollToInsights(panel: HTMLElement): void {

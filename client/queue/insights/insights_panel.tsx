@@ -7,6 +7,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { getDateFormat } from "#client/settings/date_format.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
@@ -18,6 +19,7 @@ import { CardPlaces } from "./card_places.tsx";
 import { ImageShifter } from "./image_shifter.tsx";
 import {
   chooseInsightSections,
+  dayOfEvent,
   findCardProblem,
   findInsightImages,
   flashcardOf,
@@ -51,18 +53,22 @@ export function InsightsPanel({ hasAi, ...card }: InsightsPanelProps & { hasAi: 
 
 /** What an AI has to say about the card. It chooses what comes first, the user can have the rest too. */
 function AiInsights({ texts, zib }: InsightsPanelProps): ReactElement {
-  const isToBeExplained = !!zib[SHOW_AI_FLASHCARD_EXPLANATION];
+  const offered = useReactive(() => offeredInsightSections(texts), [texts], "insightSections");
+  const mayExplain = offered.includes("Explanation");
+  const isToBeExplained = mayExplain && !!zib[SHOW_AI_FLASHCARD_EXPLANATION];
   const [shown, setShown] = useState<readonly InsightSection[] | undefined>(
     isToBeExplained ? ["Explanation"] : undefined,
   );
-  const offered = useReactive(() => offeredInsightSections(texts), [texts], "insightSections");
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card
   useEffect(() => {
     if (isToBeExplained) return;
     const stop = new AbortController();
     const first = chooseInsightSections(texts, zib, stop.signal).catch((): InsightSection[] => []);
     void first.then((chosen) => {
-      if (!stop.signal.aborted) setShown(chosen.length > 0 ? chosen : ["Explanation"]);
+      if (stop.signal.aborted) return;
+      // Cards of the curriculum always have one.
+      const isExplained = mayExplain && (chosen.length === 0 || isMcatLessonSource(zib));
+      setShown(isExplained ? [...new Set<InsightSection>(["Explanation", ...chosen])] : chosen);
     });
     return () => stop.abort();
   }, []);
@@ -160,11 +166,12 @@ function InsightFrame({ children, hasFailed, isLoading, section }: InsightFrameP
 }
 
 function Timeline({ events }: { events: readonly TimelineEvent[] }): ReactElement {
+  const format = useReactive(getDateFormat, [], "timelineDates");
   return (
     <ol className="grid grid-cols-[max-content_1fr] gap-x-4 gap-y-1.5">
       {events.map(({ text, when }) => (
         <li key={`${when} ${text}`} className="col-span-2 grid grid-cols-subgrid">
-          <span className="font-semibold tabular-nums zq-clr-content-secondary">{when}</span>
+          <span className="font-semibold tabular-nums zq-clr-content-secondary">{dayOfEvent(when, format)}</span>
           <ReplyView inline>{text}</ReplyView>
         </li>
       ))}
