@@ -429,10 +429,11 @@ test("an outline opens where it was left, as high as it was", async () => {
 test("a proposed text takes the place of a line's own, also after the line was out of view, until it is taken back", async () => {
   await page.evaluate(() => window.outlinePage.showLong(300));
   const row = () => page.locator(".outline-row").first();
-  const own = await row().locator(".outline-text").textContent();
   const propose = (text?: string) => page.evaluate((proposed) => window.outlinePage.propose(1, proposed), text);
   const scrollTo = (top: number) =>
     page.evaluate((place) => document.querySelector("#scroller")!.scrollTo(0, place), top);
+  await scrollTo(0);
+  await row().getByText(/^0 /).waitFor();
   await propose("the slow fox");
   await scrollTo(5000);
   await expect.poll(() => page.locator(".outline-proposal").count()).toBe(0);
@@ -440,6 +441,6 @@ test("a proposed text takes the place of a line's own, also after the line was o
   await row().getByText("the slow fox").waitFor();
   expect(await row().locator(".outline-text").isVisible()).toBe(false);
   await propose();
-  await row().getByText(own!).waitFor();
+  await row().getByText(/^0 /).waitFor();
   expect(await page.locator(".outline-proposal").count()).toBe(0);
 });
