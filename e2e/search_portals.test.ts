@@ -50,7 +50,7 @@ test("a row in which somebody writes stays until the caret has left it", async (
   await press(page, "End", "Control+Backspace", "force", "Enter", "more energy");
   await expect.poll(() => results()).toEqual(["Kinetic force", "more energy", "Mass is energy"]);
   await page.locator(".outline-text", { hasText: "Mass" }).last().click();
-  await expect.poll(() => results()).toEqual(["Mass is energy", "more energy"]);
+  await expect.poll(() => results()).toEqual(["more energy", "Mass is energy"]);
 });
 
 test("a note that another window tags is listed here live, and once", async () => {

@@ -5,6 +5,7 @@ import { PortalType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { holdRows, portalRowsChanged } from "#client/search/portals/portal_rows.ts";
+import { flushAllTextCaches } from "../line/zib_text_cache.ts";
 import type { OutlineAddition } from "./needs.ts";
 import type { OutlineOnScreen } from "./outlines_on_screen.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
@@ -33,8 +34,13 @@ export class SearchPortals implements OutlineAddition {
 
   follow(node: EditorTreeNode | undefined): void {
     const portal = this.portalAround(node);
-    if (this.held?.portalId === portal?._id) return;
-    this.held?.release();
+    const { held } = this;
+    if (held?.portalId === portal?._id) return;
+    // Without the words that were typed last, a row would go, and come back at the end.
+    if (held)
+      void flushAllTextCaches()
+        .catch(() => {})
+        .then(held.release);
     this.held = portal && { portalId: portal._id, release: holdRows(portal) };
   }
 
