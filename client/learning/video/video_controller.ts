@@ -21,7 +21,7 @@ import {
   type VideoSection,
 } from "./sections.ts";
 import { endOfSentence, type SentenceNumber, sentenceAt, startOfSentence, type VideoText } from "./sentences.ts";
-import { curriculumLessonOf, loadVideoOutline, loadVideoQuestions, loadVideoText } from "./video_calls.ts";
+import { loadVideoOutline, loadVideoQuestions, loadVideoText } from "./video_calls.ts";
 import type { VideoPlayer } from "./youtube_player.ts";
 
 export const autoPauseFrequency = createSetting<AutoPauseFrequency>({
