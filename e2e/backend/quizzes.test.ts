@@ -194,6 +194,27 @@ test("an answer that could not be graded is not given away, and can be graded la
   await page.getByText("Right!").waitFor();
 });
 
+test("flashcards of a pasted text get a document of their own, once somebody keeps them", async () => {
+  const document = page.locator("aside").getByText("The nucleus", { exact: true });
+  const generate = async () => {
+    await button("Generate Flashcards").click();
+    await page.getByRole("button", { name: "Generate", exact: true }).waitFor();
+  };
+  await runCommand("Generate AI Flashcards");
+  await page.getByPlaceholder("Paste your text here").fill("# The nucleus\nIt holds the DNA.");
+  await generate();
+  await page.keyboard.press("Escape");
+  await document.waitFor({ state: "detached" });
+
+  // The text is still there.
+  await runCommand("Generate AI Flashcards");
+  await generate();
+  await page.getByRole("button", { name: "Generate", exact: true }).click();
+  await page.getByRole("button", { name: /^Save/ }).click();
+  await document.waitFor();
+  await page.locator("main .outline-line", { hasText: "What holds the DNA?" }).waitFor();
+});
+
 /** The open document gets a study plan of one section. No other quiz has its title, by which its own is found on the disk. */
 async function planSection(): Promise<void> {
   await page.evaluate(async () => {

@@ -26,7 +26,10 @@ function TextCardsDialog({ near }: { near?: ZibObject }): ReactElement {
     openCardDialog({
       ...{ title, sections: [{ title, text }], place: { parent: document }, source: document },
       async onClose({ closedWithCancel }) {
-        if (closedWithCancel) return void (await document.remove(RemoveReason.EMPTY_ZIB));
+        if (closedWithCancel && (await document.childrenZibAsync()).length === 0) {
+          await document.remove(RemoveReason.EMPTY_ZIB);
+          return;
+        }
         setText("");
         await document.zoomIntoZib();
       },
