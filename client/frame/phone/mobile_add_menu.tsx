@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { learningPlace } from "#client/learning/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -121,7 +122,7 @@ function LearningTile({ onPress, onTools }: { onPress: Begin; onTools(): void })
   const hasLearnScreen = useMobileInteractiveLearnOn();
   const hasTools = useReactive(isAiTutorEnabled, [], "isAiTutorEnabled");
   if (hasLearnScreen) {
-    const open = async () => (await import("#client/learning/learn_file.ts")).uploadPdfForLearning();
+    const open = () => learningPlace().begin?.();
     return <Tile icon={FileIcon} label={translate("PDF")} onPress={onPress(open)} />;
   }
   return hasTools ? <Tile icon={BottomMenuLearnToolsIcon} label={translate("AI Tools")} onPress={onTools} /> : null;
