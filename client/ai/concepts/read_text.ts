@@ -1,8 +1,8 @@
 import { type PlacedText, textsIn } from "#client/ui/display/painted_text.ts";
 
-/** What has a meaning of its own, or is no language. */
+/** What has a meaning of its own, or is no language. A button that is a sentence of a text says so. */
 export const UNEXPLAINED =
-  "a, button, code, pre, kbd, input, textarea, select, [role=math], [contenteditable], .image-grip, .fill-in-the-blank";
+  "a, button:not([data-explained]), code, pre, kbd, input, textarea, select, [role=math], [contenteditable], .image-grip, .fill-in-the-blank";
 const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, blockquote, figcaption, div, section, article";
 
 /** The words of an element as they are read, with the places where they stand on the page. */

@@ -15,6 +15,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { Explained } from "#client/ui/display/explained.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -242,14 +243,16 @@ function Words({ controller, text, sections, sentence }: WordsProps): ReactEleme
               </ul>
             )}
             <p className="text-base zq-clr-content-secondary">
-              {own.map((each, i) => {
-                const number = (from + i) as SentenceNumber;
-                return (
-                  <Sentence key={number} isSaid={number === sentence} onPress={() => controller.goToSentence(number)}>
-                    {each.text}
-                  </Sentence>
-                );
-              })}
+              <Explained text={{ surface: "video-learning-page", zib: controller.source, onlyTerms: true }}>
+                {own.map((each, i) => {
+                  const number = (from + i) as SentenceNumber;
+                  return (
+                    <Sentence key={number} isSaid={number === sentence} onPress={() => controller.goToSentence(number)}>
+                      {each.text}
+                    </Sentence>
+                  );
+                })}
+              </Explained>
             </p>
           </section>
         );
@@ -270,8 +273,10 @@ function Sentence(props: { isSaid: boolean; onPress(): void; children: ReactNode
         ref={element}
         type="button"
         aria-current={isSaid || undefined}
+        data-explained
         className={`inline rounded-sm text-start hover:zq-clr-content-primary ${isSaid ? "bg-(--mark-yellow) zq-clr-content-primary" : ""}`}
-        onClick={onPress}
+        // A press on a term has explained it.
+        onClick={(event) => event.defaultPrevented || onPress()}
       >
         {children}
       </button>{" "}

@@ -3,6 +3,7 @@ import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
+import { Explained } from "#client/ui/display/explained.tsx";
 import { CheckIcon, CloseIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
 import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
 import { gradeOfAnswer, type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
@@ -41,7 +42,13 @@ interface QuestionViewProps {
 export function QuestionView(props: QuestionViewProps): ReactElement {
   const { mode, passageId, question, stored } = props;
   const cloze = clozeOf(stored);
-  const text = <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>;
+  const plainText = <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>;
+  // Before that, it would help with the answer.
+  const text = stored.answerRevealed ? (
+    <Explained text={{ surface: "ai-explanation" }}>{plainText}</Explained>
+  ) : (
+    plainText
+  );
   const options = [...question.answers.map(({ id }) => id), DONT_KNOW_ANSWER_ID];
   const isChoice = question.type === "multiple_choice" && !cloze;
   const [struckIds, setStruckIds] = useState<ReadonlySet<string>>(new Set());
