@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { Application } from "../application.ts";
+import { press } from "../press.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { summaryTexts } from "./summary_answers.ts";
@@ -57,6 +58,15 @@ test("a summary comes with its pages and terms, and a wrong answer marks the sen
   await field.press("Enter");
   await summary().locator("mark", { hasText: "As more charge leaves than enters" }).waitFor();
   await questions().locator("[data-question-state=WRONG]").waitFor();
+});
+
+test("each line of a summary tells whether there is a card on it, and makes one", async () => {
+  const line = summary().getByText("Such secondary active transport uses no ATP itself.");
+  await line.hover();
+  await line.getByRole("button", { name: "Make a flashcard of this" }).last().click();
+  await page.getByRole("dialog", { name: "Make a flashcard of this" }).getByRole("button").first().click();
+  await line.getByRole("button", { name: "You have a flashcard on this" }).waitFor();
+  await press(page, "Escape");
 });
 
 test("after a reload the same summary is there, with its answers", async () => {

@@ -22,6 +22,7 @@ import { explainWords, type WordsToExplain } from "./word_popup.tsx";
 const LONGEST_TEXT = 3000;
 const REST_MS = 400;
 /** A double click selects the word. */
+const NAMED_CONCEPT = "[data-key-concept]";
 const DOUBLE_CLICK_MS = 250;
 /** A text that grows is looked through when it rests. */
 const PAINT_DELAY_MS = 250;
@@ -193,6 +194,14 @@ export class ExplainedElement {
       // The text may name it more than once, and the sentence around it says how it is meant.
       const start = place === undefined ? -1 : text.lastIndexOf(term.range.toString(), place);
       return { range: term.range, words: { ...given, words: term.name, ...(start >= 0 && { start }), isTerm: true } };
+    }
+    // A text may have marked what it names, and nobody needs to be asked what that belongs to.
+    const concept = (target as Element).closest(NAMED_CONCEPT);
+    if (concept && this.element.contains(concept)) {
+      const isPointed = this.pointedWord?.startContainer === concept;
+      const range = isPointed ? this.pointedWord! : document.createRange();
+      range.selectNodeContents(concept);
+      return { range, words: { ...given, words: range.toString(), isTerm: true } };
     }
     const word = place === undefined ? undefined : wordAt(text, place);
     const range = word && this.content.rangeOf(word.start, word.end);

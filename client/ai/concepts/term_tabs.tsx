@@ -5,7 +5,6 @@ import { getStandardAiErrorMessage, silentAiErrors } from "#client/ai_calls/call
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
-import { ZibTextView } from "#client/editor/note_views/zib_text_view.tsx";
 import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
@@ -24,6 +23,7 @@ import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { CardNotes } from "./card_notes.tsx";
 import { isKnownConceptName, isMedicalVendorConceptName } from "./index/concept_index.ts";
 import { MedicalVendorDefinitionTab } from "./medical_definition.tsx";
 import { HelpMeRememberTab } from "./remember_tab.tsx";
@@ -126,20 +126,7 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
       {tab === "newCard" && note && (
         <QuickCards words={term} sentence={sentence} contextText={contextText} note={note} />
       )}
-      {tab === "cards" &&
-        own?.cards.map((card) => (
-          <button
-            key={card._id}
-            type="button"
-            className="rounded-sm px-2 py-1 text-start hover:zq-clr-background-tertiary"
-            onClick={() => {
-              onClose();
-              void card.goToZib();
-            }}
-          >
-            <ZibTextView zib={card} preventClickingZibReferences />
-          </button>
-        ))}
+      {tab === "cards" && own && <CardNotes notes={own.cards} onOpen={onClose} />}
       {tabs.length === 0 && found && !own && (
         <p className="zq-clr-content-secondary">{translate("You have no note about this yet.")}</p>
       )}

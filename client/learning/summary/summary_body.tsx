@@ -16,7 +16,7 @@ import { ChevronLeftIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { changeSection } from "../state/sections.ts";
 import { AfterReading, type WayOn } from "./after_reading.tsx";
-import { useConcepts, useFlashcardCounts } from "./enrichments/use_concepts.ts";
+import { useConceptCards, useConcepts } from "./enrichments/use_concepts.ts";
 import { useFocusedHeaders } from "./enrichments/use_focused_headers.ts";
 import { usePagesOfHeaders, useSourcePages } from "./enrichments/use_source_pages.ts";
 import { explainInChat } from "./explain.ts";
@@ -24,6 +24,7 @@ import { savedStudyDecks, summaryWindow } from "./needs.ts";
 import type { AfterReadAction } from "./open_summary.ts";
 import { ExplainFormula } from "./parts/explain_formula.tsx";
 import { KnownConceptsContext } from "./parts/known_concepts.tsx";
+import { SentenceCardsContext, useSentenceCards } from "./parts/sentence_cards.tsx";
 import { openSourcePdfPagePopup } from "./parts/source_page.tsx";
 import { LearnSummarySections } from "./parts/summary_sections.tsx";
 import { practiseSection } from "./practise_section.ts";
@@ -108,16 +109,17 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
 
   const isEnriched = isDone && canUseAi;
   const concepts = useConcepts(source, outlines.ofSummary, isEnriched);
-  const flashcardCounts = useFlashcardCounts(source, concepts);
+  const conceptCards = useConceptCards(source, concepts);
   const knownConcepts = useMemo(
     () => ({
-      flashcardCounts,
+      conceptCards,
       noteNames: new Map(
         [...(concepts?.noteNameByConcept ?? [])].map(([name, noteName]) => [normalizeConceptName(name), noteName]),
       ),
     }),
-    [flashcardCounts, concepts],
+    [conceptCards, concepts],
   );
+  const sentenceCards = useSentenceCards(source, isEnriched);
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
   const mapping = usePagesOfHeaders(source, { outline: outlines.ofPages, summary }, isEnriched && isPdf);
   const pages = useSourcePages(source, mapping.answer);
@@ -171,21 +173,23 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
           )}
           {summary ? (
             <KnownConceptsContext value={knownConcepts}>
-              <ExplainFormula isOn={canExplain}>
-                <LearnSummarySections
-                  source={source}
-                  markdownLines={lines}
-                  isGrowing={!written.done}
-                  focusedHeaders={focusedHeaders ?? NO_TOPICS}
-                  conceptNames={concepts?.names}
-                  pages={pages}
-                  imageUrlsByHeader={imageUrlsByHeader}
-                  onPageClick={(page, text) =>
-                    pages && openSourcePdfPagePopup({ pictures: pages.pictures, page, text })
-                  }
-                  onExplainMore={canExplain ? (text) => explainInChat(plainTextOfSummary(text)) : undefined}
-                />
-              </ExplainFormula>
+              <SentenceCardsContext value={sentenceCards}>
+                <ExplainFormula isOn={canExplain}>
+                  <LearnSummarySections
+                    source={source}
+                    markdownLines={lines}
+                    isGrowing={!written.done}
+                    focusedHeaders={focusedHeaders ?? NO_TOPICS}
+                    conceptNames={concepts?.names}
+                    pages={pages}
+                    imageUrlsByHeader={imageUrlsByHeader}
+                    onPageClick={(page, text) =>
+                      pages && openSourcePdfPagePopup({ pictures: pages.pictures, page, text })
+                    }
+                    onExplainMore={canExplain ? (text) => explainInChat(plainTextOfSummary(text)) : undefined}
+                  />
+                </ExplainFormula>
+              </SentenceCardsContext>
             </KnownConceptsContext>
           ) : (
             !written.error && (written.done ? <EmptySummary {...written} /> : <GeneratingSummary />)

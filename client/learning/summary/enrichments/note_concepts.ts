@@ -23,27 +23,34 @@ export async function conceptNamesInNotes(source: ZibObject): Promise<string[]> 
   return distinctConceptNames(shared.map((concept) => concept.getKeyAsString())).slice(0, MOST_NOTE_CONCEPTS);
 }
 
-/** By the key of each concept. */
-export async function countFlashcards(
+export interface ConceptCards {
+  count: number;
+  /** Those that have them. */
+  notes: readonly ZibObject[];
+}
+
+/** What the notes on a source ask of its concepts, by the key of each. */
+export async function findFlashcards(
   source: ZibObject,
   { names, noteNameByConcept }: SummaryConcepts,
-): Promise<Map<string, number>> {
-  const counts = new Map<string, number>();
+): Promise<Map<string, ConceptCards>> {
+  const found = new Map<string, ConceptCards>();
   for (const note of await conceptsInNotes(source)) {
     const noteKey = normalizeConceptName(note.getKeyAsString());
     const named = names.filter((name) =>
       [name, noteNameByConcept.get(name) ?? name].some((each) => normalizeConceptName(each) === noteKey),
     );
     if (named.length === 0) continue;
-    const below = [note, ...(await note.allDescendantsAndZibInDescendantPortalsAsync())];
-    const cards = await Promise.all(
-      [...new Set(below)].map((zib) => zib.getCards({ ignorePausing: true, includeDisabled: true })),
-    );
+    const below = [...new Set([note, ...(await note.allDescendantsAndZibInDescendantPortalsAsync())])];
+    const cards = await Promise.all(below.map((zib) => zib.getCards({ ignorePausing: true, includeDisabled: true })));
+    const notes = below.filter((_, i) => cards[i]!.length > 0);
     const count = new Set(cards.flat().map(({ _id }) => _id)).size;
     for (const name of count > 0 ? named : []) {
       const conceptKey = normalizeConceptName(name);
-      counts.set(conceptKey, (counts.get(conceptKey) ?? 0) + count);
+      const earlier = found.get(conceptKey) ?? { count: 0, notes: [] };
+      const all = [...new Set([...earlier.notes, ...notes])];
+      found.set(conceptKey, { count: earlier.count + count, notes: all });
     }
   }
-  return counts;
+  return found;
 }

@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { parseConceptMapping, parseKeyConcepts } from "../text/enrichment_replies.ts";
-import { conceptNamesInNotes, countFlashcards, type SummaryConcepts } from "./note_concepts.ts";
+import { type ConceptCards, conceptNamesInNotes, findFlashcards, type SummaryConcepts } from "./note_concepts.ts";
 import { useAsked } from "./use_asked.ts";
 
 /** The concepts of a section, and which of them the notes of the source have already. */
@@ -32,11 +32,11 @@ export function useConcepts(source: ZibObject, outline: string, isReady: boolean
   }).answer;
 }
 
-/** How many flashcards the notes of the source have on each concept, by the concept's key. */
-export function useFlashcardCounts(
+/** The flashcards that the notes of the source have on each concept, by the concept's key. */
+export function useConceptCards(
   source: ZibObject,
   concepts: SummaryConcepts | undefined,
-): ReadonlyMap<string, number> | undefined {
+): ReadonlyMap<string, ConceptCards> | undefined {
   const noteIds = useReactive(
     () =>
       concepts?.names.length && UserDataStore.enableFlashcardFeatures.get()
@@ -46,5 +46,5 @@ export function useFlashcardCounts(
     "notesOfSource",
   );
   const key = noteIds.length > 0 ? JSON.stringify([concepts?.names, noteIds]) : undefined;
-  return useAsked("Summary concept card counts failed", key, () => countFlashcards(source, concepts!)).answer;
+  return useAsked("Summary concept card counts failed", key, () => findFlashcards(source, concepts!)).answer;
 }

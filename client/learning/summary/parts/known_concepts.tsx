@@ -1,11 +1,15 @@
-import { createContext, type ReactElement, type ReactNode, useContext } from "react";
+import { createContext, type ReactElement, type ReactNode, useContext, useState } from "react";
+import { CardNotes } from "#client/ai/concepts/card_notes.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { LayersIcon } from "#client/ui/icons/icons.ts";
+import { Popup } from "#client/ui/popups/popup.tsx";
+import type { ConceptCards } from "../enrichments/note_concepts.ts";
 import { normalizeConceptName } from "../text/concept_names.ts";
+import { SENTENCE_ELEMENT, SentenceCard } from "./sentence_cards.tsx";
 
 /** What the page knows of the concepts that a summary names, by their keys. */
 export interface KnownConcepts {
-  flashcardCounts?: ReadonlyMap<string, number>;
+  conceptCards?: ReadonlyMap<string, ConceptCards>;
   /** What the person's own notes call them. */
   noteNames?: ReadonlyMap<string, string>;
 }
@@ -15,12 +19,16 @@ export const KnownConceptsContext = createContext<KnownConcepts>({});
 export const CONCEPT_ELEMENT = "concept";
 
 /** Elements that the page writes into the text before it is drawn. */
-export const elementsOfSummary = { [CONCEPT_ELEMENT]: KeyConcept, mark: FoundSentence };
+export const elementsOfSummary = {
+  [CONCEPT_ELEMENT]: KeyConcept,
+  mark: FoundSentence,
+  [SENTENCE_ELEMENT]: SentenceCard,
+};
 
 function KeyConcept({ children }: { children?: ReactNode }): ReactElement {
-  const { flashcardCounts, noteNames } = useContext(KnownConceptsContext);
+  const { conceptCards, noteNames } = useContext(KnownConceptsContext);
   const key = normalizeConceptName([children].flat().join(""));
-  const count = flashcardCounts?.get(key) ?? 0;
+  const cards = conceptCards?.get(key);
   const noteName = noteNames?.get(key);
   return (
     <>
@@ -31,18 +39,37 @@ function KeyConcept({ children }: { children?: ReactNode }): ReactElement {
       >
         {children}
       </span>
-      {count > 0 && (
-        <span
-          className="ms-1 inline-flex items-center gap-0.5 text-sm zq-clr-content-tertiary"
-          title={
-            count === 1
-              ? translate("1 flashcard on this")
-              : translate("{{count, number}} flashcards on this", { count })
-          }
+      {cards && <CardsOfConcept {...cards} />}
+    </>
+  );
+}
+
+/** How many there are, and which by a press. */
+function CardsOfConcept({ count, notes }: ConceptCards): ReactElement {
+  const [anchor, setAnchor] = useState<Element>();
+  const label =
+    count === 1 ? translate("1 flashcard on this") : translate("{{count, number}} flashcards on this", { count });
+  return (
+    <>
+      <button
+        type="button"
+        aria-label={label}
+        title={label}
+        className="ms-1 inline-flex items-center gap-0.5 rounded-sm px-0.5 text-sm zq-clr-content-tertiary hover:zq-clr-background-tertiary"
+        onClick={({ currentTarget }) => setAnchor(anchor ? undefined : currentTarget)}
+      >
+        <LayersIcon size={12} />
+        {translate("{{count, number}}", { count })}
+      </button>
+      {anchor && (
+        <Popup
+          anchor={anchor}
+          onClose={() => setAnchor(undefined)}
+          aria-label={translate("Your cards")}
+          className="max-h-[75vh] w-[400px] p-1"
         >
-          <LayersIcon size={12} />
-          {translate("{{count, number}}", { count })}
-        </span>
+          <CardNotes notes={notes} onOpen={() => setAnchor(undefined)} />
+        </Popup>
       )}
     </>
   );

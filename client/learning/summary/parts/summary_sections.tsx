@@ -1,4 +1,4 @@
-import { type ReactElement, useMemo } from "react";
+import { type ReactElement, useContext, useMemo } from "react";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -20,6 +20,7 @@ import {
 } from "../text/summary_markdown.ts";
 import { CONCEPT_ELEMENT, elementsOfSummary } from "./known_concepts.tsx";
 import { SectionPictures } from "./section_pictures.tsx";
+import { markSentences, SentenceCardsContext } from "./sentence_cards.tsx";
 
 export interface SummarySectionsProps {
   source: ZibObject;
@@ -89,6 +90,7 @@ interface SummaryPartProps extends SummarySectionsProps {
 function SummaryPart(props: SummaryPartProps): ReactElement {
   const { part, conceptNames, textsByMarker, isFaded, hasBadge, isGrowing, source, onExplainMore } = props;
   const { headerTitle, headerLine, isFocused, markdown } = part;
+  const hasSentenceCards = useContext(SentenceCardsContext) !== undefined && !isGrowing;
   // The page underlines the terms itself. Any other word is explained when it is pressed.
   const explained = useMemo(
     (): ExplainedText => ({ surface: "queue", zib: source, contextText: markdown, conceptNames: [] }),
@@ -125,7 +127,7 @@ function SummaryPart(props: SummaryPartProps): ReactElement {
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: a text that grows keeps the order of its pieces
             <ReplyView key={i} isGrowing={isGrowing} elements={elementsOfSummary} explained={explained}>
-              {text}
+              {hasSentenceCards ? markSentences(text) : text}
             </ReplyView>
           );
         })}

@@ -1,0 +1,24 @@
+import type { ReactElement } from "react";
+import { ZibTextView } from "#client/editor/note_views/zib_text_view.tsx";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+
+/** Cards with their answers, each of which leads to its note. */
+export function CardNotes({ notes, onOpen }: { notes: readonly ZibObject[]; onOpen(): void }): ReactElement {
+  return (
+    <div className="flex flex-col">
+      {notes.map((note) => (
+        <button
+          key={note._id}
+          type="button"
+          className="rounded-sm px-2 py-1 text-start hover:zq-clr-background-tertiary"
+          onClick={() => {
+            onOpen();
+            void note.goToZib();
+          }}
+        >
+          <ZibTextView zib={note} preventClickingZibReferences />
+        </button>
+      ))}
+    </div>
+  );
+}
