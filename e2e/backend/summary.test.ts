@@ -60,7 +60,7 @@ test("a summary comes with its pages and terms, and a wrong answer marks the sen
   await questions().locator("[data-question-state=WRONG]").waitFor();
 });
 
-test("each line of a summary tells whether there is a card on it, and makes one", async () => {
+test("each point of a summary tells whether there is a card on it, and makes one", async () => {
   const line = summary().getByText("Such secondary active transport uses no ATP itself.");
   await line.hover();
   await line.getByRole("button", { name: "Make a flashcard of this" }).last().click();

@@ -11,7 +11,7 @@ import { SkeletonBar } from "#client/ui/controls/skeleton.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
-import { AddFlashcardsIcon, EditBoxIcon } from "#client/ui/icons/icons.ts";
+import { CardsIcon, EditBoxIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type GeneratedCard, toQuestionAndAnswer } from "./generated_cards.ts";
@@ -81,19 +81,24 @@ export function QuickCards(props: QuickCardsProps): ReactElement {
       {cardOptions().map((option) => (
         <QuickCardOption key={option.type} option={option} documentName={documentName} {...props} />
       ))}
-      <ByHand
-        text={translate(
-          "You can also write a flashcard yourself, by typing >> between question and answer or clicking the <icon></icon> icon on the toolbar at the bottom of the editor.",
-        )}
-        icon={AddFlashcardsIcon}
-      />
-      <ByHand
-        text={translate(
-          "Words are hidden by typing {{sign}} before them or selecting the text to hide and clicking the <icon></icon> icon on the toolbar at the bottom of the editor.",
-          { sign: "{{" },
-        )}
-        icon={EditBoxIcon}
-      />
+      {/* Beside a source there is no such toolbar. */}
+      {!note.isLearningSourceFile() && (
+        <>
+          <ByHand
+            text={translate(
+              "You can also write a flashcard yourself, by typing >> between question and answer or clicking the <icon></icon> icon on the toolbar at the bottom of the editor.",
+            )}
+            icon={CardsIcon}
+          />
+          <ByHand
+            text={translate(
+              "Words are hidden by typing {{sign}} before them or selecting the text to hide and clicking the <icon></icon> icon on the toolbar at the bottom of the editor.",
+              { sign: "{{" },
+            )}
+            icon={EditBoxIcon}
+          />
+        </>
+      )}
     </>
   );
 }

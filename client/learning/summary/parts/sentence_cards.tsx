@@ -45,15 +45,18 @@ const wordsOf = (text: string) =>
     .trim();
 
 export const SENTENCE_ELEMENT = "sentence-card";
-/** Neither headings, tables, quotes and tags nor the lines of code and formulas. */
-const PROSE = /^(?![ \t]*(?:[#|<>]|$))(.*\S)[ \t]*$/gm;
+/** The last line of a point or paragraph. Neither headings, tables, quotes and tags nor code and formulas. */
+const END_OF_PROSE =
+  /^(?![ \t]*(?:[#|<>]|$))(.*\S)[ \t]*(?=\n[ \t]*(?:\n|[-*+][ \t]|\d+[.)][ \t]|[#|<>])|\s*(?![\s\S]))/gm;
 const HAS_BLOCKS = /```|^[ \t]*\$\$/m;
 
-/** Each line of a summary ends with a mark. */
+/** Each point and paragraph of a summary ends with a mark. */
 export const markSentences = (markdown: string): string =>
-  HAS_BLOCKS.test(markdown) ? markdown : markdown.replace(PROSE, `$1 <${SENTENCE_ELEMENT}></${SENTENCE_ELEMENT}>`);
+  HAS_BLOCKS.test(markdown)
+    ? markdown
+    : markdown.replace(END_OF_PROSE, `$1 <${SENTENCE_ELEMENT}></${SENTENCE_ELEMENT}>`);
 
-/** Tells whether there is a card on the line before it, and makes one. */
+/** Tells whether there is a card on the words before it, and makes one. */
 export function SentenceCard(): ReactElement | null {
   const known = useContext(SentenceCardsContext);
   const mark = useRef<HTMLButtonElement>(null);
@@ -93,7 +96,7 @@ export function SentenceCard(): ReactElement | null {
   );
 }
 
-/** Of its own line, without the numbers of cards that stand in it. */
+/** Of its own point, without the numbers of cards that stand in it. */
 function textBefore(mark: Element): string {
   const block = mark.closest("li, p") ?? mark.parentElement!;
   const marks = [...block.querySelectorAll("[data-sentence-mark]")];
