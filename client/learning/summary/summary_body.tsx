@@ -30,7 +30,7 @@ import { LearnSummarySections } from "./parts/summary_sections.tsx";
 import { practiseSection } from "./practise_section.ts";
 import { SummaryControls } from "./summary_controls.tsx";
 import { GeneratingSummary } from "./summary_loading.tsx";
-import { summarySettings } from "./summary_settings.ts";
+import { isTutorBesideSummary, summarySettings } from "./summary_settings.ts";
 import { normalizeConceptName } from "./text/concept_names.ts";
 import { narrowOutlineToTopics, plainTextOfSummary } from "./text/summary_markdown.ts";
 import { useSummaryInWindow } from "./use_summary_in_window.ts";
@@ -90,10 +90,17 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
   const answerKey = isFocused
     ? `${section.sectionId}:focused:${[...focusedTopics].sort().join("|")}`
     : section.sectionId;
+  const hasTutorBeside = useReactive(isTutorBesideSummary, [], "isTutorBesideSummary");
+  const isAsked = canUseAi && !hasTutorBeside;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each summary
+  useEffect(() => {
+    // The text and the tutor need the room.
+    if (hasTutorBeside) summaryWindow().closeSidebar();
+  }, [hasTutorBeside, summaryId]);
   const tutor = useSummaryTutor({
     ...{ source, section, answerKey, summary },
     outline: outlines.ofTutor,
-    isOn: canUseAi,
+    isOn: isAsked,
   });
   const lines = useShownLines(summary, isDone, tutor.found?.sentence);
   const region = useRef<HTMLDivElement>(null);
@@ -105,7 +112,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
       afterReadAction &&
       (() => summaryWindow().continueToQuiz(afterReadAction.documentZibId, afterReadAction.cardIds ?? [])),
   };
-  useSummaryInWindow({ paneId, summaryId, source, section, tutor, isTutorOn: canUseAi, summary, wayOn });
+  useSummaryInWindow({ paneId, summaryId, source, section, tutor, isTutorOn: isAsked, summary, wayOn });
 
   const isEnriched = isDone && canUseAi;
   const concepts = useConcepts(source, outlines.ofSummary, isEnriched);
@@ -151,7 +158,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
         <h1 className="min-w-0 flex-1 basis-80 font-[650] text-3xl">{title}</h1>
         {!obstacle && (
           <SummaryControls
-            {...{ paneId, source, isAuthored: written.isAuthored, sectionTitle: title }}
+            {...{ paneId, source, isAuthored: written.isAuthored, sectionTitle: title, text: region }}
             summary={isDone ? summary : undefined}
           />
         )}

@@ -1,6 +1,7 @@
-import type { ReactElement } from "react";
+import { type ReactElement, type RefObject, useEffect, useState } from "react";
 import { linesOfDraft } from "#client/ai_agent/drafts/draft_lines.ts";
 import { openAIChat } from "#client/ai_agent/opening.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
@@ -12,13 +13,14 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { LightbulbOutlineIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { LightbulbOutlineIcon, SidebarMoreIcon, StopIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
+import { readingAloud } from "#client/ui/needs.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { resolveLearningSourceFileParent } from "../source_summary/notes_of_source.ts";
 import { summaryWindow } from "./needs.ts";
-import { summarySettings } from "./summary_settings.ts";
+import { isTutorBesideSummary, summarySettings } from "./summary_settings.ts";
 import { plainTextOfSummary } from "./text/summary_markdown.ts";
 
 interface SummaryControlsProps {
@@ -29,13 +31,19 @@ interface SummaryControlsProps {
   summary?: string;
   /** Written by a person: there is only one length. */
   isAuthored: boolean;
+  /** Where it stands on the page. */
+  text: RefObject<HTMLElement | null>;
 }
 
 /** How long the summary is, how it looks, and what can be taken from it. */
 export function SummaryControls(props: SummaryControlsProps): ReactElement {
   const mode = summarySettings.mode.useHook();
   // Elsewhere the tutor stands beside the text.
-  const canAsk = useReactive(() => Env.mobile.mode.isPhone && isAiTutorEnabled(), [], "canAskAboutSummary");
+  const canAsk = useReactive(
+    () => Env.mobile.mode.isPhone && isAiTutorEnabled() && !isTutorBesideSummary(),
+    [],
+    "canAskAboutSummary",
+  );
   const modes = [
     { value: "compact" as const, label: translate("Compact") },
     { value: "long" as const, label: translate("Detailed") },
@@ -56,10 +64,44 @@ export function SummaryControls(props: SummaryControlsProps): ReactElement {
           {translate("Ask")}
         </Button>
       )}
+      {props.summary && <ReadAloud {...props} summary={props.summary} />}
       <Menu placement="bottom-end" options={() => menuOf({ ...props, mode })}>
         <IconButton icon={SidebarMoreIcon} label={translate("More")} />
       </Menu>
     </div>
+  );
+}
+
+/** Heading by heading, paragraph by paragraph. */
+function ReadAloud({ paneId, sectionTitle, source, summary, text }: SummaryControlsProps & { summary: string }) {
+  const key = `learn-summary:${paneId}:paragraphs`;
+  const [isReading, setReading] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text falls silent
+  useEffect(() => () => readingAloud().stop(key), [key, summary]);
+  const toggle = async () => {
+    if (isReading) {
+      readingAloud().stop(key);
+      setReading(false);
+      return;
+    }
+    if (!(await readingAloud().canRead())) return;
+    const texts = summary
+      .split("\n")
+      .map((line) => plainTextOfSummary(line).replace(/^•\s*/, ""))
+      .filter((line) => line.trim() !== "");
+    setReading(true);
+    readingAloud().read({
+      ...{ key, texts, label: sectionTitle, isPrivate: isAnyPrivate([source]) },
+      showIn: () => text.current,
+      onDone: () => setReading(false),
+    });
+  };
+  return (
+    <IconButton
+      icon={isReading ? StopIcon : TextToSpeechIcon}
+      label={isReading ? translate("Stop reading aloud") : translate("Read aloud")}
+      onClick={() => void toggle()}
+    />
   );
 }
 

@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
@@ -17,7 +18,10 @@ import { SummaryBody } from "./summary_body.tsx";
 import { learnSummaryPageGetData, type SummarySubject } from "./summary_data.ts";
 import { summaryKeyOfPane } from "./summary_keys.ts";
 import { SummarySkeleton } from "./summary_loading.tsx";
+import { isTutorBesideSummary } from "./summary_settings.ts";
 import { titlesOfSummaries } from "./summary_states.ts";
+
+const TutorBesideSummary = lazyComponent(async () => (await import("./tutor_beside.tsx")).TutorBesideSummary, null);
 
 /** The pane with the summary of a section. */
 export function LearnSummaryPage({ paneId, zibId, slug = "" }: SourceViewProps): ReactElement {
@@ -37,21 +41,35 @@ export function LearnSummaryPage({ paneId, zibId, slug = "" }: SourceViewProps):
   useEffect(() => {
     if (title) titlesOfSummaries.set(`${zibId} ${slug}`, title);
   }, [zibId, slug, title]);
+  const hasTutor = useReactive(isTutorBesideSummary, [], "isTutorBesideSummary");
+  const column = (
+    <div className="@container/summary min-h-0 min-w-0 flex-1 overflow-auto px-8 pt-7 pb-16 [scrollbar-gutter:stable] max-sm:px-4">
+      {isLoaded && loaded.subject ? (
+        <LoadedSummary key={summaryId} {...{ paneId, summaryId, source }} subject={loaded.subject} />
+      ) : isLoaded ? (
+        <MissingSummary onBack={() => summaryWindow().openSource(source, paneId)} />
+      ) : (
+        <div className="mx-auto max-w-[832px]">
+          <div className="max-w-[600px] pt-24">
+            <SummarySkeleton />
+          </div>
+        </div>
+      )}
+    </div>
+  );
+  if (hasTutor && loaded?.subject) {
+    return (
+      <div className="@container/withTutor h-full">
+        <div className="flex h-full flex-col @min-[880px]/withTutor:flex-row">
+          {column}
+          <TutorBesideSummary key={summaryId} summaryId={summaryId} />
+        </div>
+      </div>
+    );
+  }
   return (
     <div className="flex h-full flex-col">
-      <div className="@container/summary min-h-0 flex-1 overflow-auto px-8 pt-7 pb-16 [scrollbar-gutter:stable] max-sm:px-4">
-        {isLoaded && loaded.subject ? (
-          <LoadedSummary key={summaryId} {...{ paneId, summaryId, source }} subject={loaded.subject} />
-        ) : isLoaded ? (
-          <MissingSummary onBack={() => summaryWindow().openSource(source, paneId)} />
-        ) : (
-          <div className="mx-auto max-w-[832px]">
-            <div className="max-w-[600px] pt-24">
-              <SummarySkeleton />
-            </div>
-          </div>
-        )}
-      </div>
+      {column}
       <TutorQuestionBar summaryId={summaryId} />
     </div>
   );

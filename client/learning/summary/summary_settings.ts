@@ -1,7 +1,12 @@
+import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
+import { isUserInInteractiveLearnExperiment } from "#client/settings/experiments/feature_switches.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 
 const { Sync } = SettingSyncType;
+
+/** Reactive. Some accounts talk about a summary with the tutor, where others are asked questions about it. */
+export const isTutorBesideSummary = (): boolean => isAiTutorEnabled() && isUserInInteractiveLearnExperiment();
 
 /** How people like to read summaries. */
 export const summarySettings = {
