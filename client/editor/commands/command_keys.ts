@@ -29,12 +29,10 @@ export const commandKeysOfTable = {
       void action.run(lookup);
       return true;
     }
+    if (outline && lookup.isEditable && actions.some((id) => keysOfLines.includes(id))) return true;
     const reason = actions.flatMap(commandOfAction).flatMap((id) => (id && whyThereIsNoRoom(id, lookup)) || [])[0];
-    if (reason) {
-      toast.info(reason, { id: "no-room" });
-      return true;
-    }
-    return outline !== undefined && lookup.isEditable && actions.some((id) => keysOfLines.includes(id));
+    if (reason) toast.info(reason, { id: "no-room" });
+    return reason !== undefined;
   },
 };
 

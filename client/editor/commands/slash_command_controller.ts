@@ -120,11 +120,27 @@ function hasRoomFor(id: string, { place }: CommandLookup): boolean {
   return !brings || place?.holds.has(brings) === true;
 }
 
+/** These hold for every line, and ask for nothing else. */
+const needsLine: ReadonlySet<Condition> = new Set([
+  conditions.onLines,
+  conditions.onLinesOrTableRow,
+  conditions.onOneLine,
+  conditions.onOneLineOrTableRow,
+  conditions.onRows,
+]);
+
 /** For a key that was pressed all the same. Nothing where the command has room, or there is no text to write in. */
 export function whyThereIsNoRoom(id: string, lookup: CommandLookup): string | undefined {
   const { place } = lookup;
-  if (!place || !lookup.isEditable || hasRoomFor(id, lookup)) return undefined;
-  const name = translate(rowOfCommand(id).name);
+  if (!place || !lookup.isEditable) return undefined;
+  const { name: englishName, when } = rowOfCommand(id);
+  const name = translate(englishName);
+  if (hasRoomFor(id, lookup)) {
+    const isLine = !lookup.isInTitle && !conditions.inTableCell(lookup);
+    return isLine || !needsLine.has(when)
+      ? undefined
+      : translate("“{{name}}” is for lines, not for titles and cells.", { name });
+  }
   return place.text?.half || place.holds.has("divider")
     ? translate("“{{name}}” has no room in a cell.", { name })
     : translate("“{{name}}” has no room here: these lines live in other documents.", { name });
