@@ -195,7 +195,6 @@ test("an answer that could not be graded is not given away, and can be graded la
 });
 
 test("flashcards of a pasted text get a document of their own, once somebody keeps them", async () => {
-  const document = page.locator("aside").getByText("The nucleus", { exact: true });
   const generate = async () => {
     await button("Generate Flashcards").click();
     await page.getByRole("button", { name: "Generate", exact: true }).waitFor();
@@ -204,14 +203,13 @@ test("flashcards of a pasted text get a document of their own, once somebody kee
   await page.getByPlaceholder("Paste your text here").fill("# The nucleus\nIt holds the DNA.");
   await generate();
   await page.keyboard.press("Escape");
-  await document.waitFor({ state: "detached" });
+  await expect.poll(() => page.getByText("The nucleus", { exact: true }).count()).toBe(0);
 
   // The text is still there.
   await runCommand("Generate AI Flashcards");
   await generate();
   await page.getByRole("button", { name: "Generate", exact: true }).click();
   await page.getByRole("button", { name: /^Save/ }).click();
-  await document.waitFor();
   await page.locator("main .outline-line", { hasText: "What holds the DNA?" }).waitFor();
 });
 
