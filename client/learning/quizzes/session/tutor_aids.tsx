@@ -39,7 +39,7 @@ export function TutorAids({ hasTutor, isMissed, ...props }: TutorAidsProps): Rea
   const { exam, question, section } = props;
   const pages = pagesOfQuestion(exam, question, section);
   return (
-    <div className="mx-auto flex max-w-[720px] flex-col gap-6 px-4 pb-10">
+    <div className="mx-auto flex w-full max-w-[720px] flex-col gap-6 px-4 pb-10">
       {hasTutor && isMissed && <Refresher {...props} />}
       {pages.length > 0 && (
         <QuizSourcePages sourceId={exam.learnPdfZibId} pages={pages} correctAnswer={question.sampleAnswer} />
