@@ -25,6 +25,7 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
+import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { findZib, titleOf } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
@@ -139,6 +140,11 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
           {(trash?.hasMore || failure !== undefined) && (
             <Button isLoading={isLoading} onClick={readMore}>
               {failure === undefined ? translate("Look further back") : translate("Try again")}
+            </Button>
+          )}
+          {failure !== undefined && isSupportOffered() && (
+            <Button kind="quiet" className="ms-2" onClick={contactSupport}>
+              {translate("Contact support")}
             </Button>
           )}
         </div>
