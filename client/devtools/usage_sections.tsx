@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { type RecordedWrite, undoHistory } from "#client/model/undo/undo_history.ts";
+import { type DescribedStep, undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getRecentTrackables } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -55,29 +55,34 @@ export function RecentTrackablesView(): ReactElement {
 
 export function UndoStackView(): ReactElement {
   useRedrawing();
-  const { undo, redo } = undoHistory.describe();
+  const { active, undo, redo } = undoHistory.describe();
   return (
     <>
       <Button size="small" className="self-start" onClick={() => undoHistory.clear()}>
         Clear
       </Button>
+      <b>Active:</b>
+      {active && <Step step={active} />}
       <b>Undo:</b>
-      {undo.toReversed().map((writes, index) => (
+      {undo.toReversed().map((step, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the newest is always the first
-        <Step key={index} writes={writes} />
+        <Step key={index} step={step} />
       ))}
       <b>Redo:</b>
-      {redo.map((writes, index) => (
+      {redo.map((step, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above
-        <Step key={index} writes={writes} />
+        <Step key={index} step={step} />
       ))}
     </>
   );
 }
 
-function Step({ writes }: { writes: readonly RecordedWrite[] }): ReactElement {
+function Step({ step: { begunAt, writes } }: { step: DescribedStep }): ReactElement {
+  const begun = new Date(begunAt);
+  const minutesAndSeconds = [begun.getMinutes(), begun.getSeconds()].map((part) => String(part).padStart(2, "0"));
   return (
     <div className="border-s ps-2">
+      <span className="zq-clr-content-secondary">{minutesAndSeconds.join(":")}</span>
       {writes.toReversed().map(({ id, before, after }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the writes of one step don't change
         <div key={index}>

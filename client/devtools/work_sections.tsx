@@ -17,6 +17,7 @@ import { tabWriteSharedLock } from "#client/storage/locks/storage_locks.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ExperimentNameDisplay } from "#client/ui/usage/experiment_views.tsx";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
@@ -121,6 +122,14 @@ function TrackerCounts({ counts }: { counts: readonly [name: string, count: numb
 
 export function ExperimentsView(): ReactElement {
   const [isForced, setForced] = useState(forceShowExperimentsFlag.triggered);
+  const tests = useReactive(
+    () =>
+      Object.fromEntries(
+        Object.keys(AB_N_TESTS).map((name) => [name, getTestExperimentForUser(name) ?? "Not in test"]),
+      ),
+    [isForced],
+    "devToolTests",
+  );
   return (
     <>
       <Checkbox
@@ -132,11 +141,7 @@ export function ExperimentsView(): ReactElement {
         }}
       />
       <b>Tests</b>
-      <JsonViewer
-        src={Object.fromEntries(
-          Object.keys(AB_N_TESTS).map((name) => [name, getTestExperimentForUser(name) ?? "Not in test"]),
-        )}
-      />
+      <JsonViewer src={tests} />
       {Object.values(ExperimentKeys).map((key) => (
         <Experiment key={key} experimentKey={key} />
       ))}

@@ -68,7 +68,7 @@ let hasUndoneOnPage = false;
 /** Such as a course, which shows no document. A page that went with what was taken back comes back the same way. */
 function undoOrRedoOnPage(isRedo: boolean): boolean {
   const { redo, undo } = undoHistory.describe();
-  const isConcerned = pageUndo.concerns((isRedo ? redo : undo).at(-1) ?? []);
+  const isConcerned = pageUndo.concerns((isRedo ? redo : undo).at(-1)?.writes ?? []);
   if (!isConcerned && !(isRedo && hasUndoneOnPage)) return false;
   hasUndoneOnPage = !isRedo;
   void undoOrRedoWithoutOutline(isRedo, { staysHere: isConcerned });

@@ -1,6 +1,7 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
@@ -28,12 +29,15 @@ export interface RecordedWrite {
 }
 
 interface Step {
+  begunAt: number;
   writes: RecordedWrite[];
   focusBefore: unknown;
   focusAfter?: unknown;
   hasFailed?: boolean;
   followers: StepFollower[];
 }
+
+export type DescribedStep = Readonly<Pick<Step, "begunAt" | "writes">>;
 
 /** What follows from a step behind its writes, such as a plan that is worked out from them. */
 export interface StepFollower {
@@ -86,10 +90,9 @@ class UndoHistory {
     }
   }
 
-  /** The writes of each step, for those who look for faults. */
-  describe(): { undo: readonly (readonly RecordedWrite[])[]; redo: readonly (readonly RecordedWrite[])[] } {
-    const writesOf = (steps: readonly Step[]) => steps.map(({ writes }) => writes);
-    return { undo: writesOf(this.undoSteps), redo: writesOf(this.redoSteps) };
+  /** For those who look for faults. `active`: the one that is being written. */
+  describe(): { active?: DescribedStep; undo: readonly DescribedStep[]; redo: readonly DescribedStep[] } {
+    return { active: this.openStep, undo: this.undoSteps, redo: this.redoSteps };
   }
 
   /** What `undo` would take back, to be told from other steps. */
@@ -202,7 +205,7 @@ class UndoHistory {
   }
 
   private beginStep(): Step {
-    const step: Step = { writes: [], focusBefore: undoFocus().take(), followers: [] };
+    const step: Step = { begunAt: currentTimeMs(), writes: [], focusBefore: undoFocus().take(), followers: [] };
     this.undoSteps.push(step);
     if (this.undoSteps.length > MAX_STEPS) this.undoSteps.shift();
     this.goOnWith(step);
