@@ -63,17 +63,7 @@ export function provideAi(): void {
         async run(lookup) {
           const selected = lookup.line?.commands.readSelection();
           const words = selected && getSelection()?.getRangeAt(0).cloneRange();
-          await lookup.settle();
-          const [{ AskedNotes }, { AskedRows }, { openAskAi }] = await Promise.all([
-            import("./ask/asked_notes.ts"),
-            import("./ask/asked_rows.ts"),
-            import("./ask/ask_popup.tsx"),
-          ]);
-          const asked = await AskedNotes.read(lookup.zibs, selected?.plain);
-          const { lines, outline } = lookup;
-          const anchor = outline?.display?.textElementOf(lines.at(-1)!);
-          if (asked && outline && anchor)
-            openAskAi(asked, { rows: new AskedRows(outline, lines, asked), anchor, words });
+          await (await import("./ask/ask_lines.ts")).askAboutLines(lookup, selected?.plain, words);
         },
       },
     },
