@@ -1,7 +1,13 @@
 import { expect, test } from "vitest";
 import { AgentZibIds } from "./agent_zib_ids.ts";
 import { Citations, findCitation } from "./citations.ts";
-import { type AIAgentEvent, hasAnsweredSubmissionInEvents, readStoredEvents } from "./events.ts";
+import {
+  type AIAgentEvent,
+  hasAnsweredSubmissionInEvents,
+  readStoredEvents,
+  withAnswer,
+  withThought,
+} from "./events.ts";
 import { normalizeToolCallArguments } from "./tool_arguments.ts";
 import { UrlSources } from "./url_sources.ts";
 
@@ -83,6 +89,12 @@ test("a message counts as answered when words, a draft or a compaction came last
   expect(isAnswered({ ...stopped, card: {} } as AIAgentEvent)).toBe(true);
   expect(isAnswered(user("next"), answer)).toBe(false);
   expect(isAnswered()).toBe(false);
+});
+
+test("what the model thinks in the middle of an answer doesn't tear that apart", () => {
+  const thought = withThought(withAnswer([user("q")], "answer", "One, "), "answer", "Which comes next?");
+  const answered = withAnswer(thought, "answer", "two.");
+  expect(answered.map((event) => ("text" in event ? event.text : ""))).toEqual(["", "Which comes next?", "One, two."]);
 });
 
 test("a number leads back to its sentence, also when the conversation was loaded again", () => {

@@ -6,15 +6,11 @@ import { openRightSidebar, RightSidebarTabId } from "./right_sidebar_tabs.ts";
 /** The document beside the screen, whatever that is: practice goes on while a note is looked up. */
 export const sideDocument = new ReactiveVar<string | undefined>(undefined, undefined, "sidebarDocument");
 
-/** It is a source, whose pages are shown in place of the notes on it. */
-export const isSideDocumentRead = new ReactiveVar<boolean>(false, undefined, "sidebarDocumentIsRead");
-
 /** The address with which it goes again. */
 let boundPath: string | undefined;
 
-export function setSidebarDocument(zibId: string, { isRead = false } = {}): void {
+export function setSidebarDocument(zibId: string): void {
   boundPath = undefined;
-  isSideDocumentRead.set(isRead);
   sideDocument.set(zibId);
   openRightSidebar(RightSidebarTabId.Document);
 }
