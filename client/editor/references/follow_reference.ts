@@ -26,11 +26,8 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
 /** Whoever practises stays with the card, and sees the note beside it. */
 export async function followToNote(element: HTMLElement, zibId: () => string, event: MouseEvent): Promise<void> {
   await whenFound(zibId());
-  const place = placeToOpen(event);
-  // A passage is read in its source, which opens beside the card.
-  const isRead = element.classList.contains("is-passage") && !place.openInNewTab && !place.openInNewPane;
-  if (element.closest(".queue-card") && !isRead) notePreview().show(element, zibId());
-  else await openReferencedNote(zibId(), place);
+  if (element.closest(".queue-card")) notePreview().show(element, zibId());
+  else await openReferencedNote(zibId(), placeToOpen(event));
 }
 
 /** A text that labels a button or a row of a list is part of that. */

@@ -5,7 +5,6 @@ import { cardGeneration } from "#client/drawing/needs.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { cardOrigins } from "#client/queue/needs.ts";
-import { openPractices } from "#client/queue/open_practices.ts";
 import {
   documentRecorder,
   documentTags,
@@ -65,12 +64,8 @@ export function provideReaderPanes(): void {
       if (innerWidth < ROOM_FOR_THREE_COLUMNS) closeRightSidebar();
     },
     openIn: (source, paneId) => void openDocument(source, { paneId }),
-    open(source, { inOtherPane, pairedWith }) {
-      // Who looks something up goes on with the card.
-      const isPractising = openPractices.getNonReactive().length > 0 && !Env.mobile.mode.isPhone;
-      if (isPractising) setSidebarDocument(source._id, { isRead: true });
-      else openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined });
-    },
+    open: (source, { inOtherPane, pairedWith }) =>
+      void openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined }),
     sideOfEditor: () => openEditorForSourcesOnSide.getNonReactive(),
   });
   provide(linkedRecordings, {

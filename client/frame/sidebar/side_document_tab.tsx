@@ -1,20 +1,18 @@
-import { type ReactElement, Suspense, useEffect } from "react";
+import { type ReactElement, useEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExpandOneIcon } from "#client/ui/icons/icons.ts";
-import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
 import { DocumentView } from "../documents/lazy_document_view.tsx";
 import { followCaretOf } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
 import { type RightSidebarTab, RightSidebarTabId } from "./right_sidebar_tabs.ts";
-import { isSideDocumentRead, setSidebarDocument, sideDocument } from "./side_document.ts";
+import { setSidebarDocument, sideDocument } from "./side_document.ts";
 
 export const sideDocumentTab: RightSidebarTab = {
   id: RightSidebarTabId.Document,
-  title: () => (isSideDocumentRead.get() ? translate("Source") : translate("Notes")),
+  title: () => translate("Notes"),
   isListed: () => sideDocument.get() !== undefined,
   View: SideDocument,
   Actions: OpenAsPage,
@@ -24,26 +22,15 @@ export const sideDocumentTab: RightSidebarTab = {
 function SideDocument(): ReactElement | null {
   const zibId = sideDocument.useHook();
   useEffect(() => (zibId ? followCaretOf({ paneId: SIDE_PANE, zibId }) : undefined), [zibId]);
-  const source = useReactive(
-    () => (isSideDocumentRead.get() ? sourceViews.viewOf(findZib(zibId ?? ""), undefined) : undefined),
-    [zibId],
-    "sideSource",
-  );
   if (!zibId) return null;
   return (
     <ErrorBoundary key={zibId}>
-      {source ? (
-        <Suspense>
-          <source.View paneId={SIDE_PANE} zibId={zibId} />
-        </Suspense>
-      ) : (
-        <DocumentView
-          paneId={SIDE_PANE}
-          zibId={zibId}
-          openNote={setSidebarDocument}
-          closePane={sideDocumentTab.onClose}
-        />
-      )}
+      <DocumentView
+        paneId={SIDE_PANE}
+        zibId={zibId}
+        openNote={setSidebarDocument}
+        closePane={sideDocumentTab.onClose}
+      />
     </ErrorBoundary>
   );
 }
