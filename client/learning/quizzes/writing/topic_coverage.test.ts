@@ -2,7 +2,12 @@ import { expect, test, vi } from "vitest";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { buildTopicTree, listTopics } from "../../state/topic_tree.ts";
 import type { QuizQuestionQuality } from "./question_checks.ts";
-import { type CoverageJob, generateQuestionsWithTopicCoverage, type WritingPass } from "./topic_coverage.ts";
+import {
+  type CoverageJob,
+  estimateQuizQuestionCounts,
+  generateQuestionsWithTopicCoverage,
+  type WritingPass,
+} from "./topic_coverage.ts";
 
 const outlineText = Array.from({ length: 10 }, (_, n) => [`# Topic ${n + 1}`, `- One ${n}`, `- Two ${n}`]).flat();
 const tree = buildTopicTree(outlineText);
@@ -48,13 +53,15 @@ test("five questions on ten topics stop there, and no topic counts as one withou
   expect(job.onGoodQuestions).toHaveBeenCalledTimes(5);
 });
 
-test("a question covers all that stands under its heading, or only what it cites", async () => {
+test("a question covers all that stands under its heading, or only what it cites, and so many are promised", async () => {
   const firstOf = (pass: WritingPass) =>
     bulletsOf(pass)
       .slice(0, 1)
       .map((bullet) => about(bullet));
-  expect((await run({ questionCountMode: "full" }, firstOf).result).questions).toHaveLength(10);
+  const { job, result } = run({ questionCountMode: "full" }, firstOf);
+  expect((await result).questions).toHaveLength(10);
   expect((await run({ questionCountMode: "extensive" }, firstOf).result).questions).toHaveLength(20);
+  expect(estimateQuizQuestionCounts(job.scope)).toEqual({ full: 10, extensive: 20 });
 });
 
 test("the writer hears what was wrong, and a topic whose questions are all bad is named", async () => {
