@@ -1,5 +1,6 @@
-import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
+import { type ComponentType, type ReactElement, Suspense, useEffect, useRef, useState } from "react";
 import { canGenerateCards } from "#client/cards/card_set/card_types.ts";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { pages } from "#client/model/decks/needs.ts";
@@ -42,10 +43,12 @@ interface ArticlePageProps {
   articleId: string;
   /** From which it was opened, and where it is to be saved. */
   courseId?: string;
+  /** Where words are looked for in the text. */
+  FindBarPlace: ComponentType<{ outline: HierarchyEditorTreeController }>;
 }
 
 /** What a link to a shared document opens. */
-export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactElement {
+export function ArticlePage({ articleId, ...place }: ArticlePageProps): ReactElement {
   const [loaded, setLoaded] = useState<LoadedArticle | { failure: string }>();
   const pageData = useCommunityV2PageData("article");
   useEffect(() => {
@@ -70,12 +73,17 @@ export function ArticlePage({ articleId, courseId }: ArticlePageProps): ReactEle
         {translate("It may not be shared any more.")}
       </EmptyState>
     );
-  return <Article key={loaded.id} article={loaded} courseId={courseId} />;
+  return <Article key={loaded.id} article={loaded} {...place} />;
 }
 
-function Article({ article, courseId }: { article: LoadedArticle; courseId?: string }): ReactElement {
+interface ArticleProps extends Omit<ArticlePageProps, "articleId"> {
+  article: LoadedArticle;
+}
+
+function Article({ article, courseId, FindBarPlace }: ArticleProps): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const lines = useRef<HTMLDivElement>(null);
+  const [outline, setOutline] = useState<HierarchyEditorTreeController>();
   const { canLearn, canSave, canUnlist } = useReactive(
     () => ({
       canLearn: enableAIFeatures(AiFeature.LearnPDF),
@@ -111,6 +119,7 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
       readOnly: true,
       openZib: canSave ? (zibId, { shiftKey }) => !shiftKey && void take(zibId) : undefined,
     });
+    setOutline(outline.controller);
     return () => outline.dispose();
   }, [article, canSave]);
   const hasCards = useAsync(async () => {
@@ -152,6 +161,7 @@ function Article({ article, courseId }: { article: LoadedArticle; courseId?: str
   };
   return (
     <div ref={scroller} className="h-full overflow-y-auto px-6 pt-11 pb-20 [container-type:size]">
+      {outline && <FindBarPlace outline={outline} />}
       <div className="mx-auto max-w-[720px]">
         <header className="mb-5 flex flex-wrap items-start justify-end gap-3">
           <h1 className="min-w-0 flex-[1_1_200px] font-[650] text-2xl">{article.title}</h1>

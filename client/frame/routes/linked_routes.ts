@@ -1,4 +1,5 @@
 import { createElement } from "react";
+import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { landingRoutes } from "#client/frame/landing/landing_routes.ts";
 import type { TutorialTopic } from "#client/onboarding/tutorials/topics.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -93,7 +94,7 @@ export const linkedRoutes = makeRouteDefinitionTable()
     disabled: withoutBackend,
     async action({ articleId = "" }, { course: courseId }) {
       const { ArticlePage } = await import("#client/community/articles/article_page.tsx");
-      return () => showScreen(createElement(ArticlePage, { key: articleId, articleId, courseId }));
+      return () => showScreen(createElement(ArticlePage, { key: articleId, articleId, courseId, FindBarPlace }));
     },
   })
   .route({

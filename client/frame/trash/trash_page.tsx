@@ -1,6 +1,8 @@
 import { type ReactElement, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type DeletedZib, fetchTrashPages, type TrashPages } from "#client/model/trash/deleted_zibs.ts";
 import { previewDeletedZibs } from "#client/model/trash/preview.ts";
@@ -210,6 +212,7 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
   const zibs = useMemo(() => zibsToRestore(event), [event]);
   const scroller = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
+  const [shown, setShown] = useState<HierarchyEditorTreeController>();
   useLayoutEffect(() => {
     let isShown = true;
     let end = () => {};
@@ -223,7 +226,9 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
         documentId: null,
         readOnly: true,
       });
+      setShown(mounted.controller);
       end = () => {
+        setShown(undefined);
         // Whoever asks for the note with the focus would look for one that is gone.
         if (FocusManager.isInFocusOrHasChildInFocus(focusId)) FocusManager.blurFocusedElement();
         mounted.dispose();
@@ -263,6 +268,7 @@ function Preview({ event, onRestored }: { event: TrashEvent; onRestored(): void 
         </Button>
       </div>
       <div ref={scroller} className="max-h-[calc(100vh-220px)] min-h-0 overflow-y-auto px-4 py-3">
+        {shown && <FindBarPlace outline={shown} />}
         <div ref={outline} className="outline" />
       </div>
     </section>
