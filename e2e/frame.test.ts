@@ -1,8 +1,9 @@
 import type { Page, Route } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { press } from "./press.ts";
 import { reload } from "./reload.ts";
-import { untilNewDocument } from "./written_notes.ts";
+import { indentedLines, untilNewDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
@@ -575,6 +576,20 @@ test("on a phone a document keeps to its room when the keyboard takes half of it
   const room = () => view.evaluate(({ clientHeight, parentElement }) => [clientHeight, parentElement!.clientHeight]);
   await expect.poll(async () => (await room())[1]).toBeLessThan(400);
   await expect.poll(async () => new Set(await room()).size).toBe(1);
+});
+
+test("on a phone lines that stand apart are moved in one go, and undone without touching a line", async () => {
+  const page = await application.window();
+  await page.setViewportSize({ width: 390, height: 780 });
+  await page.locator(".outline-text").getByText("Bread").click();
+  await press(page, "End", "Enter", "milk", "Enter", "salt");
+  await page.getByRole("button", { name: "Select lines" }).click();
+  for (const line of ["Bread", "salt"]) await page.locator(".outline-row", { hasText: line }).click();
+  await page.getByRole("button", { name: "Move", exact: true }).click();
+  await page.getByRole("dialog").getByRole("option", { name: "Today" }).first().click();
+  await expect.poll(() => indentedLines(page)).toEqual(["Bread", "salt", "milk"]);
+  await page.getByRole("toolbar", { name: "Document" }).getByRole("button", { name: "Undo" }).click();
+  await expect.poll(() => indentedLines(page)).toEqual(["Bread", "milk", "salt"]);
 });
 
 test("a phone has no tabs, and offers none", async () => {
