@@ -5,6 +5,8 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { youtubeVideoIdOf } from "#client/records/video_addresses.ts";
 import { ipcUrlToTitle } from "#client/runtime/desktop_host.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateWebsiteZibForHost, hostNameOf, sortPagesOf } from "./websites.ts";
@@ -42,6 +44,7 @@ async function createVideo(name: string, address: string, knowledgeBaseId: strin
     });
     await video.setPowerupProperty(Video, PowerupSlotCodes.Video.URL, [address]);
     await sortPagesOf(site);
+    if (youtubeVideoIdOf(address)) void recordUsage(Trackables.LinkYoutubeVideo);
     return video;
   });
 }
