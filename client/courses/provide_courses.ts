@@ -28,8 +28,8 @@ export function provideCourses(): void {
   });
   const loadScope = () => import("./scope/scope_menu.tsx");
   provide(courseScope, {
-    Menu: lazyComponent(async () => (await loadScope()).CourseScopeMenu),
-    Matches: lazyComponent(async () => (await loadScope()).CourseScopeMatches),
+    Menu: lazyComponent(async () => (await loadScope()).CourseScopeMenu, null),
+    Matches: lazyComponent(async () => (await loadScope()).CourseScopeMatches, null),
     rulesForQuiz: async (source) => (await import("./scope/quiz_rules.ts")).getCourseRulesForQuiz(source),
   });
   sourceAdded.addListener(async ({ source, ...read }) => {

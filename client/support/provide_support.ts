@@ -11,7 +11,7 @@ export function provideSupport(): void {
   provide(lentViews, {
     ...lentViews(),
     MessageSupport: lazyComponent(async () => (await import("./message_support.tsx")).MessageSupport),
-    ReportIssueButton: lazyComponent(async () => (await import("./report_issue.tsx")).ReportIssueButton),
+    ReportIssueButton: lazyComponent(async () => (await import("./report_issue.tsx")).ReportIssueButton, null),
   });
   provide(issueReports, { open: async (report) => (await import("./report_issue.tsx")).reportIssue(report) });
   addCommands({

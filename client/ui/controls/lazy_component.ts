@@ -13,7 +13,8 @@ const SUSPEND_AFTER_MS = 200;
 
 /**
  * A component whose code loads when it is first shown. Meanwhile it shows `placeholder`. Without one it shows nothing, and if
- * that goes on, the nearest suspense boundary shows its fallback. The loader gives a module with a default component, or the
+ * that goes on, the nearest suspense boundary shows its fallback: right for pages, but a part of one gets a placeholder, since what
+ * is typed beside it would be lost until it is there. The loader gives a module with a default component, or the
  * component itself; its failure reaches the nearest error boundary.
  */
 export function lazyComponent<Props extends object>(

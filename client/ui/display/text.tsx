@@ -4,6 +4,7 @@ import { ChevronDownIcon } from "../icons/icons.ts";
 
 const MarkdownView = lazyComponent(
   async () => (await import("../markdown/sanitized_markdown_view.tsx")).SanitizedMarkdownView,
+  null,
 );
 
 interface TextProps {

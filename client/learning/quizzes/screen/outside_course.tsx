@@ -1,4 +1,4 @@
-import { type ReactElement, Suspense, useEffect, useMemo, useState } from "react";
+import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { courseScope, type ScopeFieldMatches } from "#client/ui/registries/course_scope.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
@@ -36,10 +36,5 @@ export function QuestionsOutsideCourse(props: QuestionsOutsideCourseProps): Reac
     const timer = setTimeout(() => latest.current(found.split(",").map(Number)), REST_MS);
     return () => clearTimeout(timer);
   }, [found, latest]);
-  if (!Matches) return null;
-  return (
-    <Suspense fallback={null}>
-      <Matches sourceId={sourceId} fields={fields} enabled onMatches={setMatches} />
-    </Suspense>
-  );
+  return Matches ? <Matches sourceId={sourceId} fields={fields} enabled onMatches={setMatches} /> : null;
 }
