@@ -33,7 +33,7 @@ test("a choice counts at once in all windows, and the page leaves the caret wher
   await page.keyboard.press("Control+/");
   await page.keyboard.type("dark");
   await page.getByText("Settings: Theme").click();
-  await page.getByRole("button", { name: "Theme" }).click();
+  await page.getByRole("button", { name: /^Theme/ }).click();
   await page.getByRole("menuitemradio", { name: "Dark" }).click();
   const isDark = (window: Page) => window.evaluate(() => document.documentElement.classList.contains("dark"));
   await expect.poll(() => Promise.all([page, second].map(isDark))).toEqual([true, true]);

@@ -134,7 +134,7 @@ test("what was missed for an exam is asked in a quiz, where the course can do wi
   backend.reply("course_scope_categories", { names: { noul: 0.9 } });
   await page.getByRole("button", { name: "Don’t need to know this for my course" }).click();
   await page.getByRole("menuitem", { name: "Names of people" }).click();
-  await page.getByText("Lessons in this course won’t ask about: Names of people").waitFor();
+  await page.getByText("Quizzes won’t ask about: Names of people").waitFor();
   await page.locator("aside").getByText("Courses").click();
   await review.click();
   await expect.poll(() => asked().at(-1).course_rules).toContain("who discovered");

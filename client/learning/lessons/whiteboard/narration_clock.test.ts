@@ -46,7 +46,7 @@ test.each([
   if (before === "paused") clock.pause();
   clock.scrub(0.9);
   vi.advanceTimersByTime(1000);
-  expect(state()).toEqual({ status: "paused", spoken: 47 });
+  expect(state()).toEqual({ status: "paused", spoken: 47, isHeld: true });
   clock.release(fraction);
   expect(state()).toEqual(expected);
   clock.dispose();
