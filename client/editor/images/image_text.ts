@@ -39,8 +39,18 @@ export async function textOfImage(
   { onText, signal }: { onText?(text: RichText): void; signal?: AbortSignal } = {},
 ): Promise<RichText> {
   const toText = async (html = "") => (html ? richTextOfReply(await textOfHtml(html)) : []);
-  const onMessage = onText && (async (html: string) => onText(await toText(html)));
-  return toText(await imageReading().readImage(url, zibId, { signal, onMessage }));
+  // An earlier part may be ready after a later one, or after the whole.
+  let latest = 0;
+  const onMessage =
+    onText &&
+    (async (html: string) => {
+      const number = ++latest;
+      const text = await toText(html);
+      if (number === latest) onText(text);
+    });
+  const whole = await imageReading().readImage(url, zibId, { signal, onMessage });
+  latest++;
+  return toText(whole);
 }
 
 async function readImages(
