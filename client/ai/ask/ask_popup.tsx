@@ -1,4 +1,3 @@
-import { diffWordsWithSpace } from "diff";
 import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
@@ -23,6 +22,7 @@ import { tutorQuestions } from "../needs.ts";
 import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
 import type { AskedRows } from "./asked_rows.ts";
 import { cardIn, type ReplyLine } from "./reply_lines.ts";
+import { wordChanges } from "./word_changes.ts";
 
 /** The newest first. */
 const lastUsedAIPrompts = createSetting<{ text: string; savedZibId?: string }[]>({
@@ -325,7 +325,7 @@ function Changes({ asked, lines }: { asked: AskedNotes; lines: readonly ReplyLin
     <ul className="list-disc ps-5">
       {placed(lines, "").map(([id, { text, number, children }]) => (
         <li key={id} className="my-1">
-          {placed(diffWordsWithSpace(shown(asked.textOf(number) ?? ""), shown(text)), id).map(
+          {placed(wordChanges(shown(asked.textOf(number) ?? ""), shown(text)), id).map(
             ([key, { value, added, removed }]) => {
               if (added) {
                 return (

@@ -9,6 +9,7 @@ const formula = { i: RichTextElementKind.LATEX, text: "x^2" } as const;
 test.each<[string, RichText, string, RichText]>([
   ["the same words", ["Ions ", bold("move")], "Ions move", ["Ions ", bold("move")]],
   ["a plain word", ["The cat sit on ", bold("mats")], "The cat sits on mats", ["The cat sits on ", bold("mats")]],
+  ["a word of another script", ["Это ", bold("молоко")], "Это мясо", ["Это мясо"]],
   ["a word in bold", ["A ", bold("big red"), " cell"], "A big blue cell", ["A ", bold("big "), "blue cell"]],
   ["a word before the first", [bold("Cells"), " live"], "All Cells live", ["All ", bold("Cells"), " live"]],
   ["everything", [bold("Old")], "New", ["New"]],

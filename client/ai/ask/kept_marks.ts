@@ -1,8 +1,8 @@
-import { diffWordsWithSpace } from "diff";
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { findWordMatches } from "../concepts/index/term_places.ts";
+import { wordChanges } from "./word_changes.ts";
 
 /**
  * A text with other words. What stays the same keeps its formats, references, clozes and images, and with them its cards; only what
@@ -104,7 +104,7 @@ function changesOf(before: string, after: string) {
   const isKept = new Uint8Array(before.length);
   const added = new Map<number, string>();
   let at = 0;
-  for (const change of diffWordsWithSpace(before, after)) {
+  for (const change of wordChanges(before, after)) {
     if (change.added) added.set(at, (added.get(at) ?? "") + change.value);
     else {
       if (!change.removed) isKept.fill(1, at, at + change.value.length);

@@ -9,7 +9,16 @@ const shown = (lines: readonly ReplyLine[], depth = 0): string[] =>
   ]);
 
 test("an outline keeps the numbers of its lines, and what stands below headings", () => {
-  const reply = ["# Cells", "- A membrane [3]", "  - of lipids [NEW]", "* Count x[12a]", "## Pumps", "1. Ions [4]", ""];
+  const reply = [
+    "# Cells",
+    "- A membrane [3]",
+    "  - of lipids [NEW]",
+    "* Count x[12a]",
+    "## Pumps",
+    "1. Ions [4]",
+    "-  [5]",
+    "",
+  ];
   expect(shown(readReplyLines(reply.join("\n")))).toEqual([
     "Cells",
     "  A membrane (3)",
@@ -17,6 +26,7 @@ test("an outline keeps the numbers of its lines, and what stands below headings"
     "  Count x[12a]",
     "  Pumps",
     "    Ions (4)",
+    "     (5)",
   ]);
 });
 

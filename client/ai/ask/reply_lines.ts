@@ -20,7 +20,7 @@ export function readReplyLines(reply: string): ReplyLine[] {
   const path = [{ level: Number.NEGATIVE_INFINITY, children: lines }];
   for (const row of reply.split("\n")) {
     const marker = MARKER.exec(row)?.[1];
-    const [, hashes, text] = /^\s*(?:[-*•]\s+|\d+[.)]\s+)?(?:(#{1,6})\s+)?(.*)$/.exec(row.replace(MARKER, ""))!;
+    const [, hashes, text] = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(?:(#{1,6})\s+)?(.*)$/.exec(row.replace(MARKER, ""))!;
     if (!text!.trim() && !marker) continue;
     // What follows a heading stands below it, whether it is indented or not.
     const level = indentOf(row) + (hashes ? hashes.length / 10 - 1 : 0);

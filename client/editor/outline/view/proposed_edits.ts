@@ -116,6 +116,8 @@ function drawParts(parts: readonly ComparedPart[]): HTMLElement {
     ...parts.map(({ text, change }) => {
       const element = make(change ? tags[change] : "span", "");
       renderLine(element, text);
+      // Its words run as the whole line does.
+      element.removeAttribute("dir");
       return element;
     }),
   );
