@@ -21,10 +21,9 @@ export interface TimeFieldProps {
 
 /** A time of the day, as people write it. It is typed, or picked behind the button. An emptied field has none. */
 export function TimeField({ value, onChange, after, ...field }: TimeFieldProps): ReactElement {
+  const times = halfHours().filter((time) => !after || time > after);
   const options = () =>
-    halfHours()
-      .filter((time) => !after || time > after)
-      .map((time) => ({ label: formatWallTime(time), isSelected: time === value, action: () => onChange(time) }));
+    times.map((time) => ({ label: formatWallTime(time), isSelected: time === value, action: () => onChange(time) }));
   return (
     <ReadField
       {...field}
@@ -41,7 +40,7 @@ export function TimeField({ value, onChange, after, ...field }: TimeFieldProps):
             icon={ClockIcon}
             label={translate("Choose a time")}
             className="-me-1.5"
-            disabled={field.disabled}
+            disabled={field.disabled || times.length === 0}
           />
         </Menu>
       }
