@@ -75,6 +75,19 @@ test("after a reload the same summary is there, with its answers", async () => {
   await questions().locator("[data-question-state=WRONG]", { hasText: "None" }).waitFor();
 });
 
+test("nothing moves in the text when the pictures of its pages come", async () => {
+  const pages = "learn_page_summary_get_pages_for_sections";
+  backend.disturb(pages, { kind: "slow", ms: 200 });
+  await page.reload();
+  const second = summary().locator("section", { hasText: "Borrowed energy" });
+  await second.locator("aside").waitFor();
+  const before = await second.boundingBox();
+  expect(await summary().locator("aside img").count()).toBe(0);
+  await second.getByRole("img", { name: "Page 2" }).waitFor();
+  expect(await second.boundingBox()).toEqual(before);
+  backend.calm();
+});
+
 test("the sidebar makes room for reading, but is not out of reach", async () => {
   await page.getByRole("button", { name: "Show sidebar" }).click();
   await page.getByRole("button", { name: "Hide sidebar" }).click();

@@ -162,6 +162,10 @@ async function openPagePictures(source: ZibObject) {
       const pdfThemeState = isThemed ? themeOfNow() : { darkMode: false, pdfTheme: "light" };
       return client.getPageThumbnailDataUrl(page, width, height, { jpegQuality, pdfThemeState });
     },
+    shapeOf(page: number) {
+      const { width, height } = pageViewports[page - 1]!;
+      return width / height;
+    },
     async wordsOn(page: number) {
       const { width, height } = pageViewports[page - 1]!;
       const [found] = await client.getTextBoxesOnPage([page]);

@@ -47,6 +47,8 @@ export interface PagePictures {
     look?: { isThemed: boolean },
   ): Promise<string | undefined>;
   wordsOn(page: number): Promise<PageWords[]>;
+  /** Its width, by its height. */
+  shapeOf(page: number): number;
   close(): void;
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -12,6 +12,8 @@ export interface SourcePages {
   pagesByHeader: ReadonlyMap<string, readonly number[]>;
   thumbnails: ReadonlyMap<number, string>;
   pictures: PagePictures;
+  /** Nobody knows yet which ones belong to which part. */
+  areComing: boolean;
 }
 
 /** On which pages of its source each part of a summary stands. */
@@ -33,36 +35,59 @@ export function usePagesOfHeaders(
   });
 }
 
-/** Nothing until the pictures are there, and for a source that has no pages. */
+/** Nothing for a source that has no pages, or whose file is out of reach: its summary stands without them. */
 export function useSourcePages(
   source: ZibObject,
-  pagesByHeader: ReadonlyMap<string, readonly number[]> | undefined,
+  { answer: pagesByHeader, error }: Asked<ReadonlyMap<string, readonly number[]>>,
+  isWanted: boolean,
 ): SourcePages | undefined {
-  const [pages, setPages] = useState<SourcePages>();
+  const pictures = usePagePictures(source, isWanted && error === undefined);
+  const [drawn, setDrawn] = useState<Omit<SourcePages, "areComing">>();
+  useEffect(() => {
+    if (!pagesByHeader || !pictures) return;
+    let isOver = false;
+    const pages = distinctPages([...pagesByHeader.values()].flat());
+    buildSummaryPageThumbnails(pages, pictures)
+      .catch((error) => {
+        if (!isOver) console.warn("No pictures of the pages of a summary", error);
+        return new Map<number, string>();
+      })
+      .then((thumbnails) => isOver || setDrawn({ pagesByHeader, thumbnails, pictures }));
+    return () => {
+      isOver = true;
+    };
+  }, [pagesByHeader, pictures]);
+  return useMemo(() => {
+    if (!pictures) return undefined;
+    const areComing = drawn?.pictures !== pictures || drawn.pagesByHeader !== pagesByHeader;
+    return areComing
+      ? { pagesByHeader: new Map(), thumbnails: new Map(), pictures, areComing }
+      : { ...drawn, areComing };
+  }, [drawn, pagesByHeader, pictures]);
+}
+
+function usePagePictures(source: ZibObject, isWanted: boolean): PagePictures | undefined {
+  const [pictures, setPictures] = useState<PagePictures>();
   // They have the colors of the theme.
   const isDark = useIsDarkMode();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another theme draws them anew
   useEffect(() => {
-    const numbers = distinctPages([...(pagesByHeader?.values() ?? [])].flat());
-    if (!pagesByHeader || numbers.length === 0) return;
-    let pictures: PagePictures | undefined;
+    if (!isWanted) return;
+    let opened: PagePictures | undefined;
     let isOver = false;
-    const load = async () => {
-      pictures = await pagePictures().open(source);
-      if (isOver) return pictures?.close();
-      if (!pictures) return;
-      const thumbnails = await buildSummaryPageThumbnails(numbers, pictures);
-      if (!isOver) setPages({ pagesByHeader, thumbnails, pictures });
+    const open = async () => {
+      opened = await pagePictures().open(source);
+      if (isOver) opened?.close();
+      else setPictures(opened);
     };
-    // Without its file the source has no pictures; its summary stands without them.
-    load().catch((error) => isOver || console.warn("No pictures of the pages of a summary", error));
+    open().catch((error) => isOver || console.warn("No pictures of the pages of a summary", error));
     return () => {
       isOver = true;
-      pictures?.close();
-      setPages(undefined);
+      opened?.close();
+      setPictures(undefined);
     };
-  }, [source, pagesByHeader, isDark]);
-  return pages;
+  }, [source, isWanted, isDark]);
+  return pictures;
 }
 
 async function buildSummaryPageThumbnails(

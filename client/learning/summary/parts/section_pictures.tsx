@@ -20,11 +20,21 @@ interface SectionPicturesProps {
 /** What belongs to a part of a summary: the pages of its source that are worth a look, and the text's own images. */
 export function SectionPictures(props: SectionPicturesProps): ReactElement | null {
   const { headerKey, sectionText, pages, imageUrlsByHeader, onPageClick } = props;
-  const shown = useShownPages(props);
+  const { shown, areComing } = useShownPages(props);
   const imageUrls = imageUrlsByHeader?.get(headerKey) ?? [];
-  if (shown.length === 0 && imageUrls.length === 0) return null;
+  if (!areComing && shown.length === 0 && imageUrls.length === 0) return null;
   return (
     <aside className="mt-1 flex w-[200px] flex-col gap-4 text-sm zq-clr-content-tertiary">
+      {areComing && (
+        // The text below must not move when the picture is there.
+        <div aria-hidden="true" className="print:hidden">
+          <div
+            className="mb-2 rounded-xs zq-clr-background-secondary"
+            style={{ aspectRatio: pages?.pictures.shapeOf(1) }}
+          />
+          &nbsp;
+        </div>
+      )}
       {shown.map((page) => {
         const label = translate("Page {{page, number}}", { page });
         return (
@@ -32,6 +42,7 @@ export function SectionPictures(props: SectionPicturesProps): ReactElement | nul
             <img
               src={pages?.thumbnails.get(page)}
               alt={label}
+              style={{ aspectRatio: pages?.pictures.shapeOf(page) }}
               className="mb-2 w-[200px] rounded-xs shadow-[var(--shadow-low),0_0_0_1px_var(--border)]"
             />
             {label}
@@ -64,14 +75,14 @@ const SELECTIONS_KEPT = 200;
 /** By what was decided about. Coming back to a summary asks nothing again. */
 const selections = new Map<string, Promise<readonly number[]>>();
 
-function useShownPages(props: SectionPicturesProps): readonly number[] {
+function useShownPages(props: SectionPicturesProps): { shown: readonly number[]; areComing: boolean } {
   const { source, headerKey, sectionText, pages } = props;
+  // A part of one line is no longer than the look at a page.
+  const hasText = sectionText.split("\n").filter((line) => line.trim() !== "").length > 1;
   const candidates = useMemo(() => {
     const ofSection = pages?.pagesByHeader.get(headerKey) ?? [];
-    // A part of one line is no longer than the look at a page.
-    const hasText = sectionText.split("\n").filter((line) => line.trim() !== "").length > 1;
     return hasText && ofSection.every((page) => pages?.thumbnails.has(page)) ? ofSection : [];
-  }, [pages, headerKey, sectionText]);
+  }, [pages, headerKey, hasText]);
   const key = JSON.stringify([source._id, sectionText, candidates]);
   const [chosen, setChosen] = useState<{ key: string; pages: readonly number[] }>();
   useEffect(() => {
@@ -86,7 +97,9 @@ function useShownPages(props: SectionPicturesProps): readonly number[] {
       isLatest = false;
     };
   }, [key, source, sectionText, candidates, pages]);
-  return candidates.length > 0 && chosen?.key === key ? chosen.pages : [];
+  if (!pages || !hasText) return { shown: [], areComing: false };
+  if (pages.areComing || candidates.length === 0) return { shown: [], areComing: pages.areComing };
+  return chosen?.key === key ? { shown: chosen.pages, areComing: false } : { shown: [], areComing: true };
 }
 
 async function choosePages(
