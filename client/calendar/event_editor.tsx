@@ -147,7 +147,7 @@ function EventEditor({ given, isTask, onSave, shownDay, zib }: EventEditorProps)
       saveLabel={translate("Save")}
       furtherButtons={(saveAnd) => (
         <>
-          <Button kind="quiet" onClick={() => saveAnd(() => calendarTools().open(zib))}>
+          <Button kind="quiet" isInLine onClick={() => saveAnd(() => calendarTools().open(zib))}>
             {translate("Open its notes")}
           </Button>
           {given.recurrence !== "None" && !isTask && (
