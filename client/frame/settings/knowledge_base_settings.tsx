@@ -46,12 +46,16 @@ export function openKnowledgeBaseSettings(knowledgebase: KnowledgeBaseRecord): v
 export function KnowledgeBaseSettings({ knowledgebase }: { knowledgebase: KnowledgeBaseRecord }): ReactElement {
   const { _id } = knowledgebase;
   const record = useReactive(
-    () => knownKnowledgeBases().find((known) => known._id === _id) ?? knowledgebase,
+    () => {
+      const found = knownKnowledgeBases().find((known) => known._id === _id) ?? knowledgebase;
+      // As in the sidebar: that of an account may have none.
+      return { ...found, name: found.name || translate("My notes") };
+    },
     [knowledgebase],
     "KnowledgeBaseSettings",
   );
   const isLocal = record.type === KnowledgeBaseKind.LOCAL_ONLY;
-  const [name, setName] = useState(record.name ?? "");
+  const [name, setName] = useState(record.name);
   const members = useMembers(record);
   const { isLoading: isRenaming, run: rename } = useAsyncAction(() => renameTo(record, { name, emoji: record.emoji }));
   const onSubmit = (event: FormEvent) => {
@@ -71,7 +75,7 @@ export function KnowledgeBaseSettings({ knowledgebase }: { knowledgebase: Knowle
               onChange={setName}
               onFocus={({ target }) => target.select()}
               endContent={
-                name !== (record.name ?? "") && (
+                name !== record.name && (
                   <Button kind="primary" size="small" type="submit" className="-mr-2" isLoading={isRenaming}>
                     {translate("Rename")}
                   </Button>
