@@ -30,7 +30,8 @@ function waitProgress(elapsed: number, expected: number): number {
 export function GeneratingPracticeExamView({ exam }: { exam: PracticeExam }): ReactElement {
   return (
     <div className="h-full overflow-y-auto zq-clr-background-secondary">
-      <div className="mx-auto max-w-[720px] px-4 pt-14 pb-10" role="status">
+      {/* Where the first question will stand, below its row of dots. */}
+      <div className="mx-auto max-w-[720px] px-4 pt-[92px] pb-10" role="status">
         <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-elevated">
           <div className="flex items-center gap-2 font-medium text-base">
             <ExamPadFilledIcon size={18} />
