@@ -1,7 +1,7 @@
 import { dequal } from "dequal";
 import { type ReactElement, useRef, useState } from "react";
 import { TaskPriorityField } from "#client/calendar/task_priority.tsx";
-import { addDays, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
+import { addDays, formatWallTime, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { Recurrence, RecurrenceRule } from "#client/model/todos/recurrence.ts";
 import {
   setTaskDueDate,
@@ -107,7 +107,9 @@ function TodoDateFieldRow({ label, schedule, readOnly, onChange }: TodoDateField
         className={`col-span-3 h-7 truncate rounded-sm px-2 text-start enabled:hover:zq-clr-background-tertiary ${when ? "" : "zq-clr-content-tertiary"}`}
         onClick={({ currentTarget }) => setAnchor(currentTarget)}
       >
-        {when ? [dateWords(when.date), when.time, repeats].filter(Boolean).join(" · ") : translate("No date")}
+        {when
+          ? [dateWords(when.date), when.time && formatWallTime(when.time), repeats].filter(Boolean).join(" · ")
+          : translate("No date")}
       </button>
       {anchor && (
         <SchedulePopup
