@@ -1,5 +1,6 @@
 import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
@@ -88,7 +89,13 @@ export function countTodaysCardsWithExtra(knowledgeBaseId: string): number {
   const limits = getDayLimits(knowledgeBaseId);
   const upTo = (sort: keyof DayLimits) => (hasDeclinedExtraCards(sort) ? limits[sort] : Number.POSITIVE_INFINITY);
   const wanted = { fresh: upTo("fresh"), stale: upTo("stale") };
-  return getTinyGraph(knowledgeBaseId).cardsOfDayCount(currentTimeMs(), wanted).count;
+  const graph = getTinyGraph(knowledgeBaseId);
+  const ofExamsLeft = getExamIdsLeftForToday(knowledgeBaseId).map((examId) => {
+    const numberId = getZibCollection(knowledgeBaseId).findOneAsyncReactive(examId)?.[X_NUMBER_ID];
+    return numberId ? graph.getCardsInDeckCount(numberId, true, false, currentTimeMs()) : 0;
+  });
+  const { count } = graph.cardsOfDayCount(currentTimeMs(), wanted);
+  return Math.max(0, count - ofExamsLeft.reduce((sum, each) => sum + each, 0));
 }
 
 const skippedExamsOf = (owner: string, { skippedExamIds = [] }: TodaysCardsOptions): readonly string[] => [

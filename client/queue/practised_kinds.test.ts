@@ -633,3 +633,18 @@ test("after the day's new cards the user is asked about more, and whoever wants 
   again.queue.answerAboutExtraCards(true);
   expect((await again.next())?.item.q.key).toBeDefined();
 });
+
+test("an exam that is left for today is none of the cards that could be practised on top", async () => {
+  const { createChildZib, open, write } = await openPractice();
+  const { countTodaysCardsWithExtra } = await import("#client/cards/todays_cards.ts");
+  const { leaveExamForToday } = await import("#client/cards/goals/practice_limits.ts");
+  const exam = await write("Anatomy");
+  await createChildZib(exam, { key: ["Femur"], value: ["Thigh bone"] }, 0);
+  await write("Capital of Spain", "Madrid");
+  const date = new Date(Date.now() + 9 * 86_400_000).toISOString();
+  await exam.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, date);
+  await open().next();
+  await expect.poll(() => countTodaysCardsWithExtra("userA")).toBe(2);
+  await leaveExamForToday(exam._id, "userA");
+  await expect.poll(() => countTodaysCardsWithExtra("userA")).toBe(1);
+});

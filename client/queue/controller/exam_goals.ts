@@ -5,6 +5,7 @@ import {
   getPracticedByScopeForTodayIncludingPending,
   markExamGoalSatisfied,
 } from "#client/cards/goals/daily_goal.ts";
+import { getExamIdsLeftForToday } from "#client/cards/goals/practice_limits.ts";
 import { getDateBucket, getDaysFromToday, getEndOfDay, getNextDayStart } from "#client/cards/learning_days.ts";
 import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
 import { isExamDoneForToday } from "#client/cards/todays_cards.ts";
@@ -25,7 +26,7 @@ export interface CardsOfExam {
   count: number;
 }
 
-/** The first of the exams, but for the one practised here, that still needs cards today. */
+/** The first of the exams, but for the one practised here and those left for today, that still needs cards today. */
 export async function findExamLeftForToday(
   exams: readonly ZibObject[],
   knowledgeBaseId: string,
@@ -33,8 +34,9 @@ export async function findExamLeftForToday(
 ): Promise<CardsOfExam | undefined> {
   const goals = Tracker.nonreactive(() => getExamGoalsByExamIdForToday(knowledgeBaseId));
   const practised = Tracker.nonreactive(() => getPracticedByScopeForTodayIncludingPending(knowledgeBaseId));
+  const passed = [practisedExamId, ...Tracker.nonreactive(() => getExamIdsLeftForToday(knowledgeBaseId))];
   for (const exam of exams) {
-    if (exam._id === practisedExamId || isExamDoneForToday(exam)) continue;
+    if (passed.includes(exam._id) || isExamDoneForToday(exam)) continue;
     const wanted = Math.ceil(goals[exam._id] ?? 0) - (practised[exam._id] ?? 0);
     const count = wanted > 0 ? Math.min(wanted, await exam.allCramItemsCount()) : 0;
     if (count > 0) return { exam, count };
