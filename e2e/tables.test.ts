@@ -285,6 +285,13 @@ test("values are chosen where their note stands, and stand there as their column
   await chooseForColumn(1, "Show in notes", "Only in tables");
   await page.locator("aside [data-row]", { hasText: "Reading" }).click();
   await expect.poll(() => indentedLines(page)).toEqual(["nostromo"]);
+
+  await values.first().click();
+  await page.locator("[aria-label=Preview] .outline-title:focus").waitFor();
+  await press(page, "End", "Enter", "below the lamp");
+  await expect
+    .poll(() => page.locator("[aria-label=Preview] .outline-text").allTextContents())
+    .toEqual(["below the lamp"]);
 });
 
 test("undo takes back on screen what a menu has changed about a column", async () => {

@@ -85,7 +85,8 @@ function NotePreview({ reference, zibId, readOnly, takesCaret, onClose }: NotePr
         className={`max-h-[500px] w-[min(75vw,700px)] max-w-full overflow-y-auto px-6 py-5 ${hasLines ? "min-h-[max(30vh,300px)]" : ""}`}
       >
         <div ref={title} className="outline-title" />
-        <div ref={outline} className="outline mt-3" hidden={!hasLines} />
+        {/* Without lines it takes no room, but its first one can get the caret at once: nothing typed is lost. */}
+        <div ref={outline} className={`outline ${hasLines ? "mt-3" : "h-0 overflow-hidden"}`} />
       </div>
     </Popup>
   );
