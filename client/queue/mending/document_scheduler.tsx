@@ -11,6 +11,7 @@ import { SettingRow } from "#client/ui/controls/setting_row.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { SchedulerEditor } from "./scheduler_editor.tsx";
@@ -44,6 +45,7 @@ function DocumentScheduler({ document }: { document: ZibObject }): ReactElement 
     if (name?.trim() && name.trim() !== own?.name) await own?.update({ name: name.trim() });
     setName(undefined);
   };
+  useUnwrittenWork(() => name !== undefined, saveName);
   const choose = async (hasOwn: boolean) => {
     try {
       const chosen = hasOwn ? await copyOf(await document.getSpacedRepetitionScheduler(), document) : null;
