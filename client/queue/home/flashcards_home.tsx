@@ -200,7 +200,8 @@ function ExamsAndGoals(): ReactElement {
       {decks && <ExamsSection decks={decks} />}
       {ExamChart &&
         exams.map((exam) => (
-          <section key={exam._id} className="border-t py-6" aria-label={exam.getExamName()}>
+          // On the day of the exam there is no chart, and then no heading either.
+          <section key={exam._id} className="border-t py-6 has-[>h2:only-child]:hidden" aria-label={exam.getExamName()}>
             <h2 className="mb-4 font-semibold text-ui">{exam.getExamName()}</h2>
             <ExamChart deck={exam} />
           </section>
