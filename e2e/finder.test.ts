@@ -45,6 +45,22 @@ test("a whole document opens where one writes on: in its title the next words wo
   await expect.poll(() => page.locator(".outline-text:focus").allTextContents()).toEqual(["bread"]);
 });
 
+test("the paste of the right mouse button's menu goes into the search, and not into the line behind it", async () => {
+  await page.getByText("bread").click();
+  await page.evaluate(() => navigator.clipboard.writeText("ribosomes\nbuild"));
+  await press(page, "Control+p");
+  const field = page.getByRole("textbox", { name: "Find a note" });
+  await field.waitFor();
+  const [menu] = page.context().serviceWorkers();
+  await menu.evaluate(`chrome.tabs.query({}).then((tabs) => {
+    const tab = tabs.find(({ url }) => url.includes("kessaro"));
+    chrome.contextMenus.onClicked.dispatch({ menuItemId: "paste-all-in-one-bullet" }, tab);
+  })`);
+  await expect.poll(() => field.inputValue()).toBe("ribosomes build");
+  await press(page, "Escape", "Escape");
+  expect(await lines()).toContain("bread");
+});
+
 test("what is not there can be made", async () => {
   await press(page, "Control+p", "heat engines", "Enter");
   await expect.poll(() => title().textContent()).toBe("heat engines");

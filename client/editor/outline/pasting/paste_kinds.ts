@@ -25,7 +25,9 @@ export async function pasteAs(kind: PasteKind, outline: HierarchyEditorTreeContr
 /** The menu of the window has both kinds too. Answers a function that ends it. */
 export function listenToPasteMenu(outline: HierarchyEditorTreeController): () => void {
   const pasteHere = (kind: PasteKind) => {
-    if (outline.focus.isInOutline) void pasteAs(kind, outline);
+    // An outline keeps its place while somebody types into the search in front of it.
+    const isInField = document.activeElement?.matches("input, textarea");
+    if (outline.focus.isInOutline && !isInField) void pasteAs(kind, outline);
   };
   const stopListening = [
     listenToHost("ipcListenOnPasteWithoutFormatting", () => pasteHere("plain")),
