@@ -5,7 +5,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { type SyncStatus, syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { knowledgeBaseLoadingState, type SyncStatus, syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { dateAndTime } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -82,7 +82,11 @@ function useIsNeeded(): boolean {
 
 /** Whoever opens it wants to be up to date. */
 function SyncPanel(): ReactElement {
-  const { status, now } = useReactive(() => ({ status: syncStatusOf(), now: lookNow() }), [], "SyncPanel");
+  const { status, now, loading } = useReactive(
+    () => ({ status: syncStatusOf(), now: lookNow(), loading: knowledgeBaseLoadingState().loading }),
+    [],
+    "SyncPanel",
+  );
   useEffect(() => {
     inBackground(getDatabaseCache().syncAll(true, "SyncButtonInternal"));
   }, []);
@@ -92,7 +96,7 @@ function SyncPanel(): ReactElement {
         <Dot color={colors[now]} />
         {textOfSync(now)}
       </p>
-      <p className="mt-1 zq-clr-content-secondary">{adviceOn(now, status)}</p>
+      <p className="mt-1 zq-clr-content-secondary">{adviceOn(now, status, loading)}</p>
       {now === "upgrade" && (
         <Button size="small" className="mt-2" onClick={checkForUpdates}>
           {translate("Check for updates")}
@@ -124,16 +128,18 @@ function lookNow(): SyncLook {
 /** Below that, it is over before anybody has read a number. */
 const MANY = 1000;
 
-function adviceOn(current: SyncLook, status?: SyncStatus): string {
+function adviceOn(current: SyncLook, status: SyncStatus | undefined, isLoading: boolean): string {
   switch (current) {
     case "synced":
       return translate("Your other devices have the same notes.");
     case "syncing": {
-      if (!status?.isSent) return translate("Your latest changes are on their way.");
-      const { done, total } = status.received;
-      return total < MANY || done === total
+      // A new device has changes of its own to send from the first moment: its settings.
+      const { done, total } = status?.received ?? { done: 0, total: 0 };
+      if (total >= MANY && done < total)
+        return translate("Getting your notes: {{done, number}} of {{total, number}}", { done, total });
+      return isLoading || status?.isSent
         ? translate("Getting your notes")
-        : translate("Getting your notes: {{done, number}} of {{total, number}}", { done, total });
+        : translate("Your latest changes are on their way.");
     }
     case "blocked":
       return translate("Kessaro is being blocked by a firewall on your network.");
