@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { spreadOverHolders } from "#client/model/payloads/drawing_saves.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -100,6 +101,16 @@ test("an item that lies on two holders is one, and is gone only when it lives on
   store.removeItems(["area", "s0"]);
   await save();
   expect((await open(zib("doc"))).store.size).toBe(59);
+});
+
+test("strokes that move to other holders stay on an open canvas", async () => {
+  const many = Array.from({ length: 250 }, (_, i) => [`s${i}`, { i: stroke(`s${i}`), ",u": 1 }]);
+  const zib = await openOutline("doc", { doc: { drawing_items: Object.fromEntries(many) } as object });
+  const { store } = await open(zib("doc"));
+  await spreadOverHolders(zib("doc"), zib("doc"));
+  expect(await zib("doc").getDrawingItemChildrenZibs()).toHaveLength(2);
+  await new Promise((done) => setTimeout(done));
+  expect(store.size).toBe(250);
 });
 
 test("what another window writes while this one still writes the same item is shown afterwards", async () => {

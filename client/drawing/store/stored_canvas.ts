@@ -136,7 +136,7 @@ export class StoredCanvas {
     const { store } = this;
     const removed = new Set<string>();
     const taken = new Map<string, DrawingItem>();
-    for (const holder of holders) {
+    const look = (holder: ZibObject) => {
       for (const [id, entry] of Object.entries(holder[DRAWING] ?? {})) {
         const time = (entry as { [EDIT_TIME]?: number })[EDIT_TIME] ?? 0;
         const isAlive = !!entry.i && !entry.i.deletedAt;
@@ -153,7 +153,11 @@ export class StoredCanvas {
         if (item) taken.set(id, item);
         else if (!isAlive && store.getItem(id)) removed.add(id);
       }
-    }
+    };
+    for (const holder of holders) look(holder);
+    // What moved to another holder came there first, and was no news then.
+    if (removed.size > 0)
+      for (const holder of this.collection.findMany([...this.holderIds], { reactive: false })) look(holder);
     if (taken.size + removed.size === 0) return;
     store.applyFromStorage(() => {
       store.removeItems(removed);
