@@ -46,19 +46,25 @@ test("a whole document opens where one writes on: in its title the next words wo
 });
 
 test("the paste of the right mouse button's menu goes into the search, and not into the line behind it", async () => {
-  await page.getByText("bread").click();
-  await page.evaluate(() => navigator.clipboard.writeText("ribosomes\nbuild"));
+  const [menu] = page.context().serviceWorkers();
+  const pasteByMenu = () =>
+    menu.evaluate(`chrome.tabs.query({}).then((tabs) => {
+      const tab = tabs.find(({ url }) => url.includes("kessaro"));
+      chrome.contextMenus.onClicked.dispatch({ menuItemId: "paste-all-in-one-bullet" }, tab);
+    })`);
+  await writeDocument(page, "Pasted", "a ");
+  await page.evaluate(() => navigator.clipboard.writeText("word"));
+  await pasteByMenu();
+  await expect.poll(lines).toContain("a word");
   await press(page, "Control+p");
   const field = page.getByRole("textbox", { name: "Find a note" });
   await field.waitFor();
-  const [menu] = page.context().serviceWorkers();
-  await menu.evaluate(`chrome.tabs.query({}).then((tabs) => {
-    const tab = tabs.find(({ url }) => url.includes("kessaro"));
-    chrome.contextMenus.onClicked.dispatch({ menuItemId: "paste-all-in-one-bullet" }, tab);
-  })`);
-  await expect.poll(() => field.inputValue()).toBe("ribosomes build");
-  await press(page, "Escape", "Escape");
-  expect(await lines()).toContain("bread");
+  await pasteByMenu();
+  await expect.poll(() => field.inputValue()).toBe("word");
+  await press(page, "Escape");
+  await field.waitFor({ state: "detached" });
+  await press(page, "!");
+  await expect.poll(lines).toContain("a word!");
 });
 
 test("what is not there can be made", async () => {
