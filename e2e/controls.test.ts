@@ -20,7 +20,8 @@ beforeAll(async () => {
   browser = await launchBrowser();
   page = await browser.newPage();
   page.on("pageerror", (error) => failures.push(error.message));
-  await page.goto(`${server.resolvedUrls?.local[0]}gallery.html`);
+  // The server makes its pages now, which takes a busy machine a while.
+  await page.goto(`${server.resolvedUrls?.local[0]}gallery.html`, { timeout: 120_000 });
 });
 afterAll(async () => {
   await browser?.close();
