@@ -75,11 +75,16 @@ function register(routes: RouteDefinitionTable): void {
   }
 }
 
-/** Only links from outside lead to them, so they load with the first address that nobody else knows. */
-async function lookAmongLinkedRoutes(): Promise<() => void> {
-  const { path } = router.current();
+/** Mostly links from outside lead to them, so they load behind the first screen, or with an address that nobody else knows. */
+export async function registerLinkedRoutes(): Promise<() => void> {
   const { linkedRoutes, tellOfMissingPage } = await import("./linked_routes.ts");
   register(linkedRoutes);
+  return tellOfMissingPage;
+}
+
+async function lookAmongLinkedRoutes(): Promise<() => void> {
+  const { path } = router.current();
+  const tellOfMissingPage = await registerLinkedRoutes();
   return () => {
     if (router.definitionAt(path)) return router.reload();
     tellOfMissingPage();

@@ -25,6 +25,7 @@ import { watchForGamepads } from "../banners/gamepad_notice.ts";
 import { campaignAtStart, router } from "../routes/page_router.ts";
 import { checkRedirectToConsentPage } from "../routes/required/consent_check.ts";
 import { prepareOnboardingRedirects } from "../routes/required/prepare_onboarding.ts";
+import { registerLinkedRoutes } from "../routes/routes.tsx";
 import { showCustomStyles } from "../screen/custom_css.ts";
 import { offerTabMigration } from "../tabs/legacy_tabs.ts";
 import { followUpdates } from "../updates/follow_updates.ts";
@@ -52,6 +53,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   offerTabMigration().catch(() => {});
   followUpdates();
   offerApplicationMenu();
+  void registerLinkedRoutes();
   answerAssistants();
   makeDailyBackups(knowledgeBaseId);
   afterFirstTicks(() => void showCustomStyles());

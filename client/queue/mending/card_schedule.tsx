@@ -176,12 +176,12 @@ function SchedulerStateSummary({ scheduler, history }: SummaryProps): ReactNode 
 function ExplanationOfNext({ text }: { text: string }): ReactElement {
   const [before, emphasized, after] = translate("Explanation for *the next* repetition:").split("*");
   const label = (
-    <>
+    <span>
       {before}
       <em>{emphasized}</em>
       {after}
       <span className="block whitespace-pre-line">{text}</span>
-    </>
+    </span>
   );
   return (
     <Tooltip label={label}>
