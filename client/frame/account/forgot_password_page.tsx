@@ -6,7 +6,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
-import { emailProblem } from "./email_problem.ts";
+import { useEmailCheck } from "./email_problem.ts";
 import { failureText } from "./failure_text.ts";
 
 export function ForgotPasswordPage(): ReactElement {
@@ -22,13 +22,11 @@ export function ForgotPasswordPage(): ReactElement {
       setError(failureText(failure));
     }
   });
-  // Not before: an address that is being typed is always wrong.
-  const [isSentOnce, setSentOnce] = useState(false);
+  const emailCheck = useEmailCheck(email);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!email.trim()) return;
-    setSentOnce(true);
-    if (!emailProblem(email)) void run();
+    if (emailCheck.check()) void run();
   };
   return (
     <AccountPage title={translate("Forgot your password?")} backRoute="SignIn">
@@ -44,7 +42,7 @@ export function ForgotPasswordPage(): ReactElement {
             type="email"
             autoComplete="username"
             label={translate("Email")}
-            error={isSentOnce ? emailProblem(email) : undefined}
+            error={emailCheck.problem}
             value={email}
             onChange={setEmail}
           />

@@ -10,7 +10,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { router } from "../routes/page_router.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
-import { emailProblem } from "./email_problem.ts";
+import { useEmailCheck } from "./email_problem.ts";
 import { failureText } from "./failure_text.ts";
 import { oauthErrorMessage } from "./oauth_errors.ts";
 import { ProviderButtons } from "./provider_buttons.tsx";
@@ -34,13 +34,11 @@ export function SignInPage({ error: code }: { error?: string }): ReactElement {
       setError(isUnauthorizedError(failure) ? translate("Wrong email or password.") : failureText(failure));
     }
   });
-  // Not before: an address that is being typed is always wrong.
-  const [isSentOnce, setSentOnce] = useState(false);
+  const emailCheck = useEmailCheck(email);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!(email.trim() && password)) return;
-    setSentOnce(true);
-    if (!emailProblem(email)) void run();
+    if (emailCheck.check()) void run();
   };
   if (isSigningOut) return <CenteredSpinner label={translate("Logging out…")} />;
   return (
@@ -53,7 +51,7 @@ export function SignInPage({ error: code }: { error?: string }): ReactElement {
           type="email"
           autoComplete="username"
           label={translate("Email")}
-          error={isSentOnce ? emailProblem(email) : undefined}
+          error={emailCheck.problem}
           value={email}
           onChange={setEmail}
         />

@@ -5,7 +5,7 @@ import { RouteLink } from "#client/ui/controls/route_link.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
-import { emailProblem } from "./email_problem.ts";
+import { useEmailCheck } from "./email_problem.ts";
 import { nameOfInviter } from "./inviters.ts";
 import { hintForPassword, SHORTEST_PASSWORD } from "./passwords.ts";
 import { nameProblem } from "./person_names.ts";
@@ -36,13 +36,11 @@ export function SignUpPage({
     setError(await submitSignUp({ email, displayName, password }));
   });
   const canSubmit = email.trim() !== "" && password.length >= SHORTEST_PASSWORD && !nameProblem(displayName);
-  // Not before: an address that is being typed is always wrong.
-  const [isSentOnce, setSentOnce] = useState(false);
+  const emailCheck = useEmailCheck(email);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!canSubmit) return;
-    setSentOnce(true);
-    if (!emailProblem(email)) void run();
+    if (emailCheck.check()) void run();
   };
   const inviterName = nameOfInviter();
   return (
@@ -61,7 +59,7 @@ export function SignUpPage({
           type="email"
           autoComplete="username"
           label={translate("Email")}
-          error={isSentOnce ? emailProblem(email) : undefined}
+          error={emailCheck.problem}
           value={email}
           disabled={disableEmailField}
           onChange={setEmail}
