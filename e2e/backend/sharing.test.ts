@@ -153,10 +153,14 @@ test("a notification leads to what it is about", async () => {
 test("others see the name that a person gives the profile", async () => {
   const loaded = page.waitForEvent("load");
   await page.evaluate(() => {
-    history.pushState({}, "", "/profile/ada?editMode=true");
+    const signIn = JSON.parse(localStorage.getItem("signIn")!);
+    signIn.user.username = "ada";
+    localStorage.setItem("signIn", JSON.stringify(signIn));
+    history.pushState({}, "", "/settings/Account");
     location.reload();
   });
   await loaded;
+  await page.getByRole("button", { name: "Edit Profile" }).click();
   await page.getByRole("textbox", { name: "Name" }).fill("Ada L.");
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Ada L." }).waitFor();
