@@ -59,7 +59,7 @@ export function provideDrawing(): void {
       (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, { holdsImages: true }),
     drawnDocument: async (zib) => (await import("./occlusion/page_part.ts")).drawnDocument(zib),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture, null),
-    CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing),
+    CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing, null),
     async editDrawing(zibId, drawing) {
       const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
       if (!zib) return;
