@@ -14,6 +14,7 @@ import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { prepareLearnPdfSectionText } from "../../pipeline/key_topics.ts";
+import { distinctPages } from "../../source_text/distinct_pages.ts";
 import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../state/sections.ts";
 import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
 import {
@@ -170,7 +171,7 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
       sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
     },
     async prepare() {
-      const picturePages = options.excludePdfImages ? [] : distinctPages(pagesByBullet.values());
+      const picturePages = options.excludePdfImages ? [] : distinctPages([...pagesByBullet.values()].flat());
       const material = await readQuizSource({ source: zib, outline: outlineText.join("\n"), picturePages });
       if (!material) throw new Error(translate("No text content found in file"));
       return {
@@ -181,8 +182,6 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
   });
   open(examId);
 }
-
-const distinctPages = (pages: Iterable<readonly number[]>) => [...new Set([...pages].flat())].sort((a, b) => a - b);
 
 /** Of one that was just begun nobody has noted yet which bullets it is on. */
 const isSameQuiz = (
@@ -346,7 +345,7 @@ async function questionsLeftToWrite(
   const scope = isWhole ? { ...wholeScope(outlineText), tree: topicTreeOf(section) } : wholeScope(outlineText);
   const outline = outlineText.join("\n");
   const pages = section?.pageNumbers;
-  const asked = pages ?? distinctPages(Object.values(exam.sourcePageNumbersByBulletNumber ?? {}));
+  const asked = pages ?? distinctPages(Object.values(exam.sourcePageNumbersByBulletNumber ?? {}).flat());
   const picturePages = options.excludePdfImages ? [] : asked;
   const material = await readQuizSource({ source, pages, outline, picturePages });
   if (!material) throw new Error(translate("No text content found in file"));

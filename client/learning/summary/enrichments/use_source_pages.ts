@@ -3,8 +3,9 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { distinctPages } from "../../source_text/distinct_pages.ts";
 import { type PagePictures, pagePictures } from "../needs.ts";
-import { distinctPages, parsePagesOfHeaders } from "../text/enrichment_replies.ts";
+import { parsePagesOfHeaders } from "../text/enrichment_replies.ts";
 import { type Asked, useAsked } from "./use_asked.ts";
 
 export interface SourcePages {

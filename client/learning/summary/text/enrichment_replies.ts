@@ -1,3 +1,4 @@
+import { distinctPages } from "../../source_text/distinct_pages.ts";
 import { distinctConceptNames, normalizeConceptName } from "./concept_names.ts";
 import type { HeaderSection } from "./summary_markdown.ts";
 
@@ -56,9 +57,6 @@ export function parsePagesOfHeaders(output: string, keyOf: (headerTitle: string)
   }
   return pagesByHeader;
 }
-
-export const distinctPages = (pages: readonly number[]): number[] =>
-  [...new Set(pages)].filter((page) => Number.isFinite(page) && page > 0).sort((a, b) => a - b);
 
 const LIST_LINE = /^\s*(?:[-*+]|\d+[.)])\s/;
 
