@@ -135,13 +135,6 @@ export interface FlashcardsHomeProps {
 export const flashcardScreens = service<{
   FlashcardsHome?: ComponentType<FlashcardsHomeProps>;
   LearnMCQPage?: ComponentType<{ deckId: string; cardIds?: readonly string[] }>;
-  DeckExamScheduleConfig?: ComponentType<{
-    deck: ZibObject;
-    onComplete(): void;
-    onCancel(): void;
-    /** Something would be lost by leaving. */
-    onChanged(): void;
-  }>;
   /** What needs attention in the exams of a folder, or in all of them. Nothing shows while all is well. */
   StudyWarnings?: ComponentType<{ folder?: ZibObject; types?: readonly ExamWarningType[]; onSkipForNow?(): void }>;
   /** The plan of an exam, day by day. */

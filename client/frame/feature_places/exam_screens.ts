@@ -52,7 +52,6 @@ export function provideExamScreens(): void {
     openExamSetup: (deck) => void openExamSetup(deck),
     deleteDeck: async (deck) => (await import("../documents/delete_document.ts")).deleteDocumentFromMenu(deck),
     openSemesterPrioritiesPopup: (folders) => void openSemesterPriorities(folders),
-    DeckExamScheduleConfig: lazyComponent(async () => (await import("#client/exams/setup/exam_wizard.tsx")).ExamWizard),
   });
 }
 

@@ -129,8 +129,10 @@ export async function setUpExam(id: string): Promise<void> {
     router.redirect(router.pathFor("Flashcards"));
     return;
   }
-  const DeckExamScheduleConfig = flashcardScreens().DeckExamScheduleConfig!;
-  const { mayLeaveExamSetup } = await import("#client/exams/setup/open_exam_setup.tsx");
+  const [{ ExamWizard }, { mayLeaveExamSetup }] = await Promise.all([
+    import("#client/exams/setup/exam_wizard.tsx"),
+    import("#client/exams/setup/open_exam_setup.tsx"),
+  ]);
   if (router.current().context !== context) return;
   const complete = () => {
     router.setLeaveQuestion(undefined);
@@ -141,7 +143,7 @@ export async function setUpExam(id: string): Promise<void> {
   showScreen(
     <div className="grid h-full place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
       <div className="rounded-lg border zq-clr-background-elevated">
-        <DeckExamScheduleConfig deck={deck} onComplete={complete} onCancel={cancel} onChanged={askWhenLeft} />
+        <ExamWizard deck={deck} onComplete={complete} onCancel={cancel} onChanged={askWhenLeft} />
       </div>
     </div>,
   );

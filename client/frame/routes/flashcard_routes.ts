@@ -103,7 +103,6 @@ export function flashcardRoutes(): RouteDefinitionTable {
       path: "/exam_schedule/:id",
       title,
       action: act((actions, { id }) => actions.setUpExam(id)),
-      disabled: () => !flashcardScreens().DeckExamScheduleConfig,
     });
   for (const [name, way] of Object.entries(waysThroughDeck)) {
     const path = `/flashcards/${name === "subQueue" ? "deck" : name}/:id`;
