@@ -88,9 +88,17 @@ const OUTLINE = `
       hidden
   other
     line
+    property
+      option
+        finer
   ${Array.from({ length: 10 }, (_, i) => `\n    child${i}`).join("")}
 `;
-const FIELDS = { doc: document, portal: portalTo("line"), closed: { is_collapsed: true } };
+const FIELDS = {
+  doc: document,
+  portal: portalTo("line"),
+  closed: { is_collapsed: true },
+  property: { applied_powerups: { [BuiltInPowerupCode.Slot]: { v: true } } },
+};
 
 test.each([
   ["in its document", "b", "doc", "doc"],
@@ -113,9 +121,11 @@ test("going to a line opens its document there, unless it has a page of its own"
   });
   await zib("a").goToZib();
   await zib("line").goToZib();
+  await zib("finer").goToZib();
   await zib("b").goToZib({ anchorZibId: null, documentIdOverride: "a" });
   expect(shown).toEqual([
     ["doc", "portal", "line", "line"],
+    ["option", "option", "finer", "finer"],
     ["a", "a", "b", undefined],
   ]);
 });

@@ -148,7 +148,16 @@ async function gridAround(zib: ZibObject): Promise<ZibObject> {
   return above.findLast((each) => each.isTableView() && each[ZibFieldKeys.SIMPLE_TABLE]) ?? zib;
 }
 
+/** What a property offers to choose from is a line of no document, so each of these is a page of its own. */
+async function optionAround(zib: ZibObject): Promise<ZibObject | undefined> {
+  const path = [...(await zib.getAncestorsAsync()), zib];
+  const property = path.findLastIndex((each) => each !== zib && each.getIsSlot());
+  return property < 0 ? undefined : path[property + 1];
+}
+
 async function placeOf(zib: ZibObject): Promise<ZoomInformation> {
+  const option = await optionAround(zib);
+  if (option) return { documentId: option._id, portalId: option._id };
   return (await zib.getDocumentZoomInformationTinyGraph()) ?? zib.getDocumentZoomInformationAsync();
 }
 
