@@ -147,6 +147,8 @@ function dropFiles(event: DragEvent, { clipboard, zoomModule }: DrawingCanvasCon
 /** After a press on a button beside the canvas the next letter still chooses a tool. */
 function leaveKeysToCanvas(event: MouseEvent, canvas: HTMLElement): void {
   const pressed = event.target as Element;
+  // A menu that was opened here has its own.
+  if (!event.currentTarget.contains(pressed)) return;
   if (canvas.contains(pressed) || pressed.closest("input, textarea, select, [contenteditable]")) return;
   event.preventDefault();
   if (!canvas.contains(document.activeElement)) canvas.focus({ preventScroll: true });
