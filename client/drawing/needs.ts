@@ -41,6 +41,12 @@ export const pdfPages = service<{
   open(canvas: import("./page_canvas.ts").PageCanvas, pdfZibId: string): PdfPages | undefined;
 }>("pdfPages", { open: () => undefined });
 
+/** How the cards of covers are asked. */
+export const coverPractice = service<{
+  /** Whether the user types the answers to the note's cards. */
+  isTyped(zib: ZibObject): Promise<boolean>;
+}>("coverPractice", { isTyped: async () => false });
+
 /** Makes flashcards of a text, in a screen of its own. Without it nothing of the kind is offered. */
 export const cardGeneration = service<{
   open?(request: { text: string; parent: ZibObject; isQuiz: boolean }): void;

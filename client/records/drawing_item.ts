@@ -23,6 +23,17 @@ export interface OcclusionCardInfo {
   primary?: boolean;
 }
 
+/** What an area around covers may say of their cards. */
+export interface CoverSettings {
+  typeInLabelsInQueue?: boolean;
+  autoZoomInQueue?: boolean;
+  hideAllTestOne?: boolean;
+}
+
+/** Whether it is there for cards alone: a cover, or an area with settings for some. Nobody has drawn or written it. */
+export const isForCards = ({ occlusionCard, type }: Pick<DrawingItem, "occlusionCard" | "type">): boolean =>
+  !!occlusionCard || type === "viewable_occlusion_area";
+
 export type DrawingBounds =
   | { type: "fixed"; width: number; height: number; crop?: { x?: number; y?: number; width: number; height: number } }
   | { type: "infinite" };

@@ -1,6 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import { isForCards } from "#client/records/drawing_item.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -53,7 +54,7 @@ export class InlineDrawing {
     this.host.style.aspectRatio = `${width} / ${height}`;
     this.host.style.width = `${element.width ?? width}px`;
     const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, element).then(async (stored) => {
-      const ink = stored.filter(({ occlusionCard }) => !occlusionCard);
+      const ink = stored.filter((item) => !isForCards(item));
       const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
       await loadFormulas(items);
       // A later one is on its way.

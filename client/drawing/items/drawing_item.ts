@@ -1,4 +1,4 @@
-import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
+import type { CoverSettings, DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 
 /**
@@ -127,11 +127,9 @@ export interface PdfAreaHighlightItem extends ItemBase {
   zibId: string;
 }
 
-export interface ViewableOcclusionAreaItem extends ItemBase {
+/** Nobody sees it but who selects a cover in it. */
+export interface ViewableOcclusionAreaItem extends ItemBase, CoverSettings {
   type: "viewable_occlusion_area";
-  typeInLabelsInQueue?: boolean;
-  autoZoomInQueue?: boolean;
-  hideAllTestOne?: boolean;
 }
 
 export const isSquiggleItem = (item: DrawingItem): item is SquiggleItem =>

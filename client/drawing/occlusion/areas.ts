@@ -1,13 +1,13 @@
 import { cropOf } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps, PictureCover } from "#client/editor/images/needs.ts";
-import { areaAround, canvasesOf } from "#client/model/payloads/cover_areas.ts";
+import { canvasesOf, coverItemsOfPicture, settingsAround } from "#client/model/payloads/cover_areas.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
-import { type DrawingItem, isSquiggleItem, readItem, type ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
+import { type DrawingItem, isSquiggleItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import type { Box } from "../items/points.ts";
 
@@ -108,17 +108,16 @@ export function coversFor(areas: readonly DrawingItem[], practice: Practice): Pr
 /** What a card asks of the image, by the settings that count for the asked area. */
 export function practiceOfImage({ image, clozeId, isRevealed, hidesOthers, isInOrder }: CoveredPictureProps) {
   const areas = areasOfImage(image);
-  const stored = areaAround(image, clozeId);
-  const around = stored && (readItem(stored) as ViewableOcclusionAreaItem | undefined);
+  const around = settingsAround(coverItemsOfPicture(image), clozeId);
   const order = isInOrder ? clozeOrderForImageElement(image) : undefined;
   const practice: Practice = {
     // The card that asks for the areas in turn has the name of the image. It is shown so where nobody practises it.
     clozeId: clozeId === image.imgId ? undefined : clozeId,
     order,
     isRevealed,
-    hidesOthers: around?.hideAllTestOne ?? hidesOthers,
+    hidesOthers: around.hideAllTestOne ?? hidesOthers,
   };
-  return { areas, practice, zoomsToAsked: around?.autoZoomInQueue };
+  return { areas, practice, zoomsToAsked: around.autoZoomInQueue && !isInOrder };
 }
 
 export function coversOfCard(card: CoveredPictureProps): PictureCover[] {

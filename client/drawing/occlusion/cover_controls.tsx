@@ -21,6 +21,7 @@ import { DCClientPoint } from "../items/points.ts";
 import { placeMenu } from "../toolbar/place_menu.ts";
 import { useSelectionUpdates } from "../toolbar/use_selection_updates.ts";
 import { textOfLabel } from "./areas.ts";
+import { CoverSettingsFrame, CoverSettingsMenu } from "./cover_settings_menu.tsx";
 
 const hasClosedMergeTutorial = createSetting<boolean>({
   key: "imageOcclusion.hasClosedMergeTutorial",
@@ -73,6 +74,7 @@ export function CoverControls({ controller, zib }: CoverControlsProps): ReactEle
             if (!isChecked && cover._id !== hoveredId) return null;
             return <CoverCheckbox key={cover._id} {...{ controller, cover, card, isChecked }} />;
           })}
+        {!isBusy && hasOnlyCovers && <CoverSettingsFrame {...{ controller, selected }} />}
         {!isBusy && hasOnlyCovers && <CoverMenu {...{ controller, zib, selected }} isOff={disabled(card!)} />}
       </div>
       {covers.length > 1 && !isMerged && !isClosed && <MergeHint />}
@@ -224,6 +226,7 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
         tooltipPlacement="top"
         onClick={({ currentTarget }) => void linkTo(currentTarget)}
       />
+      <CoverSettingsMenu {...{ controller, zib, selected }} />
       <span className="mx-1 h-5 border-l" />
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is in it */}
       <label className="flex items-center gap-2 pr-2 pl-1 zq-clr-content-secondary">

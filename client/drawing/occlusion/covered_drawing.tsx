@@ -28,12 +28,14 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
 
   const found = items && partForCard(items, clozeId);
   if (!found) return null;
-  const { part, covers, seen, nodes } = found;
+  const { part, covers, seen, nodes, settings } = found;
+  const practice = { clozeId, isRevealed, hidesOthers: settings.hideAllTestOne ?? hidesOthers };
   return (
     <PractisedPicture
       width={part.width}
       height={part.height}
       asked={placeOfAsked(covers, clozeId, part)}
+      zoomsToAsked={settings.autoZoomInQueue}
       className="is-drawing"
     >
       {!zib.isDrawing() && <PdfPagesBehind pdf={zib} part={part} />}
@@ -42,7 +44,7 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
         src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark, nodes }))}`}
         alt=""
       />
-      <PictureCovers areas={covers} part={part} practice={{ clozeId, isRevealed, hidesOthers }} />
+      <PictureCovers areas={covers} part={part} practice={practice} />
     </PractisedPicture>
   );
 }

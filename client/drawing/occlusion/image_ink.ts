@@ -3,6 +3,7 @@ import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_draw
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { isForCards } from "#client/records/drawing_item.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
@@ -46,7 +47,7 @@ export async function inkOfPicture(
   { holdsImages, isDark = false, part }: InkOptions,
 ): Promise<string> {
   const stored = await readLinkedDrawing(knowledgeBaseId, picture);
-  const ink = stored.filter(({ occlusionCard, type }) => !occlusionCard && type !== "viewable_occlusion_area");
+  const ink = stored.filter((item) => !isForCards(item));
   const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
   if (items.length === 0) return "";
   const { width, height } = boundsOfImage(picture);

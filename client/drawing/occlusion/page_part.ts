@@ -1,6 +1,8 @@
 import type { CoveredDrawingProps, CoveredPage } from "#client/editor/images/needs.ts";
+import { settingsAround } from "#client/model/payloads/cover_areas.ts";
 import "#client/model/payloads/drawing_items.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { isForCards } from "#client/records/drawing_item.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { imageData } from "../export/canvas_pictures.ts";
@@ -28,7 +30,7 @@ export async function itemsOnPages(zib: ZibObject): Promise<DrawingItem[]> {
 
 /** All of a handwritten document, as an SVG that needs no files. Nothing when it is empty. */
 export async function drawnDocument(zib: ZibObject): Promise<string> {
-  const items = (await itemsOnPages(zib)).filter(({ occlusionCard }) => !occlusionCard);
+  const items = (await itemsOnPages(zib)).filter((item) => !isForCards(item));
   const box = boxOfContent(items.map(drawnBox));
   if (!box) return "";
   const images = await imageData(items, zib.owner);
@@ -46,13 +48,13 @@ export function partForCard(items: readonly DrawingItem[], clozeId: string) {
     width: asked.width + 2 * AROUND.x,
     height: asked.height + 2 * AROUND.y,
   };
-  const seen = items.filter((item) => !item.occlusionCard && doBoxesMeet(drawnBox(item), part));
-  return { part, covers, seen, nodes: mindMapNodes(items) };
+  const seen = items.filter((item) => !isForCards(item) && doBoxesMeet(drawnBox(item), part));
+  return { part, covers, seen, nodes: mindMapNodes(items), settings: settingsAround(items, clozeId) };
 }
 
-/** Pages of a PDF, by their numbers, with what is drawn or written on each. What covers something is no part of it. */
+/** Pages of a PDF, by their numbers, with what is drawn or written on each. */
 async function itemsByPage(pdf: ZibObject): Promise<Map<number, { rect: Box; items: DrawingItem[] }>> {
-  const drawn = (await itemsOnPages(pdf)).filter(({ occlusionCard }) => !occlusionCard);
+  const drawn = (await itemsOnPages(pdf)).filter((item) => !isForCards(item));
   const pages = new Map<number, { rect: Box; items: DrawingItem[] }>();
   if (drawn.length === 0) return pages;
   const { pagesInfo } = pdf.getExtraDrawingInfo() as ExtraDrawingInfo;
@@ -86,12 +88,13 @@ export async function pictureOfPdfPage(pdf: ZibObject, pageNumber: number, width
 export async function coveredPage({ zib, ...practice }: CoveredDrawingProps): Promise<CoveredPage | undefined> {
   const found = partForCard(await itemsOnPages(zib), practice.clozeId);
   if (!found) return undefined;
-  const { part, covers, seen, nodes } = found;
+  const { part, covers, seen, nodes, settings } = found;
+  const hidesOthers = settings.hideAllTestOne ?? practice.hidesOthers;
   const images = await imageData(seen, zib.owner);
   const behind = zib.isDrawing() ? "" : await pdfBehind(zib, part);
   return {
     page: itemsToSvg(seen, part, { isDark: false, nodes, addressOf: (url) => images.get(url) ?? "", behind }),
-    covers: coversFor(covers, practice).map((cover) => pictureCover(cover, part)),
+    covers: coversFor(covers, { ...practice, hidesOthers }).map((cover) => pictureCover(cover, part)),
   };
 }
 

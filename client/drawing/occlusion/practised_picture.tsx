@@ -1,4 +1,12 @@
-import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -20,6 +28,8 @@ const imageOcclusionFullScreenReadOnly = createSetting<boolean>({
 const STEP = 1.25;
 const LARGEST = 8;
 const LARGEST_BY_ITSELF = 1.5;
+/** What is asked for has some room around it, too. */
+const PART_FOR_ASKED = 0.9;
 const MARGIN = 24;
 
 interface PractisedPictureProps {
@@ -30,7 +40,7 @@ interface PractisedPictureProps {
   lineWidth?: string | number;
   /** What the card asks for, in parts of the size. */
   asked?: Box;
-  /** In the whole window, that is shown larger. */
+  /** In its line, that is shown larger. In the whole window people zoom themselves. */
   zoomsToAsked?: boolean;
   className?: string;
   children: ReactNode;
@@ -38,7 +48,7 @@ interface PractisedPictureProps {
 
 /** The picture of a card: in the line of the question, or over all but the answers. */
 export function PractisedPicture(props: PractisedPictureProps): ReactElement {
-  const { width, height, lineWidth = width, className = "", children } = props;
+  const { width, height, lineWidth = width, asked, zoomsToAsked, className = "", children } = props;
   const isFullScreen = imageOcclusionFullScreenReadOnly.useHook();
   const setFullScreen = (isOn: boolean) => void imageOcclusionFullScreenReadOnly.set(isOn, NOT_FOR_UNDO);
   const picture = (
@@ -46,7 +56,15 @@ export function PractisedPicture(props: PractisedPictureProps): ReactElement {
       className={`practised-picture group ${className}`}
       style={{ aspectRatio: `${width} / ${height}`, width: lineWidth }}
     >
-      {children}
+      {asked && zoomsToAsked ? (
+        <span className="absolute inset-0 overflow-clip">
+          <span className="practised-picture-enlarged" style={placeOfEnlarged(asked)}>
+            {children}
+          </span>
+        </span>
+      ) : (
+        children
+      )}
       {!isFullScreen && (
         <span className="practised-picture-buttons opacity-0 transition-opacity focus-within:opacity-100 group-hover:opacity-100">
           <PictureButton label={translate("Full screen")} icon={ExpandOneIcon} onClick={() => setFullScreen(true)} />
@@ -63,14 +81,19 @@ export function PractisedPicture(props: PractisedPictureProps): ReactElement {
   );
 }
 
-function PictureScreen({
-  width,
-  height,
-  asked,
-  zoomsToAsked,
-  children,
-  onClose,
-}: PractisedPictureProps & { onClose(): void }): ReactElement {
+/** What is asked for stands in the middle, as far as the edges of the picture allow. */
+function placeOfEnlarged({ x, y, width, height }: Box): CSSProperties {
+  const zoom = clamp(PART_FOR_ASKED / Math.max(width, height), 1, LARGEST_BY_ITSELF);
+  const start = (middle: number) => `${100 * clamp(0.5 - zoom * middle, 1 - zoom, 0)}%`;
+  const size = `${100 * zoom}%`;
+  return { left: start(x + width / 2), top: start(y + height / 2), width: size, height: size };
+}
+
+interface PictureScreenProps extends PractisedPictureProps {
+  onClose(): void;
+}
+
+function PictureScreen({ width, height, asked, children, onClose }: PictureScreenProps): ReactElement {
   const screen = useRef<HTMLDivElement>(null);
   const [fit, setFit] = useState(0);
   const [zoom, setZoom] = useState(1);
@@ -85,14 +108,6 @@ function PictureScreen({
     measure();
     return () => observer.disconnect();
   }, [width, height]);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each card, and not after its answer
-  useLayoutEffect(() => {
-    if (!zoomsToAsked || !asked || !fit) return;
-    const { clientWidth, clientHeight } = screen.current!;
-    const room = Math.min(clientWidth / (asked.width * width * fit), clientHeight / (asked.height * height * fit));
-    setZoom(clamp(room, 1, LARGEST_BY_ITSELF));
-  }, [zoomsToAsked, asked?.x, asked?.y, fit > 0]);
 
   // With each zoom, what is asked for stays in view, or what lies under the pointer.
   const held = useRef<{ x: number; y: number; clientX: number; clientY: number }>(undefined);

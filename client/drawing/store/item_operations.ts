@@ -1,3 +1,4 @@
+import { areasAround } from "#client/model/payloads/cover_areas.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { detachedArrow, reattachedArrow } from "../items/attached_arrows.ts";
@@ -6,12 +7,26 @@ import { mindMapNodes } from "../items/mind_map.ts";
 import { type Box, boxAround, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 
+/** Areas with settings for cards whose covers are all among these: they go wherever those go. */
+export function areasHeldBy(ids: ReadonlySet<string>, store: DrawingCanvasStore): DrawingItem[] {
+  const areas = store.getItemsArray().filter(({ type }) => type === "viewable_occlusion_area");
+  return areas.filter((area) => {
+    const covers = coversIn(area, areas, store);
+    return covers.length > 0 && covers.every(({ _id }) => ids.has(_id));
+  });
+}
+
+/** Those for which the settings of the area count. */
+export const coversIn = (area: DrawingItem, areas: readonly DrawingItem[], store: DrawingCanvasStore): DrawingItem[] =>
+  store.queryRect(area).filter((item) => item.occlusionCard && areasAround(areas, item).includes(area));
+
 /** Arrows that were attached to them stay where they are. The lines of a mind map go with the nodes that they joined. */
 export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): void {
   const gone = new Set(ids);
   for (const { item, edge, parent } of mindMapNodes(store.getItemsArray()).values()) {
     if (edge && (gone.has(item._id) || gone.has(parent!.item._id))) gone.add(edge._id);
   }
+  for (const { _id } of areasHeldBy(gone, store)) gone.add(_id);
   store.batchItemChangeNotifications(() => {
     for (const item of store.getItemsArray()) {
       if (item.type !== "arrow" || gone.has(item._id)) continue;
@@ -71,13 +86,15 @@ export const isWithin = (item: DrawingItem, outer: Box): boolean => {
   return x >= outer.x && y >= outer.y && x + width <= outer.x + outer.width && y + height <= outer.y + outer.height;
 };
 
-/** These items, and what lies in the groups among them, from the back to the front. */
+/** These items, what lies in the groups among them, and the settings of their cards, from the back to the front. */
 export function withItemsInGroups(ids: readonly string[], store: DrawingCanvasStore): DrawingItem[] {
   const items = ids.flatMap((id) => store.getItem(id) ?? []);
   const inGroups = items
     .filter(({ type }) => type === "group")
     .flatMap((group) => store.queryRect(group).filter((item) => isWithin(item, group)));
-  return [...new Set([...items, ...inGroups])].sort(compareZOrder);
+  const taken = [...items, ...inGroups];
+  const areas = areasHeldBy(new Set(taken.map(({ _id }) => _id)), store);
+  return [...new Set([...taken, ...areas])].sort(compareZOrder);
 }
 
 const GROUP_MARGIN = 32;

@@ -21,7 +21,7 @@ import type { Edge } from "../items/shape_paths.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import { LiftedStrokes } from "../render/lifted_strokes.ts";
 import { diffItems } from "../store/item_diffs.ts";
-import { isWithin, withItemsInGroups } from "../store/item_operations.ts";
+import { areasHeldBy, isWithin, withItemsInGroups } from "../store/item_operations.ts";
 import { ArrowDrag, type SpotDrag } from "./arrow_editing.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import type { Connectors } from "./connectors.ts";
@@ -333,7 +333,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     // A frame can be made larger around what lies in it.
     const items = transform.isDrag
       ? withItemsInGroups([...selected, ...(followersOf?.(selected) ?? [])], store)
-      : this.getSelectedItems().sort(compareZOrder);
+      : [...this.getSelectedItems(), ...areasHeldBy(selected, store)].sort(compareZOrder);
     const ids = new Set(items.map(({ _id }) => _id));
     const arrows = store
       .getItemsArray()

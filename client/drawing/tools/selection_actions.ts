@@ -97,7 +97,7 @@ export class SelectionActions {
     const { store, select } = this.options;
     const copies = copiesOf(items, store, by);
     this.asStep(() => store.addItems(copies));
-    select(copies.map(({ _id }) => _id));
+    select(copies.filter(({ type }) => type !== "viewable_occlusion_area").map(({ _id }) => _id));
   }
 
   /** Puts a frame around the selected items. */

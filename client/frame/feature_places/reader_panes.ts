@@ -1,7 +1,7 @@
 import { cardSources } from "#client/ai/needs.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
-import { cardGeneration } from "#client/drawing/needs.ts";
+import { cardGeneration, coverPractice } from "#client/drawing/needs.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { cardOrigins } from "#client/queue/needs.ts";
@@ -98,6 +98,9 @@ export function provideReaderPanes(): void {
   const showSourceOf = async (card: ZibObject) =>
     (await import("#client/reader/highlights/citations.ts")).showSourceOf(card);
   provide(cardOrigins, { show: showSourceOf });
+  provide(coverPractice, {
+    isTyped: async (zib) => (await import("#client/queue/card/card_features.ts")).typeInAnswer.isOnFor(zib),
+  });
   provide(cardSources, {
     show: showSourceOf,
     async mark(source, sentence) {

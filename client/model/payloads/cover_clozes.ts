@@ -3,6 +3,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { coverItemsOfDocument } from "./cover_areas.ts";
 import { imageSlotOfImagePowerup } from "./pictures.ts";
 
 const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
@@ -11,8 +12,9 @@ const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
 export function coverClozeIds(zib: ZibObject): string[] {
   if (!zib.hasPowerup(HandwrittenDocument) && !zib.hasPowerup(UploadedFile)) return [];
   dependOnFields(zib, ZibFieldKeys.DRAWING);
-  const items = Object.values(zib[ZibFieldKeys.DRAWING] ?? {}).flatMap((entry) => entry?.i ?? []);
-  return [...new Set(items.flatMap((item) => (item.deletedAt ? [] : (item.occlusionCard?.cId ?? []))))];
+  return [
+    ...new Set(coverItemsOfDocument(zib).flatMap((item) => (item.deletedAt ? [] : (item.occlusionCard?.cId ?? [])))),
+  ];
 }
 
 /** All that the note's cards may ask for besides its sides: words, and covered parts of what stands in its text, beside it or on it. Reactive. */

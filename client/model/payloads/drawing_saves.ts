@@ -1,7 +1,7 @@
 import { dequal } from "dequal";
 import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { DrawingItem } from "#client/records/drawing_item.ts";
+import { type DrawingItem, isForCards } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
@@ -53,9 +53,6 @@ defineZibMethods<DrawingSaves>(
     },
   },
 );
-
-/** Cards are made from the document alone, and practice asks it for their settings. */
-const belongsToDocument = (item: DrawingItem) => !!item.occlusionCard || item.type === "viewable_occlusion_area";
 
 const allItems = (items: readonly DrawingItem[]) => async (holders: readonly ZibObject[]) => {
   const kept = new Set(items.map(({ _id }) => _id));
@@ -114,12 +111,12 @@ export async function writeDrawingItems(
   for (const id of new Set(deletedItemIds)) if (!changed.has(id)) remove(id);
 
   const homeless: DrawingItem[] = [];
-  let hasOtherAreas = removed.some(belongsToDocument);
+  let hasOtherAreas = removed.some(isForCards);
   for (const item of changedItems) {
     const places = holders.filter((each) => each[DRAWING]?.[item._id]);
     const itemAt = (place: ZibObject) => place[DRAWING]![item._id]!.i;
     const home =
-      belongsToDocument(item) && holders.includes(owner)
+      isForCards(item) && holders.includes(owner)
         ? owner
         : (places.find((each) => itemAt(each) && !itemAt(each)!.deletedAt) ?? places.find(itemAt) ?? places[0]);
     if (!home) {
@@ -130,7 +127,7 @@ export async function writeDrawingItems(
     const stored = place?.i;
     if (dequal(stored, item) || dequal(itemOf(place), item)) continue;
     write(home, item._id, item);
-    hasOtherAreas ||= belongsToDocument(item) || (!!stored && belongsToDocument(stored));
+    hasOtherAreas ||= isForCards(item) || (!!stored && isForCards(stored));
     // It has become an area of a card, or stopped being one.
     remove(item._id, home);
   }
@@ -167,7 +164,7 @@ function createHolder(owner: ZibObject, items: readonly DrawingItem[]): Promise<
 export function spreadOverHolders(document: ZibObject, holder: ZibObject): Promise<void> {
   return withLock(lockOf(document), () =>
     writeGuarantee("spreadOverHolders", { pauseUndoRedo: true }, async () => {
-      const movable = holder.getDirectlyStoredDrawingItems().filter((item) => !belongsToDocument(item));
+      const movable = holder.getDirectlyStoredDrawingItems().filter((item) => !isForCards(item));
       const [, ...moved] = inPortions(movable);
       if (moved.length === 0) return;
       for (const items of moved) await createHolder(document, items);

@@ -1,4 +1,4 @@
-import type { DrawingItem } from "#client/records/drawing_item.ts";
+import { type DrawingItem, isForCards } from "#client/records/drawing_item.ts";
 import type { StoredDrawing } from "#client/records/rich_text.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -35,8 +35,6 @@ export async function readLinkedDrawing(owner: string, picture: Picture): Promis
   return [...byId.values()].filter((item) => !item.deletedAt);
 }
 
-const isInline = ({ occlusionCard, type }: DrawingItem) => !!occlusionCard || type === "viewable_occlusion_area";
-
 /**
  * A drawing that came along with copied words, or moved on to another line with them, still names the Zibs below the line
  * where it was. It gets its own here: before somebody draws on it, which would change the other one too, and before those go
@@ -46,7 +44,7 @@ export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
   return inTurn(zib, "ownLinkedDrawings", async () => {
     for (const picture of picturesOf(zib)) {
       const { items: inText = [], itemZibIds = [] } = drawingOf(picture);
-      const strokes = inText.filter((item) => !isInline(item));
+      const strokes = inText.filter((item) => !isForCards(item));
       const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
       const foreign = holders.filter(({ parent }) => parent !== zib._id);
       const place = picture.imgId && placeOfPicture(zib, picture.imgId);
@@ -58,7 +56,7 @@ export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
       await changePicture(zib, place, (now) => {
         const { itemZibIds: ids = [], items: found = [], ...stored } = drawingOf(now);
         const own = [...ids.filter((id) => !isForeign(id)), ...newHolders.map(({ _id }) => _id)];
-        return { [fieldOf(now)]: { ...stored, items: found.filter(isInline), itemZibIds: own } };
+        return { [fieldOf(now)]: { ...stored, items: found.filter(isForCards), itemZibIds: own } };
       });
     }
   });
@@ -75,11 +73,11 @@ export function saveLinkedDrawing(
     const place = placeOfPicture(zib, imgId);
     const picture = place && pictureAt(zib, place);
     if (!picture) return;
-    const inline = changedItems.filter(isInline);
+    const inline = changedItems.filter(isForCards);
     const { itemZibIds = [] } = drawingOf(picture);
     const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
     const { newHolders } = await writeDrawingItems(zib, holders, {
-      changedItems: changedItems.filter((item) => !isInline(item)),
+      changedItems: changedItems.filter((item) => !isForCards(item)),
       deletedItemIds: [...deletedItemIds, ...inline.map(({ _id }) => _id)],
     });
     const gone = new Set([...deletedItemIds, ...changedItems.map(({ _id }) => _id)]);

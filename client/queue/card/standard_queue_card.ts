@@ -1,4 +1,4 @@
-import { areaAround } from "#client/model/payloads/cover_areas.ts";
+import { coverItemsOfDocument, coverItemsOfPicture, settingsAround } from "#client/model/payloads/cover_areas.ts";
 import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement, imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
@@ -36,9 +36,9 @@ export class StandardQueueCard extends SpacedRepetitionBase {
   }
 
   protected override get takesTypedAnswers(): boolean {
-    const { clozeId, image } = this.askedPicture ?? {};
-    const wanted = image && clozeId ? areaAround(image, clozeId)?.typeInLabelsInQueue : undefined;
-    return typeof wanted === "boolean" ? wanted : super.takesTypedAnswers;
+    const image = this.askedPicture?.image;
+    const covers = image ? coverItemsOfPicture(image) : coverItemsOfDocument(this.item.q);
+    return settingsAround(covers, this.testedType).typeInLabelsInQueue ?? super.takesTypedAnswers;
   }
 
   /** A covered part of an image always can be named, whether or not it has a label to compare with. */
