@@ -70,16 +70,19 @@ test.each<[string, CardTexts, string, string, string]>([
   ]);
 });
 
-test("the answer to a covered part of a picture is its label, or else what was read there", () => {
+test("the answer to a covered part of a picture or page is its label, or else what was read there", () => {
   const covers = [
     { cId: "1", label: ["Golgi"], detectedText: "Go1gi" },
     { cId: "2", detectedText: "nucleus" },
     { cId: "3" },
   ];
   const items = covers.map((occlusionCard) => ({ _id: occlusionCard.cId, type: "shape", occlusionCard }));
-  const texts: CardTexts = { key: ["see ", { i: "i", url: "cell.png", drawingData: { items } }] };
-  const answers = covers.map(({ cId }) => textOf(answerOfFace(cardFace(texts, cId))));
-  expect(answers).toEqual(["Golgi", "nucleus", ""]);
+  const inText: CardTexts = { key: ["see ", { i: "i", url: "cell.png", drawingData: { items } }] };
+  const onPages: CardTexts = { key: ["Cells"], drawing_items: Object.fromEntries(items.map((i) => [i._id, { i }])) };
+  for (const texts of [inText, onPages]) {
+    const answers = covers.map(({ cId }) => textOf(answerOfFace(cardFace(texts, cId))));
+    expect(answers).toEqual(["Golgi", "nucleus", ""]);
+  }
 });
 
 test.each([

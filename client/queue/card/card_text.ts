@@ -1,5 +1,6 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
+import { coverItemsOfDocument } from "#client/model/payloads/cover_areas.ts";
 import { type Picture, sideImageWithCloze } from "#client/model/payloads/pictures.ts";
 import { areasOfImageElement, clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import {
@@ -12,8 +13,9 @@ import {
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { OcclusionCardInfo } from "#client/records/drawing_item.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
-import type { ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, MULTILINE_CARD_HINT } = RichTextMark;
 
@@ -26,6 +28,8 @@ export interface CardTexts {
   hide_all_test_one?: boolean | null;
   /** With the image that stands beside the text. */
   [ZibFieldKeys.POWERUP_SLOTS]?: ZibDocument[typeof ZibFieldKeys.POWERUP_SLOTS];
+  /** With what is covered on its pages. */
+  [ZibFieldKeys.DRAWING]?: ZibDocument[typeof ZibFieldKeys.DRAWING];
 }
 
 /** A stretch of a question. */
@@ -52,6 +56,8 @@ export interface CardFace {
   question: readonly QuestionPart[];
   /** Stands below the question. Nothing where the question itself has the blank. */
   answer?: RichText;
+  /** What is covered on a page of the note. It shows there. */
+  label?: RichText;
   /** Stands in the place of the answer until that is shown. */
   hint?: string;
 }
@@ -68,28 +74,40 @@ export function cardFace(texts: CardTexts, cardType: CardType, isRevealed = fals
   const asked = { clozeIdToTest: cardType, revealTestedZib: isRevealed, hideAllClozes: hidesOthers };
   const line = joined(withoutCardHints(key), withoutCardHints(value)).map((item) => withLatexBlanks(item, asked));
   const shown = [...line, ...sideImageWithCloze(texts, cardType).flatMap((image) => [" ", image])];
-  return { question: splitAtClozes(shown, { clozeId: step, hidesOthers, isInOrder: step !== cardType }) };
+  return {
+    question: splitAtClozes(shown, { clozeId: step, hidesOthers, isInOrder: step !== cardType }),
+    label: labelAmong(
+      coverItemsOfDocument(texts).map((item) => (item.deletedAt ? undefined : item.occlusionCard)),
+      cardType,
+    ),
+  };
 }
 
 type Asked = Pick<QuestionPart & { kind: "picture" }, "clozeId" | "hidesOthers" | "isInOrder">;
 
 /** What the user has to think of. */
-export function answerOfFace({ answer, question }: CardFace): RichText {
+export function answerOfFace({ answer, label = [], question }: CardFace): RichText {
   const texts = question.flatMap((part) => {
     if (part.kind === "picture") return [labelOfArea(part.image, part.clozeId)];
     return part.kind === "blank" ? [part.text] : [];
   });
-  const known = texts.filter((text) => text.length > 0);
+  const known = [...texts, label].filter((text) => text.length > 0);
   return answer ?? known.flatMap((text, i) => (i > 0 ? [" ", ...text] : text));
 }
 
-/** What the user has written for a covered part, or else what was read in the image. */
 function labelOfArea(image: Picture, clozeId: string): RichText {
   if (clozeId === image.imgId) {
     const labels = clozeOrderForImageElement(image).map((id) => labelOfArea(image, id));
     return labels.filter((label) => label.length > 0).flatMap((label, i) => (i > 0 ? [", ", ...label] : label));
   }
-  const areas = areasOfImageElement(image).filter((area) => area?.cId === clozeId);
+  return labelAmong(areasOfImageElement(image), clozeId);
+}
+
+type Cover = Partial<Pick<OcclusionCardInfo, "cId" | "detectedText" | "label">>;
+
+/** What the user has written for a covered part, or else what was read in the image. */
+function labelAmong(covers: readonly (Cover | null | undefined)[], clozeId: string): RichText {
+  const areas = covers.filter((area) => area?.cId === clozeId);
   const label = areas.map((area) => (area?.label?.length ? area.label : area?.detectedText)).find(Boolean) ?? [];
   return typeof label === "string" ? [label] : label;
 }
