@@ -1,6 +1,5 @@
 import type { CoverSettings, DrawingItem } from "#client/records/drawing_item.ts";
 import type { StoredDrawing } from "#client/records/rich_text.ts";
-import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isRichTextImageItem } from "../rich_text/elements.ts";
 import { drawingOf } from "./linked_drawings.ts";
 import type { Picture } from "./pictures.ts";
@@ -12,10 +11,6 @@ export const canvasesOf = (picture: Picture): StoredDrawing[] =>
 /** The covers on a picture, with the areas around them. */
 export const coverItemsOfPicture = (picture: Picture): readonly DrawingItem[] =>
   canvasesOf(picture).find(({ items }) => items?.length)?.items ?? [];
-
-/** The same for a handwritten document or a PDF, on which they always lie themselves. */
-export const coverItemsOfDocument = (zib: Pick<ZibDocument, typeof ZibFieldKeys.DRAWING>): readonly DrawingItem[] =>
-  Object.values(zib[ZibFieldKeys.DRAWING] ?? {}).flatMap((entry) => entry?.i ?? []);
 
 type Place = Record<"x" | "y" | "width" | "height", number>;
 type Item = Pick<DrawingItem, "type" | "createdAt" | "deletedAt" | "occlusionCard">;

@@ -1,6 +1,6 @@
 import { type LatexClozeOptions, renderLatexClozes } from "#client/editor/formulas/latex_clozes.ts";
 import { detectTextDirection } from "#client/editor/line/text_direction.ts";
-import { coverItemsOfDocument } from "#client/model/payloads/cover_areas.ts";
+import { coverItemsOfDocument } from "#client/model/payloads/cover_clozes.ts";
 import { type Picture, sideImageWithCloze } from "#client/model/payloads/pictures.ts";
 import { areasOfImageElement, clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import {

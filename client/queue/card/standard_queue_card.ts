@@ -1,4 +1,5 @@
-import { coverItemsOfDocument, coverItemsOfPicture, settingsAround } from "#client/model/payloads/cover_areas.ts";
+import { coverItemsOfPicture, settingsAround } from "#client/model/payloads/cover_areas.ts";
+import { coverItemsOfDocument } from "#client/model/payloads/cover_clozes.ts";
 import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement, imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
