@@ -116,8 +116,8 @@ function elementMarkdown(element: Exclude<RichTextElement, TextElement>, options
 }
 
 /** Longer than any in the code, which may itself show how code is written. */
-export function fenceAround(code: string): string {
-  const longest = Math.max(...(code.match(/`+/g) ?? []).map((sign) => sign.length), 2);
+export function fenceAround(code: string, shortest = 3): string {
+  const longest = Math.max(...(code.match(/`+/g) ?? []).map((sign) => sign.length), shortest - 1);
   return "`".repeat(longest + 1);
 }
 
@@ -173,7 +173,7 @@ function layersOf(options: MarkdownOptions, clozeSigns?: ReadonlyMap<RichTextIte
     layer(RichTextMark.ITALIC, isStandard || !isOwn ? "*" : "__"),
     {
       valueOf: (element) => (element[RichTextMark.INLINE_CODE] ? element : undefined),
-      around: (text) => (text.includes("`") ? `\`\` ${text} \`\`` : `\`${text}\``),
+      around: (text) => [fenceAround(text, 1), fenceAround(text, 1)].join(text.includes("`") ? ` ${text} ` : text),
     },
   ];
 }

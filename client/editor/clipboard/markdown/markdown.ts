@@ -50,7 +50,7 @@ const allRules: Rules = new Map(
     "!": [image],
     "%": [footnote],
     "(": [roundReference],
-    "`": [code("```"), code("``"), code("`")],
+    "`": [code],
     "*": [emphasis("***", { ...bold, ...italic }), emphasis("**", bold), emphasis("*", italic)],
     _: [emphasis("__", italic), emphasis("_", italic)],
     "~": [emphasis("~~", { [RichTextMark.STRIKETHROUGH]: true })],

@@ -44,9 +44,12 @@ export function emphasis(open: string, added: RichTextMarks): Rule {
   return (reading, start, marks) => {
     const { text } = reading;
     const from = start + open.length;
-    if (!text.startsWith(open, start) || text[start - 1] === sign || text[from] === sign) return undefined;
+    if (!text.startsWith(open, start) || text[start - 1] === sign) return undefined;
+    // "***a* b**" and "***a** b*" begin with the signs of two marks.
+    const isSecondOpen = text[from] === sign;
+    if (isSecondOpen && !(sign === "*" && /^\*{3}[^*]/.test(text.slice(start, start + 4)))) return undefined;
     const closing = closingRun(reading, open, from);
-    if (closing < 0) return undefined;
+    if (closing < 0 || (isSecondOpen && !isSecondClosed(text.slice(from, closing), 3 - open.length))) return undefined;
     const end = closing + open.length;
     const isInWord = (sign === "_" || sign === "=") && (isWordSign(text[start - 1]) || isWordSign(text[end]));
     // "2*3*4" is a product.
@@ -56,6 +59,9 @@ export function emphasis(open: string, added: RichTextMarks): Rule {
     return { items: reading.inner(text.slice(from, closing), { ...marks, ...added }), end };
   };
 }
+
+const isSecondClosed = (inner: string, length: number) =>
+  Array.from(inner.slice(length).matchAll(/(?<!\\)\*+/g)).some(([run]) => run.length === length);
 
 const MOST_RUNS = 20;
 
@@ -115,13 +121,26 @@ export const superscript = pair("^{", "}", (inner, marks, reading) =>
   hasTightEdges(inner) ? reading.inner(inner, { ...marks, [RichTextMark.SUPERSCRIPT]: true }) : undefined,
 );
 
-export function code(open: string): Rule {
-  return pair(open, open, (inner, marks) => {
-    // One blank on each side may part the signs from those of the code.
-    const words = inner.replace(/^ (.*) $/s, "$1");
-    return words.trim() ? [markedText(words, { ...marks, [RichTextMark.INLINE_CODE]: true })] : undefined;
-  });
-}
+const codeSign = /`{1,9}/y;
+
+/** It ends with as many signs as it begins with, so that it can hold others. */
+export const code: Rule = (reading, start, marks) => {
+  const { text } = reading;
+  codeSign.lastIndex = start;
+  const [sign] = codeSign.exec(text)!;
+  const from = start + sign.length;
+  let closing = reading.find(sign, from);
+  for (let runs = 0; closing >= 0 && text[closing + sign.length] === "`"; runs++) {
+    if (runs === MOST_RUNS) return undefined;
+    let end = closing + sign.length;
+    while (text[end] === "`") end++;
+    closing = reading.find(sign, end);
+  }
+  // One blank on each side may part the signs from those of the code.
+  const words = text.slice(from, closing).replace(/^ (.*) $/s, "$1");
+  if (closing < 0 || !words.trim()) return undefined;
+  return { items: [markedText(words, { ...marks, [RichTextMark.INLINE_CODE]: true })], end: closing + sign.length };
+};
 
 export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { after }) => {
@@ -130,7 +149,9 @@ export function formula(open: string, close: string, block: boolean): Rule {
     const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || inner.includes("\n"));
     // Programs that write Markdown protect brackets in the same way.
     const isBracket = open === "\\[" && !/[\\^_=+<>]/.test(inner);
-    if (isNoFormula || isBracket || !inner.trim()) return undefined;
+    // The sign that closes it may be one of the words in code.
+    const endsInCode = inner.split("`").length % 2 === 0;
+    if (isNoFormula || isBracket || endsInCode || !inner.trim()) return undefined;
     const cId = marks[RichTextMark.CLOZE];
     return [{ ...formulaElement(inner, block), ...(cId && { cId }) }];
   });

@@ -124,7 +124,7 @@ function readCode(rows: readonly string[], at: number, opening: string): Block |
   if (!fence || at === rows.length - 1) return undefined;
   const last = endOfCode(rows, at, fence);
   const [word] = behind.split(" ");
-  const language = codeLanguageOf(word) ?? (/^[\w+#-]*$/.test(behind) ? behind : undefined);
+  const language = codeLanguageOf(word) ?? (/^(?:[\w+#-]*|\{[\w-]+\})$/.test(behind) ? behind : undefined);
   const before = (rows[last] ?? "").trimEnd().slice(0, -fence.length);
   const inner = [
     ...(language === undefined ? [behind] : []),
