@@ -124,7 +124,7 @@ function resolved(target: string, from: string): string {
 
 /** In code, brackets are brackets. */
 const codeOrLink =
-  /```.*?```|~~~.*?~~~|`[^`\n]*`|(!?)\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]|(!?)\[((?:[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/gs;
+  /```.*?```|~~~.*?~~~|`[^`\n]*`|(!?)\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]|(!?)\[((?:!\[[^\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/gs;
 
 /**
  * Puts addresses that mean something here in the place of those that lead to other files. `addressOf` answers nothing for a
@@ -137,8 +137,10 @@ export function rewriteLinks(
   return text.replace(codeOrLink, (whole, embeds, name, label, isImage, words, inAngles, bare) => {
     const target: string | undefined = name ?? inAngles ?? bare;
     const address = target && addressOf(target.trim(), Boolean(embeds || isImage));
-    if (!address) return whole;
-    if (name === undefined) return `${isImage}[${words}](${address})`;
+    // What a link shows may be a picture.
+    const shown = words?.includes("![") ? rewriteLinks(words, addressOf) : words;
+    if (!address) return shown === words ? whole : whole.replace(words, () => shown);
+    if (name === undefined) return `${isImage}[${shown}](${address})`;
     return embeds ? `![${label ? `|${label}` : ""}](${address})` : `[${label || name.trim()}](${address})`;
   });
 }
