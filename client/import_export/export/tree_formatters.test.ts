@@ -97,9 +97,9 @@ test("a table comes back as one, and stays readable where there are none", async
 });
 
 test("Markdown hides nothing from other programs", () => {
-  const text = ["<div> is a tag, 1 < 2, f[a](b)"];
+  const text = ["<div> is a tag, 1 < 2, f[a](b), <!-- &copy; R&D"];
   expect(markdownFormatter.formatText({ text, isPortal: false }, 0, "", options)).toBe(
-    "- \\<div> is a tag, 1 < 2, f\\[a](b)\n",
+    "- \\<div> is a tag, 1 < 2, f\\[a](b), \\<!-- \\&copy; R&D\n",
   );
   const table = markdownFormatter.formatTable([[["x"]], [["aorta", { i: "s" }, "largest artery"]]], 0, options);
   expect(table).toContain("| aorta - largest artery |");

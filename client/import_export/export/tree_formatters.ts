@@ -120,9 +120,9 @@ const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
 /** Says nothing, and keeps apart what would mean something together. */
 const NOTHING = "<b></b>";
 
-const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]/g;
+const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]|&(?=#?\w+;)/g;
 /** Text to the import, while other programs would take it for an element of a page, or for a link, and leave it out. */
-const signsForOthers = /https?:\/\/\S+|<(?=[a-z/])|\[(?=[^[\]]*\]\()/gi;
+const signsForOthers = /https?:\/\/\S+|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()/gi;
 const signsOfDelimiters = /https?:\/\/\S+|(?<=[<>:;])[<>:;]/g;
 /** Where a back would say that the lines below are the answers. */
 const answerSign = /(?<=^\s*)(?=>|[<=;]\s*$)|(?<=^\s*[1A])(?=[.)]\s*$)/;

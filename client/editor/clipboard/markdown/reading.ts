@@ -44,7 +44,7 @@ const DEEPEST = 20;
 const signs = /[\\`*_~^={[(<!$#%@]|https?:\/\//g;
 /** Markdown borrows it from pages, for a break where a new row would be another line. */
 const lineBreak = /<br ?\/?>/iy;
-const escapable = /[\\`*_~^={}[\]$#()<>!%@|.+-]/;
+const escapable = /[\\`*_~^={}[\]$#()<>!%@|&.+-]/;
 /** Of card delimiters, and of what stands behind them for the lines below. */
 const guarded = /[<>:;=.)]/;
 

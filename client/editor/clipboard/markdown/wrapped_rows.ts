@@ -3,6 +3,7 @@ import { indentOf } from "../line_nesting.ts";
 import { rowsInCode } from "./code_rows.ts";
 import { delimiter } from "./line_syntax.ts";
 import { withLinksInPlace } from "./named_links.ts";
+import { withFencesForPre, withoutElements } from "./page_elements.ts";
 
 /** Rows of fewer letters are lines of their own: nobody wraps a text so early. */
 const NARROWEST = 50;
@@ -15,7 +16,7 @@ const itemSign = /^(?:[-*+•◦▪‣–]|\d{1,3}[.)]|\[\^[^\]\s]+\]:)\s+/;
 const quoteSign = /^(?:>\s?)+/;
 /** Of rows that are never part of a paragraph. */
 const ownSign =
-  /^(?:#{1,6}\s|\||\$\$|\\\[$|\[[^\]]+\]:|\[!\w+\]|([-*_=])(?:\s*\1){2,}$|<(?:!--|\/?(?:p|div|table|t[rdh]|h\d|br|hr|img|picture|source|details|summary|[uo]l|li|center|pre)\b))|\|$/i;
+  /^(?:#{1,6}\s|\||\$\$|\\\[$|\[[^\]]+\]:|\[!\w+\]|([-*_=])(?:\s*\1){2,}$|\\?<(?:!--|\/?(?:p|div|table|t[rdh]|h\d|br|hr|img|picture|source|details|summary|[uo]l|li|center|pre)\b))|\|$/i;
 const todoSign = /^(?:\[[ xX]?\]|[☐☑☒])(?:\s|$)/;
 
 interface Row {
@@ -35,7 +36,7 @@ interface Row {
  * links at their end. Here each is one row, as people write a line.
  */
 export function withoutWraps(text: string): string {
-  const rows = withFences(text.split(/\r\n?|\n/));
+  const rows = withoutElements(withFences(withFencesForPre(text.split(/\r\n?|\n/))));
   const inCode = rowsInCode(rows);
   const joined: string[] = [];
   for (let at = 0; at < rows.length; at++) {

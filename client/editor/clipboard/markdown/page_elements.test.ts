@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { withFencesForPre, withoutElements } from "./page_elements.ts";
+
+test.each([
+  [
+    "a row of linked pictures in the middle",
+    '<p align="center">\n  <a href="https://a.b/?c=1&amp;d=2">\n    <img src="img/e f.png" alt="E" width="40"/>\n  </a>\n</p>\nf',
+    "[![E|40](<img/e f.png>)](https://a.b/?c=1&d=2)\n\nf",
+  ],
+  ["a heading, and what can be opened", "<h2>A</h2>\n<details><summary>B</summary></details>", "## A\n\nB"],
+  [
+    "a table, with or without names",
+    "<table><tr><th>A\n<tr><td><p>b|c</p>\n<p>d</p></td></tr></table>\n\n<table><tr><td>e</td></tr></table>",
+    "| A |\n| --- |\n| b\\|c<br>d |\n\n|  |\n| --- |\n| e |",
+  ],
+  ["lists", "<ul><li>a<ol><li>b</li></ol></li></ul>", "- a\n\n  - b"],
+  ["text as it stands", "<pre>\n*a*\n\n    b\n</pre>", "```\n*a*\n\n    b\n```"],
+  ["in a list, only its own entry", "- a\n\n  <p>b\n  c</p>\n- d", "- a\n\n  b c\n\n- d"],
+  ["keys and signs by their names", "<kbd>A</kbd> &lt;b&gt; &copy; &#x41;", "`A` \\<b\\> © A"],
+  ["what was hidden is one line", "<!-- a\n- *b* -->", "\\<!-- a<br>- \\*b\\* --\\>"],
+  [
+    "no names in brackets, and no code",
+    "cp <source> List<T> \\<p> `<p>x</p>`\n```\n<p>&lt;</p>\n```",
+    "cp <source> List<T> \\<p> `<p>x</p>`\n```\n<p>&lt;</p>\n```",
+  ],
+])("%s", (_, text, rows) => {
+  const read = withoutElements(withFencesForPre(text.split("\n"))).join("\n");
+  expect(read.trim().replace(/\n{2,}/g, "\n\n")).toBe(rows);
+});
