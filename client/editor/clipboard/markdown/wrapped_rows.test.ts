@@ -8,6 +8,21 @@ test.each([
   ["so is an entry of a list", "- Milk and\n  bread\n- tea", "- Milk and bread\n- tea"],
   ["and a quote", `> ${full}\n> in** it`, `> ${full} in** it`],
   ["a word that had room begins a line", `${full} in** it\nName: a\nAge: 3`, `${full} in** it Name: a\nAge: 3`],
+  [
+    "a text goes on where its sentence does",
+    "Returns the next one after the place, if `forward` is\ntrue, or the one before it. It moves across pairs (when\nthey are joined by a sign) and marks.\nNothing else.",
+    "Returns the next one after the place, if `forward` is true, or the one before it. It moves across pairs (when they are joined by a sign) and marks.\nNothing else.",
+  ],
+  [
+    "a long address begins a row",
+    "It is released under an\n[MIT license](https://a.b/c/d/e/f/g/h/i/j/k/license).",
+    "It is released under an [MIT license](https://a.b/c/d/e/f/g/h/i/j/k/license).",
+  ],
+  [
+    "links in rows of their own are a list",
+    "[a](https://a.b/c)\n[b](https://a.b/d)",
+    "[a](https://a.b/c)\n[b](https://a.b/d)",
+  ],
   ["short rows are lines", "Dear Ann,\nthanks\nBen", "Dear Ann,\nthanks\nBen"],
   ["so are two sentences", `${full}** here.\nThe next`, `${full}** here.\nThe next`],
   ["a link goes on", "See [the\nproposals](https://a.b) now", "See [the proposals](https://a.b) now"],

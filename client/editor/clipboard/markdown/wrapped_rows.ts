@@ -7,6 +7,8 @@ import { withFencesForPre, withoutElements } from "./page_elements.ts";
 
 /** Rows of fewer letters are lines of their own: nobody wraps a text so early. */
 const NARROWEST = 50;
+/** Of wider rows, each is a thought that somebody has ended with Enter. */
+const WIDEST = 120;
 /** An address can't be broken, so its row says nothing about the width of the others. */
 const LONG_WORD = /\S{40,}/;
 const INDENT_OF_CODE = 4;
@@ -89,13 +91,23 @@ function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
   const width = usual < NARROWEST ? widthOf(rows) : usual;
   const mayBeWrapped = width >= NARROWEST || rows[0].isItem;
   const isFull = ({ length }: Row, { text }: Row) => mayBeWrapped && length + 1 + firstWord(text).length > width;
-  const full = rows.slice(1).filter((row, i) => isFull(rows[i], row)).length;
+  const runsOn = ({ length, text }: Row, next: Row) =>
+    width >= NARROWEST && width <= WIDEST && length > width / 2 && !sentenceEnd.test(text) && isWithin.test(next.text);
+  const isBroken = rows
+    .slice(1)
+    .map((row, i) => !onlyLinks.test(rows[i].text) && (isFull(rows[i], row) || runsOn(rows[i], row)));
+  const broken = isBroken.filter(Boolean).length;
+  const isProse = broken > 1 && 2 * broken >= isBroken.length;
   const output: string[] = [];
   for (const [i, row] of rows.entries()) {
     const before = rows[i - 1];
     const last = output.length - 1;
     // The longest row is always full. Two sentences in two rows may be two notes.
-    const isWrapped = before && isFull(before, row) && (full > 1 || !beginsAnew(before.text, row.text));
+    const isWrapped =
+      before &&
+      (isBroken[i - 1]
+        ? broken > 1 || !beginsAnew(before.text, row.text)
+        : isProse && !sentenceEnd.test(before.text) && !onlyLinks.test(before.text));
     if (before?.hasBreak) output[last] = output[last].replace(/\\$/, "");
     if (!before || before.hasBreak || !(isWrapped || isLeftOpen(output[last], row.text))) output.push(given[i]);
     else output[last] = output[last].trimEnd() + blankBetween(output[last], row.text) + row.text;
@@ -104,7 +116,13 @@ function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
 }
 
 const withoutBlanks = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}、。，！？]/u;
-const firstWord = (text: string) => (withoutBlanks.test(text[0]) ? text[0] : /^\S*/.exec(text)![0]);
+/** Nobody breaks the address of a link. */
+const firstWord = (text: string) =>
+  withoutBlanks.test(text[0]) ? text[0] : /^(?:!?\[[^\]]*\]\([^)\s]*\))?\S*/.exec(text)![0];
+const sentenceEnd = /[.!?:;。！？…]["'”»)*_`]*$/;
+const isWithin = /^[\p{Ll}\d`[(]/u;
+/** Such rows are a list. */
+const onlyLinks = /^(?:\[[^[\]]*\]\([^)\s]*\)\s*)+$/;
 const blankBetween = (before: string, after: string) =>
   withoutBlanks.test(before.trimEnd().at(-1)!) && withoutBlanks.test(after[0]) ? "" : " ";
 const beginsAnew = (before: string, after: string) => /[.!?:)]$/.test(before) && /^[^\p{L}]*\p{Lu}/u.test(after);
