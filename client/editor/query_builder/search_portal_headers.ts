@@ -3,10 +3,14 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { OutlineAddition } from "#client/editor/outline/needs.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { PortalType } from "#client/records/stored_codes.ts";
+import { PortalType, SearchPortalOrder } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { dateWords } from "#client/ui/display/time_words.ts";
+
+const BUNDLE = ZibFieldKeys.TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL;
 
 /** What is in it loads with the first search portal. */
 interface Header {
@@ -28,6 +32,7 @@ export class SearchPortalHeaders implements OutlineAddition {
       const row = this.outline.view.lineOf(node)?.row;
       if (row) this.markGroup(row, node);
       if (node.nodeType !== EditorNodeType.PORTAL) continue;
+      this.nameGroup(node);
       const portal = row && this.findSearchPortal(node);
       if (!portal) continue;
       present.add(row);
@@ -53,9 +58,26 @@ export class SearchPortalHeaders implements OutlineAddition {
     }
   }
 
-  private findSearchPortal({ zibId }: EditorTreeNode): ZibObject | undefined {
+  /** By day or by a property, the groups of one document would all have the same line above them. */
+  private nameGroup(node: EditorTreeNode): void {
+    const { text } = this.outline.view.lineOf(node) ?? {};
+    const [, name] = this.find(node)?.[BUNDLE]?.match(/^[^,]*,(.+)/s) ?? [];
+    const order = node.parentNode && this.find(node.parentNode)?.[ZibFieldKeys.SEARCH_PORTAL_ORDER];
+    if (!text) return;
+    if (!name || order === SearchPortalOrder.DOCUMENT) delete text.dataset.group;
+    else {
+      const day = parseDayText(name.split("T")[0]);
+      text.dataset.group = day ? dateWords(day) : name;
+    }
+  }
+
+  private find({ zibId }: EditorTreeNode): ZibObject | undefined {
     const { knowledgeBaseId } = this.outline.controller.notes;
-    const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
+    return getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
+  }
+
+  private findSearchPortal(node: EditorTreeNode): ZibObject | undefined {
+    const zib = this.find(node);
     // A table has a bar of its own.
     return zib?.[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL && !zib.isTableView() ? zib : undefined;
   }

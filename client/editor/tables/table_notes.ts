@@ -249,13 +249,25 @@ export class TableNotes {
     const type = this.typeOf(place);
     const cell = this.cellZib(place);
     if (cell) this.cellIds.add(cell._id);
-    const find = (id: string) => this.find(id);
+    const find = (id: string) => this.findChosen(id);
     if (isComputed(type)) {
       const row = this.find(place.rowId);
       const time = type === FieldType.CREATED_AT ? row?.[ZibFieldKeys.CREATED_AT] : row?.getTableRowLastUpdatedTime();
       return { type, text: [], time: time ?? undefined, find };
     }
     return { type, text: this.textOf(place), lines: this.linesOf(place), format: this.formatOf(place, cell), find };
+  }
+
+  /** An option below another one, or a note from anywhere, may not be in memory yet. */
+  private findChosen(id: string): ZibObject | undefined {
+    const zib = this.find(id);
+    if (!zib && !this.cellIds.has(id)) {
+      void getZibCollection(this.outline.notes.knowledgeBaseId)
+        .findOneAsync(id)
+        .then((found) => found && this.changed());
+    }
+    this.cellIds.add(id);
+    return zib;
   }
 
   /** What a row has as a line, too. It stands at its name. */
