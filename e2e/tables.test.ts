@@ -232,6 +232,7 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
     await press(page, option, "Enter");
     await page.locator(".outline-table-option", { hasText: option }).waitFor();
   }
+  await withNotes(page, ["good", "bad"], (good, bad) => bad!.setParent(good!, 0));
   await page.locator(".outline-table-header-cell").first().click();
   await choose("Sort A to Z");
   const sorted = [expect.stringMatching("dune.*bad"), expect.stringMatching("emma.*good")];

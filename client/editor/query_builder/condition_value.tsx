@@ -225,6 +225,14 @@ interface OptionsFieldProps {
   column?: ZibObject;
 }
 
+/** Those below other options say where they stand. */
+function optionsBelow(parent: ZibObject, path = ""): { id: string; name: string }[] {
+  return parent.getPropertySelectOptions().flatMap((option) => {
+    const name = path + option.getKeyAsString();
+    return [{ id: option._id, name }, ...optionsBelow(option, `${name} › `)];
+  });
+}
+
 /** Options of a column, any number of them. Without a column they are the levels of cards. */
 function OptionsField({ ids, setIds, column }: OptionsFieldProps): ReactElement {
   const owner = useKnowledgeBaseOfQuery();
@@ -234,8 +242,7 @@ function OptionsField({ ids, setIds, column }: OptionsFieldProps): ReactElement 
     () => {
       if (!column) return masteryLevels();
       const chosen = ids.flatMap((id) => getZibCollection(owner).findOneAsyncReactive(id) ?? []);
-      const zibs = hasOwnOptions ? column.getPropertySelectOptions() : chosen;
-      return zibs.map((zib) => ({ id: zib._id, name: zib.getKeyAsString() }));
+      return hasOwnOptions ? optionsBelow(column) : chosen.map((zib) => ({ id: zib._id, name: zib.getKeyAsString() }));
     },
     [column, hasOwnOptions, owner, ids.join()],
     "optionsOfCondition",

@@ -244,9 +244,10 @@ async function removeColumn(block: TableBlock, column: ZibObject): Promise<void>
   const cells = await cellsOfColumn(column);
   const shown = new Set(block.notes.rows);
   const count = cells.filter((cell) => !shown.has(cell.parent ?? "") && !!cell.value?.length).length;
-  const question = translate("{{count}} notes that this table does not show have a value in this column too.", {
-    count,
-  });
+  const question =
+    count === 1
+      ? translate("A note that this table does not show has a value in this column too.")
+      : translate("{{count, number}} notes that this table does not show have a value in this column too.", { count });
   if (count > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete column") }))) return;
   await block.edits.write("removeTableColumn", async () => {
     await forgetColumn(block.notes.data!.tag, column._id);

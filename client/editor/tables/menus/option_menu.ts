@@ -19,10 +19,12 @@ export function showOptionMenu(cells: ChosenCells, option: ZibObject, anchor: El
   };
   const remove = async () => {
     const cells = await cellsWithOption(option);
-    const question = translate("{{count, number}} cells have this option. It will be gone from them too.", {
-      count: cells.length,
-    });
-    if (cells.length > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete") }))) return;
+    const count = cells.length;
+    const question =
+      count === 1
+        ? translate("One cell has this option. It will be gone from there too.")
+        : translate("{{count, number}} cells have this option. It will be gone from them too.", { count });
+    if (count > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete") }))) return;
     write("removeOption", () => removeOption(option));
   };
   showMenu(anchor, [
