@@ -1,8 +1,8 @@
 import { service } from "#libs/shared/service.ts";
 
 interface AskedSound {
-  /** The note that gets a recording when it ends, also after the question has closed. */
-  lineId: string;
+  /** Asked as soon as somebody wants to record: the note that gets the recording when it ends, also after the question has closed. */
+  lineToRecordIn(): Promise<string | undefined>;
   knowledgeBaseId: string;
   /** With the address of any other sound. */
   onSound(url: string): Promise<unknown>;

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { UploadPopupTab, UploadTabs, useUploadTab } from "#client/editor/images/upload_tabs.tsx";
 import { KeptPlace } from "#client/editor/line/kept_place.ts";
@@ -9,6 +9,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { inlineRecorder } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -24,7 +25,8 @@ export function openSoundPopup({ line, outline }: CommandLookup): void {
     await place.insert([{ i: RichTextElementKind.AUDIO, url }]);
     outline.texts.endTyping();
   };
-  askForSound({ lineId: place.zibId, knowledgeBaseId: outline.notes.knowledgeBaseId, onSound: insert });
+  const lineToRecordIn = async () => place.zibId;
+  askForSound({ lineToRecordIn, knowledgeBaseId: outline.notes.knowledgeBaseId, onSound: insert });
 }
 
 export function askForSound({ onSound, ...props }: SoundPopupProps): void {
@@ -43,26 +45,31 @@ export function askForSound({ onSound, ...props }: SoundPopupProps): void {
 const closeSoundPopup = () => void closePopup();
 
 interface SoundPopupProps {
-  lineId: string;
+  lineToRecordIn(): Promise<string | undefined>;
   knowledgeBaseId: string;
   onSound(url: string): Promise<unknown>;
 }
 
-function SoundPopup({ lineId, knowledgeBaseId, onSound }: SoundPopupProps): ReactElement {
+function SoundPopup({ lineToRecordIn, knowledgeBaseId, onSound }: SoundPopupProps): ReactElement {
   const { View: Recorder } = inlineRecorder();
   const offered = Recorder ? [Upload, Record, Link] : [Upload, Link];
   const [tab, showTab] = useUploadTab(offered);
+  const [lineId, setLineId] = useState<string>();
+  const ask = useLatestRef(lineToRecordIn);
+  useEffect(() => {
+    if (tab === Record) void ask.current().then(setLineId);
+  }, [ask, tab]);
   return (
     <div className="flex flex-col gap-4 text-ui">
       <UploadTabs offered={offered} shown={tab} onShow={showTab} />
       {tab === Upload && <SoundFile knowledgeBaseId={knowledgeBaseId} onSound={onSound} />}
       {tab === Link && <SoundLink onSound={onSound} />}
-      {tab === Record && Recorder && <Recorder lineId={lineId} onDone={closeSoundPopup} />}
+      {tab === Record && Recorder && lineId && <Recorder lineId={lineId} onDone={closeSoundPopup} />}
     </div>
   );
 }
 
-function SoundFile({ knowledgeBaseId, onSound }: Omit<SoundPopupProps, "lineId">): ReactElement {
+function SoundFile({ knowledgeBaseId, onSound }: Omit<SoundPopupProps, "lineToRecordIn">): ReactElement {
   const take = async (file: File | undefined) => {
     if (!file) return;
     const isSound = /^(audio|video)\//.test(file.type);

@@ -68,14 +68,15 @@ async function chooseImage(cells: ChosenCells, places: readonly CellPlace[], anc
 
 async function chooseSound(cells: ChosenCells, places: readonly CellPlace[]): Promise<void> {
   const { columnId, rowId } = places[0]!;
-  // A recording needs a note to go to when it ends.
-  const cell = await cells.change("chooseSound", async () => cells.find(rowId)?.getOrCreateSlotChildAsync(columnId));
-  if (!cell) return;
+  const row = cells.find(rowId);
+  if (!row) return;
+  const lineToRecordIn = async () =>
+    (await cells.change("chooseSound", () => row.getOrCreateSlotChildAsync(columnId)))?._id;
   const write = (url: string) =>
     cells.change("addSound", () =>
       cells.write(places.map((place) => ({ ...place, text: [{ i: RichTextElementKind.AUDIO, url }] }))),
     );
-  await soundQuestion().ask({ lineId: cell._id, knowledgeBaseId: cell.owner, onSound: write });
+  await soundQuestion().ask({ lineToRecordIn, knowledgeBaseId: row.owner, onSound: write });
 }
 
 /** Behind what stands in the cell. */
