@@ -95,6 +95,7 @@ function useWritesOnBeyondEdge({ store, zoomModule }: DrawingCanvasController): 
 
 /** A second view of the same items. What is written here is on the page at once, and saved with it. */
 function WritingWindow({ overview, onClose }: { overview: DrawingCanvasController; onClose(): void }): ReactElement {
+  const panel = useRef<HTMLDivElement>(null);
   const element = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLDivElement>(null);
   const [controller, setController] = useState<DrawingCanvasController>();
@@ -110,7 +111,10 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
       initialView: { ...start, zoomLevel: ZOOM },
     });
     overview.setMode("pen");
-    const { zoomModule } = overview;
+    const { zoomModule, element: page } = overview;
+    // The last lines of the page can be scrolled to above the window, not behind it.
+    page.style.height = `calc(100% - ${panel.current!.offsetHeight}px)`;
+    zoomModule.updateCanvasSize(page);
     zoomModule.alignTopLeftOfCanvasToWorkspacePoint({
       x: zoomModule.getVisibleWorkspaceRect().x,
       y: start.y - OVERVIEW_ABOVE,
@@ -124,6 +128,7 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
     setController(opened);
     return () => {
       for (const each of stop) each();
+      page.style.height = "";
       void opened.dispose();
     };
   }, [overview]);
@@ -169,7 +174,7 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
       >
         <div className="drawing-writing-corner" />
       </div>
-      <div className="absolute inset-x-0 bottom-0 z-10 border-t shadow-50 zq-clr-background-elevated">
+      <div ref={panel} className="absolute inset-x-0 bottom-0 z-10 border-t shadow-50 zq-clr-background-elevated">
         <div className="flex h-9 items-center gap-0.5 px-2 text-ui">
           {buttons.map(({ way, ...button }) => (
             <IconButton key={way} {...button} tooltipPlacement="top" onClick={() => move(way)} />
@@ -222,8 +227,7 @@ function advance(writing: DrawingCanvasController, overview: DrawingCanvasContro
   zoomModule.alignTopLeftOfCanvasToWorkspacePoint(corner);
   const now = zoomModule.getVisibleWorkspaceRect();
   const shown = overview.zoomModule.getVisibleWorkspaceRect();
-  // The lower part of the page lies behind the window.
-  if (!doBoxesMeet({ ...shown, height: shown.height / 2 }, now)) {
+  if (!doBoxesMeet(shown, now)) {
     overview.zoomModule.alignTopLeftOfCanvasToWorkspacePoint({ x: shown.x, y: now.y - OVERVIEW_ABOVE });
   }
 }
