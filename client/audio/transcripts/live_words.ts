@@ -100,8 +100,9 @@ async function stayConnected(
     } catch (error) {
       reportAudioError("live-transcription", error, {}, false);
     }
-    turns.disconnected(elapsed());
+    // What comes after the end is no gap: words with one are written down once more.
     if (end.aborted) break;
+    turns.disconnected(elapsed());
     session.liveTranscriptionStatus.set("interrupted");
     toast.warning(
       translate(

@@ -32,7 +32,7 @@ export function CoversBeside({ controller, picture }: CoversBesideProps): ReactE
   return (
     <button
       type="button"
-      className="absolute bottom-3 left-1/2 w-max max-w-[90%] -translate-x-1/2 rounded-md px-3 py-2 text-ui shadow-50 zq-clr-background-elevated zq-clr-content-danger"
+      className="absolute top-4 left-1/2 w-max max-w-[70%] -translate-x-1/2 rounded-md px-3 py-2 text-ui shadow-50 zq-clr-background-elevated zq-clr-content-danger"
       onClick={() => {
         controller.addMode(MODE, new ReviewMode(controller, picture));
         controller.setMode(MODE);

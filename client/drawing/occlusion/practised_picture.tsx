@@ -14,6 +14,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon, ExpandOneIcon, ZoomInButtonIcon, ZoomOutButtonIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
 import { type Box, clamp } from "../items/points.ts";
 import { followHand } from "./picture_gestures.ts";
 import "./occlusion.css";
@@ -97,6 +98,7 @@ function PictureScreen({ width, height, asked, children, onClose }: PictureScree
   const screen = useRef<HTMLDivElement>(null);
   const [fit, setFit] = useState(0);
   const [zoom, setZoom] = useState(1);
+  useEscapeHandler(onClose);
 
   useLayoutEffect(() => {
     const measure = () => {
