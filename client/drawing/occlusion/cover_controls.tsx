@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { askForText } from "#client/editor/line/text_question.tsx";
 import { askForNote } from "#client/editor/query_builder/note_question.tsx";
+import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { withoutUndefined } from "#client/runtime/objects.ts";
@@ -172,7 +173,11 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
     controller.element.focus({ preventScroll: true });
   };
   const link = async ({ left: x, bottom: y }: DOMRect) => {
-    const linkedZibId = await askForNote(translate("Link to a note"), new DOMRect(x, y));
+    const linkedZibId = await askForNote(translate("Link to a note"), new DOMRect(x, y), {
+      knowledgeBaseId: zib.owner,
+      searchContextZibId: zib._id,
+      create: (name) => asyncGetOrCreateZibWithKey([name], zib.parent ?? undefined, zib.owner),
+    });
     if (linkedZibId) changeCards(controller, [first!], { linkedZibId });
     controller.element.focus({ preventScroll: true });
   };

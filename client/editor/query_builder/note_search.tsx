@@ -2,7 +2,7 @@ import { type KeyboardEvent, type ReactElement, useEffect, useId, useRef, useSta
 import { suggestionOfHit } from "#client/editor/references/note_hits.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchOptions } from "#client/search/search.ts";
-import type { ZibHit } from "#client/search/search_hits.ts";
+import type { SearchHit, ZibHit } from "#client/search/search_hits.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { searchTagsWhileTyping } from "#client/search/tag_search.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -20,6 +20,8 @@ export interface NoteSearchProps {
   /** Notes that are tags already come first. */
   wantsTag?: boolean;
   onChoose(hit: ZibHit): void;
+  /** Offers to make a note with the name that was typed, where none has it. */
+  onCreate?(name: string): void;
   /** The field has lost the caret, or Escape was pressed. */
   onLeave?(): void;
   className?: string;
@@ -34,6 +36,7 @@ export function NoteSearch({
   options,
   wantsTag,
   onChoose,
+  onCreate,
   onLeave,
   className,
   ...field
@@ -44,8 +47,8 @@ export function NoteSearch({
     () =>
       new LookupSession(async (text) => {
         const find = wantsTag ? searchTagsWhileTyping : searchWhileTyping;
-        const hits = await find(text, { numResults: NUM_RESULTS, ...options });
-        return hits.filter((hit) => hit.type === "zib");
+        const hits = await find(text, { numResults: NUM_RESULTS, addNewZibPlaceholder: !!onCreate, ...options });
+        return hits.filter((hit) => onCreate || hit.type === "zib");
       }),
   );
   useEffect(() => () => session.dispose(), [session]);
@@ -58,10 +61,11 @@ export function NoteSearch({
     setActiveIndex(0);
     if (text.trim() !== "") session.setQuery(text);
   };
-  const choose = (hit: ZibHit | undefined) => {
+  const choose = (hit: SearchHit | undefined) => {
     if (!hit) return;
     setQuery("");
-    onChoose(hit);
+    if (hit.type === "zib") onChoose(hit);
+    else onCreate?.(hit.text);
   };
   const chooseWhenFound = async () => choose((await session.settled())[activeIndex]);
   const onKeyDown = (event: KeyboardEvent) => {
