@@ -92,6 +92,8 @@ export class DrawingCanvasController implements PageCanvas {
   readonly textEditing: TextEditing;
   /** A filter of the eraser has kept an item on the canvas. */
   readonly eraserBlocks = new EventHub("DrawingCanvasController.eraserBlocks");
+  /** Somebody held a pen for a clean shape that makes none. */
+  readonly missedSnaps = new EventHub<"pen" | "highlight">("DrawingCanvasController.missedSnaps");
   readonly modeChanges = new EventHub("DrawingCanvasController.modeChanges");
   /** For whoever opens the canvas to set. */
   whenLoaded: Promise<void> = Promise.resolve();
@@ -223,6 +225,7 @@ export class DrawingCanvasController implements PageCanvas {
       overlay: this.overlay,
     });
     const moveMode = new DrawingMoveMode(context);
+    const { missedSnaps } = viewOf ?? this;
     this.modes = readOnly
       ? { move: moveMode }
       : {
@@ -230,8 +233,8 @@ export class DrawingCanvasController implements PageCanvas {
           text: new DrawingTextMode(insertOptions),
           shape: new DrawingShapeMode(insertOptions),
           arrow: new DrawingArrowMode(insertOptions),
-          pen: new DrawingPenMode(context, "pen"),
-          highlight: new DrawingPenMode(context, "highlight"),
+          pen: new DrawingPenMode(context, "pen", () => missedSnaps.dispatchEvent("pen")),
+          highlight: new DrawingPenMode(context, "highlight", () => missedSnaps.dispatchEvent("highlight")),
           erase: new DrawingEraseMode(context, () => this.eraserBlocks.dispatchEvent()),
           mindmap: new DrawingMindMapMode(
             mindMaps,

@@ -23,6 +23,7 @@ import { MindMapHandles } from "../toolbar/mind_map_handles.tsx";
 import { PageNumber } from "../toolbar/page_number.tsx";
 import { ScrollBars } from "../toolbar/scroll_bars.tsx";
 import { SelectionMenu } from "../toolbar/selection_menu.tsx";
+import { SnappingTip } from "../toolbar/snapping_tip.tsx";
 import { CanvasToolbar } from "../toolbar/toolbar.tsx";
 import { openCanvasMenu, runCanvasKey } from "./canvas_keys.ts";
 import "./drawing.css";
@@ -123,6 +124,7 @@ export function CanvasFrame({
         {controller && <PageNumber controller={controller} />}
         {controller && <ScrollBars controller={controller} />}
         {controller && <BackToContent controller={controller} />}
+        {controller && <SnappingTip controller={controller} />}
         {controller && Toolbar && <Toolbar controller={controller} />}
         {controller && renderControls?.(controller)}
       </div>

@@ -5,7 +5,7 @@ import { outlineInk, SvgPathSink } from "./stroke_outline.ts";
 const pen: NibInkStrokeOptions = {
   baseSize: 2,
   hasRealPressure: true,
-  isComplete: true,
+  completionTaperProgress: 1,
   sharpness: 0.1,
   flatness: 1,
   pressureSensitivity: 0.3,
@@ -33,7 +33,7 @@ test("a quick flick thins out, a slow end stays blunt, and one in progress has n
   const tip = (points: StrokeInputPoint[], options = brush) => buildNibInkStroke(points, options).halfWidths.at(-1)!;
   expect(tip(line(6))).toBeLessThan(0.3);
   expect(tip(line(0.5))).toBeGreaterThan(0.8);
-  expect(tip(line(6), { ...brush, isComplete: false })).toBeGreaterThan(0.8);
+  expect(tip(line(6), { ...brush, completionTaperProgress: 0 })).toBeGreaterThan(0.8);
 });
 
 test("pressure makes ink wider, and none of its numbers is missing however odd the points are", () => {

@@ -20,8 +20,8 @@ export interface NibInkStrokeOptions extends NibInk {
   baseSize: number;
   /** Without it the width follows the hand's way. */
   hasRealPressure: boolean;
-  /** The pen has lifted: the stroke may run out. */
-  isComplete: boolean;
+  /** How far the stroke has run out: 0 until the pen lifts, 1 for good. */
+  completionTaperProgress: number;
 }
 
 /** Tried on loops, dots, commas and flicks from the thinnest to the broadest pen. */
@@ -185,17 +185,17 @@ interface Taper {
 function taperOf(
   input: readonly StrokeInputPoint[],
   size: number,
-  { sharpness, isComplete }: NibInkStrokeOptions,
+  { sharpness, completionTaperProgress }: NibInkStrokeOptions,
   end: "start" | "end",
 ): Taper {
-  if (end === "end" && !isComplete) return { length: 0, tip: 1 };
   const [slow, fast] =
     end === "start"
       ? [tuning.taperStartSlowFactor, tuning.taperStartFastFactor]
       : [tuning.taperEndSlowFactor, tuning.taperEndFastFactor];
   const mean = meanStepAt(input, end, size * tuning.speedWindowFactor);
   const ramp = clamp((mean - size * slow) / (size * fast - size * slow), 0, 1);
-  return { length: size * tuning.maxTaperLengthFactor * ramp, tip: 1 - clamp(sharpness, 0, 1) * ramp };
+  const progress = end === "end" ? completionTaperProgress : 1;
+  return { length: size * tuning.maxTaperLengthFactor * ramp, tip: 1 - clamp(sharpness, 0, 1) * ramp * progress };
 }
 
 /** Samples come at even times (`SAMPLE_GAP_MS` of the pen), so the length of a step is a speed. */

@@ -23,15 +23,15 @@ export function getCanvasPathForSquiggle(item: InkFields): Path2D {
 }
 
 /** Of a stroke in progress, which will be another one in the next frame. */
-export function buildCanvasPath(item: InkFields, isActivelyBeingDrawn = false): Path2D {
+export function buildCanvasPath(item: InkFields, completionTaperProgress = 1): Path2D {
   const sink = new CanvasPathSink();
-  outline(item, isActivelyBeingDrawn, sink);
+  outline(item, completionTaperProgress, sink);
   return sink.path;
 }
 
 export function getSVGPathForSquiggle(item: InkFields): string {
   const sink = new SvgPathSink();
-  outline(item, false, sink);
+  outline(item, 1, sink);
   return sink.text;
 }
 
@@ -53,7 +53,7 @@ export function inkBox(points: SquiggleItem["p"], baseSize: number): Box {
 const typeOf = ({ penType, strokeType }: InkFields): StrokeType =>
   penType === "line_segments" ? StrokeType.DEFAULT_LINE_SEGMENTS : strokeType;
 
-function outline(item: InkFields, isActivelyBeingDrawn: boolean, sink: PathSink): void {
+function outline(item: InkFields, completionTaperProgress: number, sink: PathSink): void {
   const type = typeOf(item);
   const nib =
     (item.nibInk as NibInk | undefined) ?? StrokeConfigTable[type]?.nibInk ?? StrokeConfigTable.BALL_PEN.nibInk;
@@ -70,7 +70,7 @@ function outline(item: InkFields, isActivelyBeingDrawn: boolean, sink: PathSink)
     ...nib,
     baseSize,
     hasRealPressure: item.hasRealPressure,
-    isComplete: !isActivelyBeingDrawn,
+    completionTaperProgress,
   });
   outlineInk(line, nib, sink);
 }

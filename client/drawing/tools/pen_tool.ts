@@ -1,12 +1,9 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { translate } from "#client/runtime/translate.ts";
-import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingCanvasPointerEvent, PointerSample } from "../canvas/pointer_input.ts";
+import { NIB_INK_STROKE_DEFAULTS } from "../ink/nib_ink_stroke.ts";
 import { recogniseShape } from "../ink/recognise_shape.ts";
 import { baseSizeOf, buildCanvasPath, inkBox } from "../ink/squiggle_path.ts";
 import { CURRENT_STROKE_CONFIG_VERSION } from "../ink/stroke_config.ts";
@@ -30,6 +27,9 @@ const HOLD_MS = 600;
 const HOLD_PIXELS = 4;
 /** Of the screen: who writes letters rests on them too. */
 const SMALLEST_SHAPE_PIXELS = 50;
+
+/** So long a finished stroke takes to run out into its point. */
+const RUN_OUT_MS = 120;
 
 interface StrokeInProgress {
   look: StrokeLook;
@@ -57,6 +57,8 @@ export class DrawingPenMode implements DrawingCanvasMode {
   constructor(
     private readonly context: ToolContext,
     private readonly tool: "pen" | "highlight" | "occlusion_tape",
+    /** The pen was held for a clean shape, and the tool makes none. */
+    private readonly onSnappingIsOff?: () => void,
   ) {}
 
   getCursor(): string {
@@ -64,6 +66,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
   }
 
   onPointerDown(event: DrawingCanvasPointerEvent): void {
+    this.clear();
     this.context.store.selectItems([]);
     const settings = this.context.toolSettingsManager.getToolSettings(this.tool);
     const { thickness, dashing } = chosenSizeOf(settings);
@@ -95,7 +98,8 @@ export class DrawingPenMode implements DrawingCanvasMode {
   }
 
   onPointerUp(): void {
-    this.complete();
+    const stroke = this.complete();
+    if (stroke) this.runOut(stroke);
   }
 
   /** The system has taken the pointer away, as for a gesture of its own: what was drawn was not meant. */
@@ -152,7 +156,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
     const shape = recogniseShape(points, SMALLEST_SHAPE_PIXELS / context.zoomModule.zoomLevel);
     if (!shape) return;
     if (!context.toolSettingsManager.getToolSettings(tool).snapToShapeEnabled) {
-      tellThatSnappingIsOff(() => context.toolSettingsManager.setToolSettings(tool, { snapToShapeEnabled: true }));
+      this.onSnappingIsOff?.();
       return;
     }
     this.stroke = undefined;
@@ -177,7 +181,7 @@ export class DrawingPenMode implements DrawingCanvasMode {
     });
     const points = [...stroke.points, ...ahead];
     const box = inkBox(points, baseSize * 2);
-    const path = buildCanvasPath({ ...stroke.look, p: points }, true);
+    const path = buildCanvasPath({ ...stroke.look, p: points }, 0);
     const blending = isSeeThrough(strokeType) ? markerBlending(isDark()) : "";
     inkOverlay.draw(
       box,
@@ -189,25 +193,54 @@ export class DrawingPenMode implements DrawingCanvasMode {
     );
   }
 
-  private complete(): void {
+  /** Answers the stroke that is on the canvas now. */
+  private complete(): SquiggleItem | undefined {
     const { stroke } = this;
     this.stroke = undefined;
     this.snapped?.finish();
     this.snapped = undefined;
-    if (stroke && stroke.points.length > 0) {
-      const { store, undoRedo } = this.context;
-      // Drawn for good in this same task, so that the ink never goes out in between.
-      const item = { ...toItem(stroke), zIndex: store.getZIndexForNewItem() };
-      store.addItem(item);
-      undoRedo.closeStep();
-      const gone = this.tool === "pen" ? scribbledOut(item, store) : [];
-      if (gone.length > 0) {
-        // A step of its own: undone, the scribble is there as ink, in case it was meant so.
-        removeItems(store, [item._id, ...gone]);
-        undoRedo.closeStep();
-      }
-    }
     this.clear();
+    if (!stroke || stroke.points.length === 0) return undefined;
+    const { store, undoRedo } = this.context;
+    // Drawn for good in this same task, so that the ink never goes out in between.
+    const item = { ...toItem(stroke), zIndex: store.getZIndexForNewItem() };
+    store.addItem(item);
+    undoRedo.closeStep();
+    const gone = this.tool === "pen" ? scribbledOut(item, store) : [];
+    if (gone.length === 0) return item;
+    // A step of its own: undone, the scribble is there as ink, in case it was meant so.
+    removeItems(store, [item._id, ...gone]);
+    undoRedo.closeStep();
+    return undefined;
+  }
+
+  /** The ink on the canvas ends in its point already. Over that, the blunt end which the pen has left becomes as thin. */
+  private runOut(item: SquiggleItem): void {
+    const { frameScheduler, inkOverlay, isDark } = this.context;
+    const isPlain = item.dashing === "solid" && !isSeeThrough(item.strokeType);
+    if (!isPlain || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    const [x, y] = item.p.at(-1)!;
+    const reach = baseSizeOf(item) * (NIB_INK_STROKE_DEFAULTS.maxTaperLengthFactor + 1);
+    const end = { x: item.x + x - reach, y: item.y + y - reach, width: 2 * reach, height: 2 * reach };
+    const start = performance.now();
+    const draw = () => {
+      const progress = (performance.now() - start) / RUN_OUT_MS;
+      if (progress >= 1) {
+        this.clear();
+        return;
+      }
+      const path = buildCanvasPath(item, progress);
+      inkOverlay.draw(end, (context) => {
+        context.beginPath();
+        context.rect(end.x, end.y, end.width, end.height);
+        context.clip();
+        context.translate(item.x, item.y);
+        context.fillStyle = getColorToUse(item.color, isDark());
+        context.fill(path, "nonzero");
+      });
+      this.frame = frameScheduler.write(draw);
+    };
+    draw();
   }
 
   private clear(): void {
@@ -216,22 +249,6 @@ export class DrawingPenMode implements DrawingCanvasMode {
     this.frame = undefined;
     this.context.inkOverlay.clear();
   }
-}
-
-/** Once for each person: who holds the pen still at the end of a shape expects something. */
-const hasSeenSnapToShapeDisabledTooltip = createSetting<boolean>({
-  key: "hasSeenSnapToShapeDisabledTooltip",
-  syncType: SettingSyncType.Sync,
-  defaultValue: false,
-});
-
-function tellThatSnappingIsOff(turnOn: () => void): void {
-  if (hasSeenSnapToShapeDisabledTooltip.getNonReactive()) return;
-  void hasSeenSnapToShapeDisabledTooltip.set(true, NOT_FOR_UNDO);
-  const text = translate(
-    "Snap to shape is turned off. Turn it on, then draw a shape and hold your pen down to turn it into a perfect shape.",
-  );
-  toast.info(text, { autoClose: 12_000, action: { label: translate("Turn on"), run: turnOn } });
 }
 
 function toItem({ look, points }: StrokeInProgress): SquiggleItem {
