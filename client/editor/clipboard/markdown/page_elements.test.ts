@@ -16,7 +16,7 @@ test.each([
   ["lists", "<ul><li>a<ol><li>b</li></ol></li></ul>", "- a\n\n  - b"],
   ["text as it stands", "<pre>\n*a*\n\n    b\n</pre>", "```\n*a*\n\n    b\n```"],
   ["in a list, only its own entry", "- a\n\n  <p>b\n  c</p>\n- d", "- a\n\n  b c\n\n- d"],
-  ["keys and signs by their names", "<kbd>A</kbd> &lt;b&gt; &copy; &#x41;", "`A` \\<b\\> © A"],
+  ["keys and signs by their names", "<kbd><b>A</b></kbd> &lt;b&gt; &copy; &#x41;", "`A` \\<b\\> © A"],
   ["what was hidden is one line", "<!-- a\n- *b* -->", "\\<!-- a<br>- \\*b\\* --\\>"],
   [
     "no names in brackets, and no code",

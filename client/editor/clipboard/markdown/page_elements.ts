@@ -59,7 +59,7 @@ function mapOutsideCode(rows: readonly string[], change: (text: string) => strin
 export const withFencesForPre = (rows: readonly string[]) =>
   mapOutsideCode(rows, (text) =>
     text.replace(/^([ \t]*)<pre\b[^>]*>(?:<code\b[^>]*>)?\n?(.*?)\s*(?:<\/code>)?<\/pre>/gims, (_, indent, inner) => {
-      const code = decodeEntities(inner.replace(/<\/?[a-z][^>]*>/gi, ""), "");
+      const code = withoutTags(inner);
       const fence = fenceAround(code);
       return `\n${[fence, ...code.split("\n"), fence].map((row) => indent + row).join("\n")}\n`;
     }),
@@ -120,10 +120,9 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
     const words = inner!.trim().replace(/\s+/g, " ");
     return href && words ? `[${words}](${addressOf(href)})` : words;
   });
-  text = outsideCode(
-    text,
-    "<(code|kbd|samp|tt)>([^<`\n]+)</\\2>",
-    (_, _name, words) => `\`${decodeEntities(words!, "")}\``,
+  text = outsideCode(text, "<(code|kbd|samp|tt)>([^`\n]+?)</\\2>", (_, _name, words) =>
+    // A link in it counts more.
+    words!.includes("](") ? words! : `\`${withoutTags(words!)}\``,
   );
   const edge = (sign = "", breaks = "\n\n") => (isTable ? " " : `${EDGE}${breaks}${indent}${sign}${EDGE}`);
   let depth = 0;
@@ -152,6 +151,8 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
   });
   return text.replace(new RegExp(`[ \\t]*${EDGE}[ \\t]*(?=\\n)|${EDGE}[ \\t]*`, "g"), "");
 }
+
+const withoutTags = (text: string) => decodeEntities(text.replace(/<\/?[a-z][^>]*>/gi, ""), "");
 
 function readAttributes(text = ""): Record<string, string> {
   const found = text.matchAll(/([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|(\S+))/g);

@@ -177,7 +177,7 @@ export const reference = pair("[[", "]]", (inner, marks, { options }) => {
 
 /** Not the brackets of "f((x))" or "((a + b) * (c + d))". */
 export const roundReference = pair("((", "))", (inner, marks, _, { before }) => {
-  const isTerm = isWordSign(before) || before === "(" || /^[^(]*\)/.test(inner) || isNumbers(inner);
+  const isTerm = isWordSign(before) || before === "(" || /^[^(]*\)|\]\(/.test(inner) || isNumbers(inner);
   return isTerm || !inner.trim() ? undefined : [namedText(inner.trim(), marks, inner.trim())];
 });
 
