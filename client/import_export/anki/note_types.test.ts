@@ -34,6 +34,23 @@ test("a number is the answer where no other field has words", () => {
   expect(plan.value).toBe(1);
 });
 
+test("further cards ask for a detail, or by one", () => {
+  const type = typeOf("{{Word}}", "{{Meaning}}", ["Word", "Meaning", "Reading", "Sound"]);
+  const further = [
+    { front: "{{Word}}", back: "{{FrontSide}}{{Reading}}" },
+    { front: "{{Sound}}", back: "{{FrontSide}}{{Word}}{{Meaning}}" },
+    { front: "{{Sound}}", back: "{{Word}}" },
+    { front: "{{Sound}}", back: "{{Meaning}}" },
+  ];
+  const plan = planNote({ ...type, templateData: [...type.templateData, ...further] }, () => true);
+  expect([1, 2, 3, 4].map((ord) => plan.detailCardOf(ord))).toEqual([
+    { field: 2, cardType: "f" },
+    { field: 3, cardType: "b" },
+    undefined,
+    undefined,
+  ]);
+});
+
 test("a card without an answer is none here", () => {
   const plan = planNote(typeOf("{{Front}}", "{{Back}}", ["Front", "Back"]), (field) => field === 0);
   expect([plan.key, plan.cardTypeOf(0)]).toEqual([0, undefined]);

@@ -13,8 +13,16 @@ export interface NotePlan {
   details: number[];
   /** Fields that no card shows. */
   others: number[];
-  /** Nothing for a card that has no counterpart here. */
+  /** Nothing for a card that the line itself doesn't ask. */
   cardTypeOf(ord: number): CardType | undefined;
+  /** Cards of further templates are those of a detail. */
+  detailCardOf(ord: number): DetailCard | undefined;
+}
+
+/** Asks for the field, or by the field for the line. */
+interface DetailCard {
+  field: number;
+  cardType: typeof FORWARD_CARD_TYPE | typeof BACKWARD_CARD_TYPE;
 }
 
 /**
@@ -48,7 +56,11 @@ export function planNote(
   if (type.isClozeModel) {
     const clozes = type.templateData[0]?.front.match(/\{\{\s*(?:[\w-]+:)*cloze:[^}]*\}\}/g)?.join("") ?? "";
     const [key = filled[0], ...moreOfKey] = filledIn(clozes);
-    return { ...withRest(key, moreOfKey, undefined), cardTypeOf: (ord) => clozeIdOf(ord + 1) };
+    return {
+      ...withRest(key, moreOfKey, undefined),
+      cardTypeOf: (ord) => clozeIdOf(ord + 1),
+      detailCardOf: () => undefined,
+    };
   }
   const [first, ...further] = sides;
   const key = first?.front[0] ?? filled[0];
@@ -59,8 +71,26 @@ export function planNote(
   const backward = further.findIndex(
     ({ front, back }) => value !== undefined && front[0] === value && back.includes(key!),
   );
+  const rest = withRest(key, [], value);
+  const cardOf = ({ front, back }: (typeof sides)[number]): DetailCard | undefined => {
+    const [asked] = front;
+    if (asked === key) {
+      const field = back.find((shown) => !front.includes(shown) && rest.details.includes(shown));
+      return field === undefined ? undefined : { field, cardType: FORWARD_CARD_TYPE };
+    }
+    const asksForLine = rest.details.includes(asked!) && !front.includes(key!) && back.includes(key!);
+    return asksForLine ? { field: asked!, cardType: BACKWARD_CARD_TYPE } : undefined;
+  };
+  // Of two that ask the same, the first one is the card.
+  const detailCards = further.map((side, i) => (i === backward ? undefined : cardOf(side)));
+  const isSame = (one?: DetailCard, other?: DetailCard) =>
+    one?.field === other?.field && one?.cardType === other?.cardType;
   return {
-    ...withRest(key, [], value),
+    ...rest,
+    detailCardOf(ord) {
+      const card = detailCards[ord - 1];
+      return detailCards.findIndex((other) => isSame(card, other)) === ord - 1 ? card : undefined;
+    },
     cardTypeOf: (ord) => {
       // A question that nothing answers is never asked.
       if (value === undefined) return undefined;
@@ -96,6 +126,7 @@ export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fi
     // Its number is for the program that drew the covers.
     others: others.filter((field) => field !== picture && !name?.startsWith(fieldValues[field]!)),
     cardTypeOf: (ord) => (ord === 0 ? clozeIdOf(1) : undefined),
+    detailCardOf: () => undefined,
   };
 }
 

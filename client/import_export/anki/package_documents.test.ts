@@ -12,6 +12,7 @@ const basic: AnkiNoteType = {
     { front: "{{Front}}", back: "{{FrontSide}}<hr id=answer>{{Back}}" },
     { front: "{{Back}}", back: "{{FrontSide}}<hr id=answer>{{Front}}" },
     { front: "{{Notes}}", back: "{{Front}}" },
+    { front: "{{Notes}}", back: "{{Back}}" },
   ],
 };
 const cloze: AnkiNoteType = {
@@ -59,7 +60,7 @@ const note = (noteTypeId: string, fieldValues: string[], cards: AnkiCard[]): Ank
 });
 
 const answered = { dueTime: 9e12, interval: 3, reviews: [{ time: 200, ease: 3, responseTime: 5, isCram: false }] };
-const asked = [card(0, answered), card(1, { isSuspended: true, ...answered }), card(2)];
+const asked = [card(0, answered), card(1, { isSuspended: true, ...answered }), card(2), card(3)];
 
 test("what was switched off stays off, with its history, and every field stays", async () => {
   const documents = documentsWith();
@@ -80,10 +81,14 @@ test("what was switched off stays off, with its history, and every field stays",
   ]);
   expect([second!.key, second!.disabled_cloze_ids]).toEqual([text, ["c2"]]);
   const below = notes.filter(({ parent, is_not_shown_in_editor }) => parent === first!._id && !is_not_shown_in_editor);
-  expect(below.map(({ value }) => value)).toEqual([["N"]]);
+  // The third card asks by the notes for the line.
+  expect(below).toMatchObject([{ value: ["N"], enableBackSR: true, disable_forward_card: true }]);
+  const column = notes.find(({ _id }) => _id === (below[0]!.key![0] as { _id: string })._id);
+  expect(column!.generate_cards_for_column).toBe("backward");
   expect(cards!.map(({ _id, nextTime, activeNextTime, h }) => [_id, nextTime, activeNextTime, h!.length])).toEqual([
     [`${first!._id}.f`, 9e12, 9e12, 2],
     [`${first!._id}.b`, 9e12, null, 2],
+    [`${below[0]!._id}.b`, expect.any(Number), expect.any(Number), 0],
     [`${second!._id}.c1`, expect.any(Number), expect.any(Number), 0],
   ]);
   expect(documents.cardsLeftOut).toBe(1);

@@ -4,12 +4,13 @@ import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import {
   FieldLocation,
   FieldType,
+  GenerateCards,
   HideColumn,
   PortalType,
   SearchPortalOrder,
@@ -36,6 +37,7 @@ const {
   ENABLE_BACK_SR,
   FIELD_LOCATION,
   FIELD_TYPE,
+  GENERATE_CARDS_FOR_COLUMN,
   HIDE_ALL_TEST_ONE,
   IS_NOT_SHOWN_IN_EDITOR,
   KEY,
@@ -122,7 +124,8 @@ export class PackageDocuments {
     const type = this.noteTypes.get(note.noteTypeId);
     if (!type) return;
     const plan = planOf(note, type, (field) => !!note.fieldValues[field]?.trim());
-    for (const card of chosen) this.addCard(card, plan, zibId, true);
+    const idOf = (field: number) => this.options.known.get(sourceOfDetail(note, type, field));
+    for (const card of chosen) this.addCard(card, { plan, zibId, idOf, worksOffline: true });
   }
 
   /** `fields`: the lines of each, with its files in their places. */
@@ -163,11 +166,30 @@ export class PackageDocuments {
       ...(clozesOff.length > 0 && { [DISABLED_CLOZE_IDS]: clozesOff }),
       ...(hidesOthers && { [HIDE_ALL_TEST_ONE]: true }),
     });
+    const detailIds = new Map<number, string>();
+    const asksDetail = (field: number, cardType: CardType) =>
+      chosen.some(({ isSuspended, ord }) => {
+        const card = isSuspended ? undefined : plan.detailCardOf(ord);
+        return card?.field === field && card.cardType === cardType;
+      });
+    /** Its column makes cards of all its values. */
+    const asCard = (field: number): Partial<ZibDocument> => {
+      if (!this.cardsOfColumn(type, field)) return {};
+      const _id = generateId();
+      detailIds.set(field, _id);
+      return {
+        _id,
+        [SRC_ZIB_ID]: sourceOfDetail(note, type, field),
+        ...(asksDetail(field, BACKWARD_CARD_TYPE) && { [ENABLE_BACK_SR]: true }),
+        ...(!asksDetail(field, FORWARD_CARD_TYPE) && { [DISABLE_FORWARD_CARD]: true }),
+      };
+    };
     const below = [
       ...(isList ? answer.map((text) => ({ [KEY]: text, ...this.powerups(MultiLineCard) })) : []),
       ...(await Promise.all(
         [...withHidden, ...plan.details, ...plan.others].map(async (field) => ({
-          ...(await this.propertyValue(type, type.fieldNames[field]!, joined(lines[field]!))),
+          ...(await this.propertyValue(type, field, joined(lines[field]!))),
+          ...asCard(field),
           ...(!plan.others.includes(field) && this.powerups(ExtraCardDetail)),
         })),
       )),
@@ -179,12 +201,15 @@ export class PackageDocuments {
       this.add({ ...fields, [PARENT]: zibId, [PARENT_FRACTIONAL_INDEX]: orderKeys[i] });
     });
     const worksOffline = !/"url":"https?:/.test(JSON.stringify([key, answer]));
-    for (const card of chosen) this.addCard(card, plan, zibId, worksOffline);
+    const idOf = (field: number) => detailIds.get(field);
+    for (const card of chosen) this.addCard(card, { plan, zibId, idOf, worksOffline });
   }
 
-  private addCard(card: AnkiCard, plan: NotePlan, zibId: string, worksOffline: boolean): void {
-    const cardType = plan.cardTypeOf(card.ord);
-    if (cardType === undefined) {
+  private addCard(card: AnkiCard, { idOf, plan, worksOffline, ...note }: NoteOfCard): void {
+    const ofDetail = plan.detailCardOf(card.ord);
+    const cardType = plan.cardTypeOf(card.ord) ?? ofDetail?.cardType;
+    const zibId = ofDetail ? idOf(ofDetail.field) : note.zibId;
+    if (cardType === undefined || zibId === undefined) {
       this.cardsLeftOut++;
       return;
     }
@@ -314,8 +339,24 @@ export class PackageDocuments {
     );
   }
 
-  private async propertyValue(type: AnkiNoteType, name: string, value: RichText): Promise<Partial<ZibDocument>> {
-    const slotId = await this.property(type, `field:${type.id}:${name}`, { [KEY]: [name] });
+  /** Which ones the values of a field make, where all fields are filled. */
+  private cardsOfColumn(type: AnkiNoteType, field: number): GenerateCards | undefined {
+    const plan = planNote(type, () => true);
+    const asked = type.templateData.flatMap((_, ord) => {
+      const card = plan.detailCardOf(ord);
+      return card?.field === field ? card.cardType : [];
+    });
+    if (asked.length > 1) return GenerateCards.BOTH;
+    return asked[0] && (asked[0] === FORWARD_CARD_TYPE ? GenerateCards.FORWARD : GenerateCards.BACKWARD);
+  }
+
+  private async propertyValue(type: AnkiNoteType, field: number, value: RichText): Promise<Partial<ZibDocument>> {
+    const name = type.fieldNames[field]!;
+    const cards = this.cardsOfColumn(type, field);
+    const slotId = await this.property(type, `field:${type.id}:${name}`, {
+      [KEY]: [name],
+      ...(cards && { [GENERATE_CARDS_FOR_COLUMN]: cards }),
+    });
     return { [KEY]: createRichTextWithSingleReferenceFromId(slotId), [VALUE]: value };
   }
 
@@ -367,6 +408,17 @@ export class PackageDocuments {
     };
   }
 }
+
+interface NoteOfCard {
+  plan: NotePlan;
+  zibId: string;
+  /** Of the line that holds a detail. */
+  idOf(field: number): string | undefined;
+  worksOffline: boolean;
+}
+
+const sourceOfDetail = ({ guid }: AnkiNote, { fieldNames }: AnkiNoteType, field: number) =>
+  `${ANKI_SOURCE}${guid}:${fieldNames[field]}`;
 
 function planOf({ fieldValues }: AnkiNote, type: AnkiNoteType, isFilled: (field: number) => boolean): NotePlan {
   const plan = planNote(type, isFilled, (field) => hasWords(fieldValues[field]));
