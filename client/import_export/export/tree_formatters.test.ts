@@ -101,6 +101,9 @@ test("Markdown hides nothing from other programs", () => {
   expect(markdownFormatter.formatText({ text, isPortal: false }, 0, "", options)).toBe(
     "- \\<div> is a tag, 1 < 2, f\\[a](b), \\<!-- \\&copy; R&D\n",
   );
+  const code = [{ i: "m", text: "a\n\tb", code: true }] as const;
+  const line = { text: code, isPortal: false, kind: { codeLanguage: "" } };
+  expect(markdownFormatter.formatText(line, 0, "", options)).toBe("-   ```\n    a\n    \tb\n    ```\n");
   const table = markdownFormatter.formatTable([[["x"]], [["aorta", { i: "s" }, "largest artery"]]], 0, options);
   expect(table).toContain("| aorta - largest artery |");
 });

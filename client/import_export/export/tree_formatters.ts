@@ -222,8 +222,10 @@ export const markdownFormatter: TreeFormatter = {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
     // No program looks for them in a list.
     if (isFootnote(line)) return `\n${readableMarkdown(line.text, "", flavor)}\n\n${childrenText}`;
-    const sign = line.kind?.isListItem ? "1. " : "- ";
     const own = line.isPortal ? PORTAL_EXPORT_MARKER : markdownSigns(line) + markdownText(line, flavor);
+    const usualSign = line.kind?.isListItem ? "1. " : "- ";
+    // Tabs in code are as wide as they were only where the code begins at one.
+    const sign = own.includes("\t") ? usualSign.padEnd(4) : usualSign;
     // Further rows belong to the same entry of the list.
     const rows = own.replaceAll("\n", `\n${indent(4 * depth + sign.length)}`);
     return `${indent(4 * depth)}${sign}${rows}\n${childrenText}`;
