@@ -7,8 +7,27 @@ const uses = [`!\\[(${label}|)\\]`, `(?<![[\\\\!])\\[(${label})\\](?!\\])`].map(
   (sign) => new RegExp(`${INLINE_CODE}|${sign}(?:\\[([^\\]]*)\\])?(?!\\()`, "g"),
 );
 
+const openDefinition = /^ {0,3}\[(?!\^)[^\]]+\]:\s*$/;
+
+/** The address, and its title, may stand in rows of their own. */
+function withWholeDefinitions(rows: string[]): string[] {
+  const inCode = rowsInCode(rows);
+  const output: string[] = [];
+  for (let at = 0; at < rows.length; at++) {
+    const [row, ...further] = rows.slice(at, at + 3);
+    const isOpen = !inCode.has(at) && openDefinition.test(row);
+    const count = isOpen
+      ? [2, 1].find((some) => definition.test([row, ...further.slice(0, some)].join(" ")))
+      : undefined;
+    output.push(count ? [row, ...further.slice(0, count)].map((part) => part.trim()).join(" ") : row);
+    at += count ?? 0;
+  }
+  return output;
+}
+
 /** Markdown may gather the addresses of its links at the end: "[words][name]" and "[name]: address". They go to where they are named. */
-export function withLinksInPlace(rows: string[]): string[] {
+export function withLinksInPlace(given: string[]): string[] {
+  const rows = given.some((row) => openDefinition.test(row)) ? withWholeDefinitions(given) : given;
   const addresses = new Map<string, string>();
   const inCode = rowsInCode(rows);
   const definitions = new Map<number, string>();
