@@ -36,6 +36,30 @@ const backupOf = (members: Record<string, unknown[]>) =>
       ]),
     ),
   );
+
+test("a file that was cut off is damaged, not empty", async () => {
+  const { problemOfBackup } = await import("./restore_backup.ts");
+  const database = Buffer.alloc(4096);
+  database.write("SQLite format 3\0\x10\0", "latin1");
+  database.writeUInt32BE(2, 28);
+  const archive = await backupOf({ zib: [] });
+  const files = [
+    archive,
+    archive.slice(0, -30),
+    new Blob([database]),
+    new Blob([database, database]),
+    new Blob(["{}"]),
+  ];
+  const problems = await Promise.all(files.map((file) => problemOfBackup(new File([file], "a"))));
+  expect(problems.map((problem) => problem?.split(" ").slice(0, 4).join(" "))).toEqual([
+    undefined,
+    "A part of this",
+    "A part of this",
+    undefined,
+    "This file contains no",
+  ]);
+});
+
 const zibs = () => model.getZibCollection(owner);
 const idOf = (letter: string) => letter.repeat(17);
 const [country, city, card] = ["a", "b", "c"].map(idOf) as [string, string, string];

@@ -30,9 +30,11 @@ const timeBeforeCopy = registerHeavyFunction<[string], number>("timeBeforeCopy",
 
 /** The reason, as people should read it; nothing for a backup that can be imported. */
 export async function problemOfBackup(file: File): Promise<string | undefined> {
-  if (await isDatabase(file)) return undefined;
+  if (await isDatabase(file)) return (await isWholeDatabase(file)) ? undefined : damaged();
   const backup = await BackupReader.open(file).catch(() => undefined);
   await backup?.close();
+  // What an archive holds is listed at its end.
+  if (!backup && (await file.slice(0, 4).text()) === "PK\u0003\u0004") return damaged();
   if (backup?.database || (backup?.has("zib.json") && backup.has("cards.json"))) return undefined;
   return backup?.hasTextFiles()
     ? translate(
@@ -41,6 +43,20 @@ export async function problemOfBackup(file: File): Promise<string | undefined> {
     : translate(
         "This file contains no bullets or cards to import. Please ensure you have selected a Kessaro JSON export.",
       );
+}
+
+const damaged = () =>
+  translate("A part of this file is missing. Copy or download it once more, or choose another backup.");
+
+/** Its head says how many pages it has, and how large they are. */
+async function isWholeDatabase(file: File): Promise<boolean> {
+  const head = new DataView(await file.slice(0, 100).arrayBuffer());
+  if (head.byteLength < 100) return false;
+  // Very old programs left the number as it was.
+  if (head.getUint32(24) !== head.getUint32(92)) return true;
+  const size = head.getUint16(16);
+  // The largest size has no room there.
+  return file.size >= head.getUint32(28) * (size === 1 ? 0x10000 : size);
 }
 
 /** `way`: beside what is here, or in its place. The files of the backup come first: no note names one that is not there. */
