@@ -103,6 +103,18 @@ export function RepeatRule({ rule, onChange }: RepeatRuleProps): ReactElement {
   );
 }
 
+/** Such as "Every 2 weeks", and "Every week". */
+export function repeatWords({ interval, unit }: RecurrenceRule): string {
+  const units = { DAILY: "day", WEEKLY: "week", MONTHLY: "month", YEARLY: "year" } as const;
+  const format = new Intl.NumberFormat(getInterfaceLocale(), {
+    style: "unit",
+    unit: units[unit],
+    unitDisplay: "long",
+  });
+  const parts = format.formatToParts(interval).filter(({ type }) => interval > 1 || type === "unit");
+  return translate("Every {{time}}", { time: parts.map(({ value }) => value).join("") });
+}
+
 function daysOfWeek() {
   const format = (weekday: "long" | "narrow") => new Intl.DateTimeFormat(getInterfaceLocale(), { weekday }).format;
   const [long, narrow] = [format("long"), format("narrow")];

@@ -25,7 +25,7 @@ import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { TimeField } from "#client/ui/pickers/time_field.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { RepeatRule } from "./repeat_rule.tsx";
+import { RepeatRule, repeatWords } from "./repeat_rule.tsx";
 
 /** What one row sets. Both rows share how the to-do repeats. */
 interface Schedule {
@@ -91,8 +91,9 @@ interface TodoDateFieldRowProps {
 
 function TodoDateFieldRow({ label, schedule, readOnly, onChange }: TodoDateFieldRowProps): ReactElement {
   const [anchor, setAnchor] = useState<Element>();
-  const { when, recurrence } = schedule;
-  const repeats = recurrence !== "None" && recurrenceNames()[recurrence];
+  const { when, recurrence, rule } = schedule;
+  const isOwnRule = recurrence === "Custom" && rule;
+  const repeats = recurrence !== "None" && (isOwnRule ? repeatWords(rule) : recurrenceNames()[recurrence]);
   return (
     <>
       <span className="col-span-2 flex items-center gap-1.5 zq-clr-content-tertiary">
@@ -146,8 +147,11 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
   });
   // A field that is left by closing the popup tells of its words only then.
   const latest = useRef(chosen);
+  const today = startOfDay(new Date(currentTimeMs()));
   const change = (next: Partial<typeof chosen>) => {
     latest.current = { ...latest.current, ...next };
+    // Neither would mean anything without a day.
+    if (!latest.current.day && (next.time || next.reminders?.length)) latest.current.day = toDayText(today);
     setChosen(latest.current);
   };
   const { day, recurrence, reminders, rule, time } = chosen;
@@ -159,7 +163,6 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
     if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
     finish(parseDayText(latest.current.day));
   };
-  const today = startOfDay(new Date(currentTimeMs()));
   const kinds = Object.entries(recurrenceNames()) as [Recurrence, string][];
   return (
     <Popup
