@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
-import { withNotes, writeDocument } from "./written_notes.ts";
+import { untilNewDocument, withNotes, writeDocument } from "./written_notes.ts";
 
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
 
@@ -128,6 +128,15 @@ test("a document has the icon that was chosen for it, and gives its place to the
   await chooseInMenu("Delete");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await expect.poll(() => page.locator(".outline-title").allTextContents()).toEqual(["Birds"]);
+});
+
+test("a menu goes with its document: over the next one it would delete that", async () => {
+  await writeDocument(page, "Draft");
+  await page.getByRole("button", { name: "More", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Delete", exact: true }).waitFor();
+  await press(page, "Control+n");
+  await untilNewDocument(page);
+  await page.getByRole("menu").waitFor({ state: "detached" });
 });
 
 test("a finished document stands below the drafts, for those who want that", async () => {

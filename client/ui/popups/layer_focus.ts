@@ -88,17 +88,26 @@ export const hasClosedPopup = (press: Event): boolean => closingPresses.has(pres
 /**
  * Calls `onPress`, which answers whether it closes something, when the pointer goes down outside of a layer. Attach the handler that it answers to the layer:
  * presses in menus and popups that were opened from inside reach it through the component tree and count as inside.
+ * The same when another page has come, as by a key, and takes the keyboard: the layer belonged to the one before.
  */
-export function useOutsidePress(onPress: (event: PointerEvent) => boolean): () => void {
+export function useOutsidePress(onPress: (event: Event) => boolean): () => void {
   const latest = useLatestRef(onPress);
   const isInside = useRef(false);
   useEffect(() => {
+    const { pathname } = location;
+    const onFocusIn = (event: FocusEvent) => {
+      if (location.pathname !== pathname && (event.target as Element).closest("#root")) latest.current(event);
+    };
     const onPointerDown = (event: PointerEvent) => {
       if (!isInside.current && latest.current(event)) closingPresses.add(event);
       isInside.current = false;
     };
     document.addEventListener("pointerdown", onPointerDown);
-    return () => document.removeEventListener("pointerdown", onPointerDown);
+    document.addEventListener("focusin", onFocusIn);
+    return () => {
+      document.removeEventListener("pointerdown", onPointerDown);
+      document.removeEventListener("focusin", onFocusIn);
+    };
   }, [latest]);
   return () => {
     isInside.current = true;
