@@ -55,6 +55,11 @@ export function BackgroundTerms({ slide }: { slide: LessonSlide }): ReactElement
 
   return (
     <>
+      {trigger && (
+        <p className="text-ui zq-clr-content-secondary">
+          {translate("Tick what you don't know yet. Its explanation comes next.")}
+        </p>
+      )}
       <ul className="flex flex-col gap-3 text-base">
         {terms.map(({ id, name, explanation }) => (
           <li key={id} className="flex gap-2">
