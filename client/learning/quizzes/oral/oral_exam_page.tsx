@@ -157,6 +157,17 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
     const showSections = () => void learningPlace().open(material.sources[0]!._id);
     return <OralExamResult {...{ grade, setup, questions, onAgain }} onBackToSections={showSections} />;
   }
+  if (error && !question) {
+    const buttons = (
+      <>
+        <Button kind="primary" onClick={() => run.retry()}>
+          {translate("Try again")}
+        </Button>
+        <Button onClick={onAgain}>{translate("Change the exam")}</Button>
+      </>
+    );
+    return <EmptyState icon={RecordLectureIcon} title={error} action={buttons} className="pt-24" />;
+  }
   return (
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1 overflow-y-auto">
