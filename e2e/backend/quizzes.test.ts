@@ -152,6 +152,17 @@ test("a hint that failed is no longer told of once the tutor has answered", asyn
   await page.keyboard.press("Enter");
   await page.getByText("Steam is a gas.", { exact: true }).waitFor();
   expect(await failure.count()).toBe(0);
+
+  // One that is asked for while an answer comes follows it.
+  backend.agent.says("One two three four");
+  backend.disturb("/ai_agent/run_turn", { kind: "slow", ms: 500, times: 1 });
+  await page.getByPlaceholder("Ask Zibby about this question").fill("Count");
+  await page.keyboard.press("Enter");
+  await page.getByText("One").waitFor();
+  backend.reply("learn_interactive_question_hint", "Think of a kettle.");
+  await button("Hint").click();
+  await page.getByText("Think of a kettle.").waitFor();
+  await page.getByText("One two three four").waitFor();
   await page.getByText("Test Mode").click();
 });
 

@@ -138,11 +138,29 @@ export class TutorConversation {
 
   /** An agent turn of which the student sees only `displayText`. */
   async askHidden(text: string, displayText: string): Promise<void> {
+    // A spoken conversation takes it at once.
+    while (this.isAnswering && !this.isListening) await this.untilAnswered();
+    if (this.isOver) return;
     this.silence();
     this.notice.set(undefined);
     void recordUsage("InteractiveLearnTutorMessageSent");
     if (this.voice.getNonReactive()?.session.sendText(text, "", { silent: true })) return;
     await this.speakReplies(() => this.chat.handleSubmit({ text, displayText }));
+  }
+
+  /** What a press asks for meanwhile follows the answer, or it would be lost. */
+  private get isAnswering(): boolean {
+    return !this.isOver && this.chat.current.isStreaming;
+  }
+
+  private untilAnswered(): Promise<void> {
+    return new Promise((resolve) => {
+      Tracker.autorun((watch) => {
+        if (this.chat.state.get().isStreaming) return;
+        watch.stop();
+        resolve();
+      }, "untilAnswered");
+    });
   }
 
   // Quick answers
@@ -189,11 +207,13 @@ export class TutorConversation {
     run: (onPartial: (text: string) => void) => Promise<string>,
     instead?: () => Promise<void>,
   ): Promise<string | undefined> {
-    if (!Tracker.nonreactive(isAiTutorEnabled) || this.chat.current.isStreaming) return undefined;
-    this.silence();
-    this.notice.set(undefined);
+    if (!Tracker.nonreactive(isAiTutorEnabled)) return undefined;
     this.quickReplies.set(this.quickReplies.getNonReactive() + 1);
     try {
+      while (this.isAnswering) await this.untilAnswered();
+      if (this.isOver) return undefined;
+      this.silence();
+      this.notice.set(undefined);
       return await this.streamQuickReply(userMessage, run);
     } catch (error) {
       const failure = toAiCallError(error);
