@@ -1,5 +1,6 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { sleep } from "#client/runtime/sleep.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { idInPath } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
 import { AiPromptBucket, type AiPromptRequest, type AiUsage, isCutOff, stubQuery } from "./ai_call.ts";
@@ -47,6 +48,8 @@ export interface PromptReply {
 }
 
 const RETRY_DELAYS_MS = [1000, 4000];
+/** Where nothing has been answered since, it is worth another try. */
+const LIMIT_TOLD_FOR_MS = 3 * 60_000;
 const mayPass: AiCallErrorType[] = ["offline", "server-error", "provider-unavailable"];
 
 /**
@@ -65,6 +68,7 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
       const reply = await runOnce(call, identity, progress);
       const { fromCache, output, usage } = reply;
       record({ response: output, fromCache, model: usage?.model ?? "", outcome: { status: "success" } });
+      FastSession.isAIRateLimited.set(false);
       return reply;
     } catch (thrown) {
       if (signal?.aborted) record({ response: progress.output, outcome: { status: "aborted" } });
@@ -75,11 +79,17 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
       const handledByCaller = isAiCallErrorHandledByCaller(call.errorHandlers ?? {}, error);
       record({ response: progress.output, outcome: { status: "error", error, retried: mayRetry, handledByCaller } });
       if (!mayRetry) {
+        if (error.type === "rate-limited") tellOfLimit();
         dispatchAiCallError(error, call, identity);
         throw error;
       }
     }
   }
+}
+
+function tellOfLimit(): void {
+  FastSession.isAIRateLimited.set(true);
+  setTimeout(() => FastSession.isAIRateLimited.set(false), LIMIT_TOLD_FOR_MS);
 }
 
 async function waitForRetry(

@@ -1,4 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
+import { getStandardAiErrorMessage, makeAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -6,6 +7,8 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -30,7 +33,7 @@ export function LearningPageQuizzesTab(): ReactElement | null {
 }
 
 export function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement {
-  const { canWrite, documents, exams, sections } = useReactive(
+  const { canWrite, documents, exams, isLimited, sections } = useReactive(
     () => {
       const zib = source.reactOnUpdates() ?? source;
       const content = getLearningContentReactive(zib);
@@ -39,11 +42,19 @@ export function QuizzesOfSource({ source }: { source: ZibObject }): ReactElement
         sections: getLearnPdfSectionsInDocumentOrder(mergeLearnPdfState(zib._id, zib), content.sections),
         documents: quizDocumentsOf(zib),
         canWrite: mayUseAi([zib], AiFeature.QuizQuestionGeneration),
+        isLimited: FastSession.isAIRateLimited.get(),
       };
     },
     [source],
     "QuizzesOfSource",
   );
+  if (isLimited) {
+    return (
+      <CalloutBox theme="warning" className="mx-6 mt-5">
+        {getStandardAiErrorMessage(makeAiCallError("rate-limited", ""))}
+      </CalloutBox>
+    );
+  }
   return (
     <div className="flex h-full flex-col gap-6 overflow-y-auto px-6 pt-5 pb-12 text-ui">
       {canWrite && <QuizGeneratorList source={source} sections={sections} />}
