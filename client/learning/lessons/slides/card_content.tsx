@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import type { InlineCardData, LessonCardItem, NamedText } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import type { LessonCardTest } from "./asked_card.tsx";
 import { fieldsOfCard } from "./card_fields.ts";
@@ -183,9 +184,12 @@ function OverviewRows({ rows }: { rows: readonly NamedText[] }): ReactElement {
 
 function VariantExample({ example }: { example: NonNullable<InlineCardData["example"]> }): ReactElement {
   const [isOpen, setOpen] = useState(false);
+  const toggle = trackClick("activity", "VariantExample", "Interactive Learn Variant Example Toggle", () =>
+    setOpen(!isOpen),
+  );
   return (
     <div>
-      <Button kind="quiet" size="small" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <Button kind="quiet" size="small" aria-expanded={isOpen} onClick={toggle}>
         {translate("Example")}
       </Button>
       {isOpen && (

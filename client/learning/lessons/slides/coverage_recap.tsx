@@ -22,6 +22,13 @@ import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { colourOf } from "./item_colours.ts";
 import { PageTile } from "./source_pages.tsx";
 
+const countOpenedPage = trackClick(
+  "activity",
+  "PdfCoverageRecapSlide",
+  "Interactive Learn PDF Coverage Open Page",
+  () => {},
+);
+
 /**
  * The pages that a part of the lesson has taught, point by point, and small the others around them. A slide's name lights up what it was
  * made of.
@@ -112,6 +119,7 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
                 <PageTile
                   isLarge
                   page={page}
+                  onOpen={countOpenedPage}
                   label={build ? translate("p. {{pages}}", { pages: shortPageList(pages) }) : undefined}
                   ringColor={lit?.sourcePageNumbers?.includes(page) ? colourOfSlide(chosen)?.ink : undefined}
                   overlay={overlayOf(page)}
@@ -122,7 +130,7 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
             <figure key={pages[0]} className="flex shrink-0 flex-col items-start gap-1 self-center">
               <div className="flex gap-1.5">
                 {pages.map((page) => (
-                  <PageTile key={page} page={page} overlay={overlayOf(page)} />
+                  <PageTile key={page} page={page} overlay={overlayOf(page)} onOpen={countOpenedPage} />
                 ))}
               </div>
               <figcaption className="w-0 min-w-full text-xs zq-clr-content-tertiary">

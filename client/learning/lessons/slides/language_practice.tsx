@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { CheckOf } from "#client/records/lessons/lesson_check.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextToSpeechIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
@@ -74,14 +75,19 @@ const ComparedAnswer = ({ given, reference }: { given: string; reference: string
 
 function ListenButton({ check }: { check: CheckOf<"language_practice"> }): ReactElement {
   const { source } = useLessonInPlay();
-  const listen = async () => {
-    const { canRead, read } = readingAloud();
-    if (!(await canRead())) return;
-    const { answer, explanation, question } = check;
-    const languageIso = languageOfAnswer(answer, [question, source.zib.getKeyAsString(), explanation]);
-    const isPrivate = isAnyPrivate([source.zib]);
-    read({ key: answer, label: translate("Listen"), texts: [answer], languageIso, isPrivate });
-  };
+  const listen = trackClick(
+    "activity",
+    "LanguagePracticeListenButton",
+    "Interactive Learn Language Practice Listen",
+    async () => {
+      const { canRead, read } = readingAloud();
+      if (!(await canRead())) return;
+      const { answer, explanation, question } = check;
+      const languageIso = languageOfAnswer(answer, [question, source.zib.getKeyAsString(), explanation]);
+      const isPrivate = isAnyPrivate([source.zib]);
+      read({ key: answer, label: translate("Listen"), texts: [answer], languageIso, isPrivate });
+    },
+  );
   return (
     <Button size="small" className="self-start" startEnhancer={TextToSpeechIcon} onClick={() => void listen()}>
       {translate("Listen")}

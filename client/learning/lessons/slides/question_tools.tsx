@@ -3,6 +3,7 @@ import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_acti
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon, HintOutlineIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
@@ -60,6 +61,9 @@ export function QuestionTools({
       if (!signal.aborted) setState({ error: getLessonErrorMessage(error) });
     }
   };
+  const hideHint = trackClick("activity", "PhoneInlineHint", "Interactive Learn Phone Inline Hint Dismiss", () =>
+    setState({}),
+  );
   return (
     <div className="flex flex-col gap-2">
       {(state.text || state.error) && (
@@ -75,7 +79,7 @@ export function QuestionTools({
               <LessonText isGrowing={state.isRunning}>{state.text ?? ""}</LessonText>
             )}
           </div>
-          <IconButton size="small" icon={CloseIcon} label={translate("Hide hint")} onClick={() => setState({})} />
+          <IconButton size="small" icon={CloseIcon} label={translate("Hide hint")} onClick={hideHint} />
         </div>
       )}
       {openTool}

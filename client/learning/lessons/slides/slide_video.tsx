@@ -2,6 +2,7 @@ import { type ReactElement, Suspense, useState } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Banner, CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -103,5 +104,6 @@ function useVideoRetry({ blockId }: LessonSlide) {
       setError(getLessonErrorMessage(failure));
     }
   });
-  return { error, isRetrying: isLoading, retry: trigger && (() => void run()) };
+  const retry = trackClick("video", "VideoStatus", "Interactive Learn Retry Video", () => void run());
+  return { error, isRetrying: isLoading, retry: trigger && retry };
 }

@@ -38,12 +38,13 @@ interface PageTileProps {
   label?: string;
   /** Over its picture, also when that is large. */
   overlay?: ReactNode;
+  onOpen?(): void;
   onFailure?(error: unknown): void;
 }
 
 /** A page as a small picture. A press shows it large. */
 export function PageTile(props: PageTileProps): ReactElement | null {
-  const { page, isLarge, ringColor, label, overlay, onFailure } = props;
+  const { page, isLarge, ringColor, label, overlay, onOpen, onFailure } = props;
   const [tile, picture] = usePagePicture(page, "thumbnail", onFailure);
   const [isOpen, setOpen] = useState(false);
   // A source without pages.
@@ -54,7 +55,10 @@ export function PageTile(props: PageTileProps): ReactElement | null {
         ref={tile}
         type="button"
         aria-label={translate("Open PDF page {{page, number}}", { page })}
-        onClick={() => setOpen(true)}
+        onClick={() => {
+          setOpen(true);
+          onOpen?.();
+        }}
         style={ringColor ? { outline: `3px solid ${ringColor}` } : undefined}
         className={`relative overflow-hidden rounded-md border zq-clr-background-tertiary hover:zq-clr-border-accent ${isLarge ? "h-64" : "h-28"}`}
       >

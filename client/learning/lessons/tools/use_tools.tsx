@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { LabsFlaskIcon, MathIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
@@ -12,6 +13,8 @@ const PeriodicTable = lazyComponent(async () => (await import("./periodic_table.
 export function useTools(texts: readonly (string | undefined)[]): { menu: ReactElement; openTool: ReactNode } {
   const [tool, setTool] = useState<"calculator" | "table">();
   const hasNumbers = /\d/.test(texts.join());
+  const open = (tool: "calculator" | "table", label: string) =>
+    trackClick("activity", "QuestionToolsMoreMenu", `Interactive Learn Question Tools ${label}`, () => setTool(tool));
   const OpenTool = tool && { calculator: Calculator, table: PeriodicTable }[tool];
   return {
     openTool: OpenTool && <OpenTool onClose={() => setTool(undefined)} />,
@@ -20,9 +23,9 @@ export function useTools(texts: readonly (string | undefined)[]): { menu: ReactE
         placement="top-end"
         options={[
           ...(hasNumbers
-            ? [{ label: translate("Calculator"), artwork: MathIcon, action: () => setTool("calculator") }]
+            ? [{ label: translate("Calculator"), artwork: MathIcon, action: open("calculator", "Calculator") }]
             : []),
-          { label: translate("Periodic table"), artwork: LabsFlaskIcon, action: () => setTool("table") },
+          { label: translate("Periodic table"), artwork: LabsFlaskIcon, action: open("table", "Periodic Table") },
         ]}
       >
         <IconButton size="small" icon={SidebarMoreIcon} label={translate("More")} />
