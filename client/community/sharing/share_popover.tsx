@@ -31,7 +31,7 @@ export function ShareButton({ document }: { document: ZibObject }): ReactElement
       renderContent={() => <SharePopover key={document._id} document={document} />}
     >
       <Button kind="quiet" startEnhancer={UploadIcon}>
-        <span className="@max-[280px]:sr-only">{translate("Share")}</span>
+        <span className="@max-[420px]:sr-only">{translate("Share")}</span>
       </Button>
     </PopupWithTrigger>
   );

@@ -58,7 +58,7 @@ function LearningTools({ source }: { source: ZibObject }): ReactElement {
   );
   return (
     <div className="flex h-full flex-col">
-      <div className="relative min-h-0 flex-1 overflow-auto">
+      <div className="@container relative min-h-0 flex-1 overflow-auto">
         {tool === "sections" && (
           <>
             <PanelOfSource source={source} />
