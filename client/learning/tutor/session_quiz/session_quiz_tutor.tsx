@@ -109,8 +109,8 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
   }
   return (
     <div className="sticky bottom-0 z-10 mx-auto flex w-full max-w-[720px] flex-col gap-2 px-4 pt-2 pb-3 zq-clr-background-secondary">
-      {openTool && (
-        // Over the page, or the question that it is for would not be seen.
+      {openTool && !question.submitted && (
+        // Over the page, or the question that it is for would not be seen. After the answer it would cover "Next".
         <div className="absolute end-4 bottom-full w-80 max-w-[calc(100%-32px)] rounded-md shadow-50 @min-[1400px]:start-full @min-[1400px]:bottom-3">
           {openTool}
         </div>
