@@ -22,7 +22,8 @@ export function waitOneTick(): Promise<void> {
   return globalThis.document?.hidden ? nextMessageTask() : sleep(0);
 }
 
-function nextMessageTask(): Promise<void> {
+/** The same without a timer: browsers let those wait 4 ms or more once they follow each other. */
+export function nextMessageTask(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {

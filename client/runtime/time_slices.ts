@@ -1,4 +1,4 @@
-import { waitOneTick } from "./sleep.ts";
+import { nextMessageTask } from "./sleep.ts";
 
 /** Less than a frame. */
 const SLICE_MS = 10;
@@ -10,16 +10,21 @@ export class TimeSlices {
 
   async pause(): Promise<void> {
     if (performance.now() - this.startedAt < SLICE_MS) return;
-    await waitOneTick();
+    await nextMessageTask();
     this.startedAt = performance.now();
   }
 }
 
 /** Runs the steps in order, some at a time. */
-export async function inSlices<T>(items: readonly T[], run: (item: T) => Promise<unknown>): Promise<void> {
+export function inSlices<T>(items: readonly T[], run: (item: T) => Promise<unknown>): Promise<void> {
+  return groupsInSlices(items, (group) => Promise.all(group.map(run)));
+}
+
+/** For steps that take some items at once. */
+export async function groupsInSlices<T>(items: readonly T[], run: (group: T[]) => Promise<unknown>): Promise<void> {
   const slices = new TimeSlices();
   for (let i = 0; i < items.length; i += CHUNK_SIZE) {
-    await Promise.all(items.slice(i, i + CHUNK_SIZE).map(run));
+    await run(items.slice(i, i + CHUNK_SIZE));
     await slices.pause();
   }
 }
