@@ -71,8 +71,20 @@ export function tellCardsInOpenQueue(count: number | undefined): void {
 function follow(knowledgeBaseId: string): void {
   countedKnowledgeBaseId = knowledgeBaseId;
   stopListening?.();
-  stopListening = Cards(knowledgeBaseId).ReactiveStore.changes.addListener(() => recountSoon(RECOUNT_DELAY_MS));
+  stopListening = Cards(knowledgeBaseId).ReactiveStore.changes.addListener(noteChange);
   recountSoon(0);
+}
+
+let isChangeNoted = false;
+
+/** Thousands may change at once, and a new timer for each would hold them up. */
+function noteChange(): void {
+  if (isChangeNoted) return;
+  isChangeNoted = true;
+  queueMicrotask(() => {
+    isChangeNoted = false;
+    recountSoon(RECOUNT_DELAY_MS);
+  });
 }
 
 function recountSoon(delay: number): void {

@@ -1,6 +1,7 @@
 import { daysBetween } from "#client/model/todos/calendar_days.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
 const units = [
@@ -20,13 +21,15 @@ export function durationWords(milliseconds: number): string {
   return format.format(Math.round(milliseconds / size));
 }
 
+/** A list says it of each of its rows, and making one takes longer than all that it is asked. */
+const relativeFormats = new LazyKeyedMap(
+  (language: string) => new Intl.RelativeTimeFormat(language, { numeric: "auto" }),
+);
+
 /** "in 3 days", "2 hours ago". */
 export function relativeWords(time: number, now = currentTimeMs()): string {
   const [unit, size] = unitOf(time - now);
-  return new Intl.RelativeTimeFormat(getInterfaceLocale(), { numeric: "auto" }).format(
-    Math.round((time - now) / size),
-    unit,
-  );
+  return relativeFormats.get(getInterfaceLocale()).format(Math.round((time - now) / size), unit);
 }
 
 /** "Mar 9, 2026". */
@@ -36,7 +39,7 @@ export const dateWords = (time: number | Date): string =>
 /** When something was last written, as people say it: "Edited 2 minutes ago", "Yesterday", "Monday", "12 December". */
 export function editedWhen(time: number, now = currentTimeMs()): string {
   const language = getInterfaceLocale();
-  const ago = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
+  const ago = relativeFormats.get(language);
   const passed = Math.max(0, now - time);
   const days = daysBetween(new Date(time), new Date(now));
   if (passed < ONE_MINUTE_MS) return translate("Edited just now");
