@@ -6,8 +6,8 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
-import { removeCard } from "../card/card_removal.ts";
-import { allCardsOf, ensureCardsExistForZibs } from "./ensure_cards.ts";
+import { removeCard, removeCards } from "../card/card_removal.ts";
+import { allCardsOf, allCardsOfMany, ensureCardsExistForZibs } from "./ensure_cards.ts";
 
 /**
  * Keeps the cards of all notes up to date: a second or two after a note was written, where the database is written. So a
@@ -29,8 +29,7 @@ export function keepCardsUpToDate(): void {
   });
 
   beforeZibsAreRemoved(async (removed) => {
-    const cards = (await Promise.all(removed.map(allCardsOf))).flat();
-    await Promise.all(cards.map((card) => removeCard(card)));
+    await removeCards(await allCardsOfMany(removed));
   });
 
   whenZibsMerge(async (survivor, merged) => {

@@ -76,11 +76,14 @@ export async function ensureCardsExistForZibs(zibs: readonly ZibObject[]): Promi
 }
 
 /** The cards of a note in any state, also of types that it no longer gives. */
-export async function allCardsOf(zib: ZibObject): Promise<Card[]> {
-  const numberId = zib[X_NUMBER_ID];
-  if (!numberId) return [];
-  const graph = await zib.getTinyGraphAsync();
-  return Cards(zib.owner).findManyFromNumberIdsAsync(graph.cardNumberIdsInZib(numberId));
+export const allCardsOf = (zib: ZibObject): Promise<Card[]> => allCardsOfMany([zib]);
+
+/** Of notes of one knowledge base. */
+export async function allCardsOfMany(zibs: readonly ZibObject[]): Promise<Card[]> {
+  if (zibs.length === 0) return [];
+  const graph = await zibs[0]!.getTinyGraphAsync();
+  const numberIds = zibs.flatMap(({ [X_NUMBER_ID]: zib }) => (zib ? graph.cardNumberIdsInZib(zib) : []));
+  return Cards(zibs[0]!.owner).findManyFromNumberIdsAsync(numberIds);
 }
 
 interface CardChange {

@@ -1,3 +1,4 @@
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
@@ -17,8 +18,10 @@ export async function keepTextOfRemoved(removed: readonly ZibObject[]): Promise<
   const referring = new Map<string, ZibObject>();
   const textById = new Map<string, RichText>();
   const slices = new TimeSlices();
+  const graph = await removed[0]?.getTinyGraphAsync();
   for (const zib of removed) {
     await slices.pause();
+    if (!graph?.isReferredTo(zib[X_NUMBER_ID] ?? 0)) continue;
     const others = (await zib.referenceZibsAsync()).filter(({ _id }) => !removedById.has(_id));
     if (others.length === 0) continue;
     textById.set(zib._id, await textOfPath(zib));

@@ -10,7 +10,7 @@ import {
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
+import { groupsInSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
@@ -173,7 +173,9 @@ async function zibsToRemove(tops: ReadonlySet<ZibObject>, { allowRemovePowerup }
       continue;
     }
     removed.push(next);
-    const children = await collection.findManyFromNumberIdsAsync(next.childrenZibUnsortedNumberIds());
+    const numberIds = next.childrenZibUnsortedNumberIds();
+    // Waiting for nothing, ten thousand times, takes its time too.
+    const children = numberIds.length > 0 ? await collection.findManyFromNumberIdsAsync(numberIds) : [];
     for (const child of children) if (child.parent === next._id) rest.push(child);
   }
   return removed;
@@ -187,10 +189,17 @@ async function loadSubtrees(tops: readonly ZibObject[]): Promise<void> {
   for (const id of numberIds) for (const child of graph.childrenZibUnsortedNumberIds(id)) numberIds.add(child);
   const all = [...numberIds];
   const slices = new TimeSlices();
-  for (let i = 0; i < all.length; i += READ_AT_ONCE) {
-    await getZibCollection(tops[0]!.owner).findManyFromNumberIdsAsync(all.slice(i, i + READ_AT_ONCE));
+  const read = (from: number) =>
+    getZibCollection(tops[0]!.owner).findManyFromNumberIdsAsync(all.slice(from, from + READ_AT_ONCE));
+  let reading = read(0);
+  for (let next = READ_AT_ONCE; next < all.length; next += READ_AT_ONCE) {
+    // The database looks for these while the page takes in those before.
+    const following = read(next);
+    await reading;
+    reading = following;
     await slices.pause();
   }
+  await reading;
 }
 
 /** What somebody put below the removed Zibs while they were on their way out was not meant to go. */
@@ -221,11 +230,13 @@ async function removeFromCollection(
 ): Promise<void> {
   const collection = getZibCollection(removed[0]!.owner);
   const fromBelow = removed.toReversed();
-  await inSlices(fromBelow, (zib) => {
-    const own = tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
-    return collection.update(zib._id, { $set: { [DELETION_REASON]: own } });
+  await groupsInSlices(fromBelow, (zibs) => {
+    const removals = zibs.map((zib) => {
+      const own = tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
+      return { _id: zib._id, set: { [DELETION_REASON]: own } };
+    });
+    return collection.removeMany(removals);
   });
-  await inSlices(fromBelow, (zib) => collection.remove(zib._id));
 }
 
 async function putChildrenInPlaceOf(zib: ZibObject, parent: ZibObject | undefined): Promise<void> {

@@ -69,7 +69,8 @@ class UndoHistory {
   }
 
   recordRemoval(collection: DocumentCollection, id: string, removed: StoredDocument): void {
-    this.record({ collection, id, before: copyOf(removed), after: undefined, isWhole: true });
+    // Nobody writes to it any more. What is in it needs no copy, which would take longest when thousands go at once.
+    this.record({ collection, id, before: { ...removed }, after: undefined, isWhole: true });
   }
 
   recordUpdate(collection: DocumentCollection, id: string, changes: ChangeSet, document: StoredDocument): void {
@@ -240,7 +241,7 @@ async function apply(name: string, writes: WriteToApply[]): Promise<void> {
       await slices.pause();
       const writing = together.map(({ collection, id, changes, isWhole }) => {
         if (!changes) return collection.remove(id, NOT_RECORDED);
-        if (isWhole) return collection.insert(structuredClone(changes), NOT_RECORDED);
+        if (isWhole) return collection.insert(copyOf(changes), NOT_RECORDED);
         return collection.update(id, { $set: structuredClone(changes) }, NOT_RECORDED);
       });
       // What went on behind a failure would count as new steps.

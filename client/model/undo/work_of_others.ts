@@ -1,4 +1,4 @@
-import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
@@ -71,7 +71,7 @@ function placesOfRows(zib: ZibObject): ChangeSet {
 }
 
 /** The document as it can be inserted again. It gets a new number then. */
-export function copyOf(document: StoredDocument): ChangeSet {
+export function copyOf(document: ChangeSet): ChangeSet {
   const { [X_NUMBER_ID]: _, ...fields } = document;
   return structuredClone(fields);
 }

@@ -17,6 +17,7 @@ import type {
   FindOptions,
   InsertOptions,
   Modifier,
+  Removal,
   Selector,
   WriteOptions,
 } from "./document_collection.ts";
@@ -228,7 +229,11 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
   }
 
   remove(id: string, options?: WriteOptions): Promise<void> {
-    return this.writes.remove(id, options);
+    return this.writes.removeMany([{ _id: id }], options);
+  }
+
+  removeMany(removals: readonly Removal[], options?: WriteOptions): Promise<void> {
+    return this.writes.removeMany(removals, options);
   }
 
   /** For the exchange between the windows, which holds up all other writes. */
@@ -246,7 +251,7 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     const ids = await (await this.getDatabaseStore())!.primaryKeys();
     await writeGuarantee("deleteEverythingFromSyncedCollection", { pauseUndoRedo: true }, async () => {
       for (let start = 0; start < ids.length; start += REMOVED_AT_ONCE) {
-        await Promise.all(ids.slice(start, start + REMOVED_AT_ONCE).map((id) => this.remove(id)));
+        await this.removeMany(ids.slice(start, start + REMOVED_AT_ONCE).map((_id) => ({ _id })));
       }
     });
   }

@@ -35,6 +35,12 @@ export interface WriteOptions extends LinkOptions {
   forceSynchronous?: boolean;
 }
 
+export interface Removal {
+  _id: string;
+  /** What is noted in the document as it goes, for those who look at removed ones. Undo brings it back without that. */
+  set?: ChangeSet;
+}
+
 export interface InsertOptions<T> extends WriteOptions {
   /** Called with the new object in the same step that stores it. */
   onInserted?(inserted: T): void;
@@ -77,6 +83,8 @@ export interface DocumentCollection<T = any> {
   /** Changes the named fields. Nothing happens when there is no such document. */
   update(id: string, modifier: Modifier, options?: WriteOptions): Promise<void>;
   remove(id: string, options?: WriteOptions): Promise<void>;
+  /** In their order, in one turn: nothing else is written, and nothing painted, in between. */
+  removeMany(removals: readonly Removal[], options?: WriteOptions): Promise<void>;
 
   /** Refuses writes from now on. */
   close(): void;

@@ -7,7 +7,14 @@ import { DatabaseStoreType } from "../ids/ownership.ts";
 import type { BackgroundJobManager } from "../jobs/background_job_manager.ts";
 import { CollectionReads } from "./collection_reads.ts";
 import { getOrCreateDatabaseForOwner } from "./database.ts";
-import type { DocumentCollection, FindOptions, InsertOptions, Modifier, Selector } from "./document_collection.ts";
+import type {
+  DocumentCollection,
+  FindOptions,
+  InsertOptions,
+  Modifier,
+  Removal,
+  Selector,
+} from "./document_collection.ts";
 import type { Linker } from "./linker.ts";
 import { ReactiveStore } from "./memory/reactive_store.ts";
 import type { StoreCursor } from "./memory/store_cursor.ts";
@@ -98,6 +105,10 @@ export class InMemoryCollection<T = any> extends CollectionReads<T> implements D
     const numberId = this.ReactiveStore.findOneRaw(id)?.[X_NUMBER_ID];
     this.ReactiveStore.remove(id);
     if (numberId) this.tinyGraphLinker?.remove(id, numberId);
+  }
+
+  async removeMany(removals: readonly Removal[]): Promise<void> {
+    for (const { _id } of removals) await this.remove(_id);
   }
 
   async loadDocsIntoMemory(documents: StoredDocument[]): Promise<void> {

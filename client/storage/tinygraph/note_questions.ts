@@ -151,6 +151,11 @@ export class NoteQuestions extends GraphUpdates {
     return this.getLinksOfTypeMustBeInPresentCache(zib, LinkType.BACK_VALUE_REFERENCE);
   }
 
+  isReferredTo(zib: number): boolean {
+    const types = [LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE];
+    return types.some((type) => this.graph.linkedZibs(zib, type).length > 0);
+  }
+
   getBackKeyReferencesAsync(zib: number): Promise<string[]> {
     return this.linkedIdsAsync(zib, LinkType.BACK_KEY_REFERENCE);
   }

@@ -17,12 +17,13 @@ import { consumerJobs, storageRole, undoRecorder } from "../../needs.ts";
 import { TabSyncedSession } from "../../worker/tab_synced_session.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
-import type { InsertOptions, Modifier, WriteOptions } from "../document_collection.ts";
+import type { InsertOptions, Modifier, Removal, WriteOptions } from "../document_collection.ts";
 import type { Linker } from "../linker.ts";
 import type { ChangeSet, TakenChanges } from "../made_changes.ts";
 import { filterCollectionChanges } from "../merging/change_filter.ts";
 import { type DocumentState, exchangedFields, mergeStates, newerFields } from "../merging/document_merge.ts";
 import { latestEditOf, markAllFieldsAsEdited } from "../merging/edit_times.ts";
+import { applySetChanges } from "../nested_fields.ts";
 import type { ChangeQueue } from "./change_queue.ts";
 import { withMutationLock } from "./mutation_lock.ts";
 import { type RemovedById, RemovedDocuments } from "./removed_documents.ts";
@@ -68,7 +69,7 @@ export class CollectionWrites<T> {
     if (typeof id !== "string") return void console.error("Error: Can only update by ID");
     if (!modifier?.$set) return void console.error("Error: Can only $set");
     const writers = await this.whenReady();
-    const loading = this.startLoading(id);
+    const loading = this.startLoading([id]);
     const name = `update.${this.collection.collectionName}.${id}.${modifier.key ?? ""}`;
     await withMutationLock(() =>
       writeGuarantee(name, async () => {
@@ -94,16 +95,21 @@ export class CollectionWrites<T> {
     this.updateNow(id, changes, { dontAddToUndoRedo: true }, { linker: this.collection.tinyGraphLinker });
   }
 
-  async remove(id: string, options: WriteOptions = {}): Promise<void> {
+  async removeMany(removals: readonly Removal[], options: WriteOptions = {}): Promise<void> {
     this.refuseIfClosed("remove from");
-    if (typeof id !== "string") return void console.error("Error: Can only remove by ID");
+    if (removals.some(({ _id }) => typeof _id !== "string")) {
+      return void console.error("Error: Can only remove by ID");
+    }
     const writers = await this.whenReady();
-    const loading = this.startLoading(id);
+    const { collection } = this;
+    const loading = this.startLoading(removals.map(({ _id }) => _id));
     await withMutationLock(async () => {
-      if (!(await loading) && !this.collection.findOneRaw(id)) return;
+      const isThere = (await loading).some((document) => document !== undefined);
+      if (!isThere && !removals.some(({ _id }) => collection.findOneRaw(_id))) return;
       await writeGuarantee("remove", async () => {
-        if (!this.collection.findOneRaw(id)) await this.collection.findOneRawAsync(id);
-        this.removeNow(id, options, writers);
+        // Memory may have let some go again while this write waited for its turn.
+        for (const { _id } of removals) if (!collection.findOneRaw(_id)) await collection.findOneRawAsync(_id);
+        for (const { _id, set } of removals) this.removeNow(_id, options, writers, { set });
       });
     });
   }
@@ -155,7 +161,8 @@ export class CollectionWrites<T> {
       if (!own) return;
       received?.before.set(id, { ...own, ...received.before.get(id) });
       received?.removed.push(doc);
-      this.removeNow(id, fromServer, writers, { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt });
+      const asReceived = { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt };
+      this.removeNow(id, fromServer, writers, { asReceived });
     } else if (own) {
       const changes = newerFields(own, state.doc);
       const fields = Object.keys(changes);
@@ -244,21 +251,30 @@ export class CollectionWrites<T> {
     if (isVisibleEdit) collection.serverSyncModule?.noteEdit();
   }
 
-  /** `asRemoved` holds what the removed document is to be remembered with. */
-  private removeNow(id: string, options: WriteOptions, writers: Writers, asRemoved: ChangeSet = {}): void {
+  /** The document is remembered with what it is given here: by an edit of this moment, or as another device has it. */
+  private removeNow(
+    id: string,
+    options: WriteOptions,
+    writers: Writers,
+    { set, asReceived }: { set?: ChangeSet; asReceived?: ChangeSet },
+  ): void {
     const { collection } = this;
     // Somebody else may have removed it while this call waited for its turn.
     const stored = collection.findOneRaw(id);
     if (!stored) return;
     if (writers.linker && !stored[X_NUMBER_ID]) throw new Error(`MissingnumberId for ${id}`);
     const now = currentTimeMs();
-    const removed: StoredDocument = { ...stored, ...asRemoved, ...this.localTimes(now) };
+    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, stored);
+    if (set) {
+      const edit = { editedAt: now, ofAllFields: collection.enableSyncing };
+      applySetChanges(stored, filterCollectionChanges(stored, set, collection.options.schema, edit).changes);
+    }
+    const removed: StoredDocument = { ...stored, ...asReceived, ...this.localTimes(now) };
     if (!options.fromServer) {
       removed[U_LAST_UPDATE_TIME] = Math.max(now, latestEditOf(stored));
       if (collection.enableSyncing) removed[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = collection.syncState.uploadTime(now);
     }
 
-    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, removed);
     const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before: stored });
     collection.ReactiveStore.remove(id);
     writers.linker?.remove(id, stored[X_NUMBER_ID]);
@@ -274,8 +290,8 @@ export class CollectionWrites<T> {
    * Begins before the write has its turn, so that many writes share one read. Its failure belongs to the write that waits
    * for it.
    */
-  private startLoading(id: string): Promise<unknown> {
-    const loading = this.collection.findOneRawAsync(id);
+  private startLoading(ids: readonly string[]): Promise<(StoredDocument | undefined)[]> {
+    const loading = Promise.all(ids.map((id) => this.collection.findOneRawAsync(id)));
     loading.catch(() => {});
     return loading;
   }
