@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
-import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import type { ImageElement, RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Computation } from "#client/runtime/tracker.ts";
@@ -18,8 +19,7 @@ export interface RecordingHighlight {
   zibId: string;
   timestampSeconds: number;
   text: string;
-  /** Of the photo. */
-  url?: string;
+  photo?: ImageElement;
   isTicked: boolean;
 }
 
@@ -31,18 +31,18 @@ function keyMomentsOf(notes: ZibObject, timeline: readonly TimelineSegment[]): R
     .filter((zib) => (zib.createdAt ?? 0) >= since)
     .flatMap((zib): RecordingHighlight[] => {
       const status = zib.getTodoStatus();
-      const url = photoOf(zib);
+      const photo = photoOf(zib);
       const text = zib.getKeyAsString();
       // On a phone the recorder covers the notes.
-      const isNote = !status && !url && Env.mobile.mode.isPhone && text.trim() !== "" && !zib.isSlotProperty();
-      if (!status && !url && !isNote) return [];
+      const isNote = !status && !photo && Env.mobile.mode.isPhone && text.trim() !== "" && !zib.isSlotProperty();
+      if (!status && !photo && !isNote) return [];
       return [
         {
-          kind: url ? "photo" : status ? "flag" : "note",
+          kind: photo ? "photo" : status ? "flag" : "note",
           zibId: zib._id,
           timestampSeconds: recordedSecondsAt(timeline, zib.createdAt!),
           text,
-          url,
+          photo,
           isTicked: status === "Finished",
         },
       ];
@@ -50,9 +50,8 @@ function keyMomentsOf(notes: ZibObject, timeline: readonly TimelineSegment[]): R
     .sort((a, b) => a.timestampSeconds - b.timestampSeconds);
 }
 
-function photoOf(zib: ZibObject): string | undefined {
-  return zib.getRightSideImageUrl() || zib.key?.find(RichTextStore.isRichTextImageItem)?.url || undefined;
-}
+const photoOf = (zib: ZibObject): ImageElement | undefined =>
+  [...(imageSlotOfImagePowerup(zib) ?? []), ...(zib.key ?? [])].filter(isRichTextImageItem).find(({ url }) => url);
 
 /** Typing never waits for it. */
 const REREAD_AFTER_MS = 300;

@@ -1,5 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
-import { addressOfFile } from "#client/model/files/stored_files.ts";
+import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { formatRecordingClock } from "#client/runtime/clocks.ts";
@@ -257,8 +257,12 @@ function KeyMoments({ notes }: { notes: ZibObject }): ReactElement | null {
   );
 }
 
+/** With what was drawn on it, which has the size of its frame. */
+const photoLook =
+  "pointer-events-none [&_.line-image]:w-auto! [&_img]:max-h-[70px] [&_img]:w-auto! [&_img]:max-w-[70px]!";
+
 function RecordingHighlightRow({
-  moment: { kind, zibId, timestampSeconds, text, url, isTicked },
+  moment: { kind, zibId, timestampSeconds, text, photo, isTicked },
   knowledgeBaseId,
 }: {
   moment: RecordingHighlight;
@@ -282,11 +286,7 @@ function RecordingHighlightRow({
         className="min-w-0 flex-1 whitespace-pre-line text-left hover:zq-clr-content-accent"
         onClick={() => void change((zib) => zib.goToZib())}
       >
-        {url ? (
-          <img src={addressOfFile(url, knowledgeBaseId)} alt="" className="size-[70px] rounded-sm object-cover" />
-        ) : (
-          text
-        )}
+        {photo ? <RichTextViewer richText={[photo]} className={photoLook} /> : text}
       </button>
     </li>
   );
