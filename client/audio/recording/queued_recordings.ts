@@ -5,6 +5,7 @@ import {
   getUploadStatusMessage,
   statusOfFailedUpload,
   UploadRoute,
+  UploadStatus,
   uploadFile,
 } from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -60,9 +61,17 @@ export function uploadAllQueuedAudioRecordings(): Promise<ReadonlyMap<string, st
 }
 
 async function reasonOfFailure({ audioFileName, knowledgeBaseId }: QueuedRecording, error: unknown): Promise<string> {
-  return (await isFileThere(urlOfAudioFile(audioFileName), knowledgeBaseId))
-    ? getUploadStatusMessage(statusOfFailedUpload(error))
-    : translate("The sound of this recording is missing on this device.");
+  const url = urlOfAudioFile(audioFileName);
+  if (!(await isFileThere(url, knowledgeBaseId))) {
+    return translate("The sound of this recording is missing on this device.");
+  }
+  const status = statusOfFailedUpload(error);
+  if (status !== UploadStatus.UploadSkippedTooLarge) return getUploadStatusMessage(status);
+  // Only the server knows how large it may be.
+  const { size } = await (await openStoredSound(url, knowledgeBaseId)).blob();
+  return translate("This recording has {{size, number}} MB, which is more than the server takes.", {
+    size: Math.ceil(size / 1e6),
+  });
 }
 
 async function findToUpload(): Promise<QueuedRecording[]> {
