@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { SearchPortalViewType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { PackageDocuments } from "./package_documents.ts";
 import type { AnkiCard, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
 
@@ -79,6 +80,8 @@ test("what was switched off stays off, with its history, and every field stays",
     undefined,
     "Capitals",
   ]);
+  const deck = notes.find(({ _id }) => _id === first!.parent)!;
+  expect(Object.keys(deck[ZibFieldKeys.TYPE_PARENT_DICT]!).map((id) => titles.get(id))).toEqual(["Anki Deck"]);
   expect([second!.key, second!.disabled_cloze_ids]).toEqual([text, ["c2"]]);
   const below = notes.filter(({ parent, is_not_shown_in_editor }) => parent === first!._id && !is_not_shown_in_editor);
   // The third card asks by the notes for the line.

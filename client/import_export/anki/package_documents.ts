@@ -266,7 +266,8 @@ export class PackageDocuments {
         path.length > 1 ? await this.documentAt(path.slice(0, -1), this.deckNamed(path.slice(0, -1))) : "";
       const name = path.at(-1)!;
       const scheduler = this.schedulerOf(deck);
-      const existing = await this.find(name, parentId, { schedulerId: scheduler });
+      const tagId = deck && (await this.tagNamed("Anki Deck"));
+      const existing = await this.find(name, parentId, { schedulerId: scheduler, tagId });
       if (existing) return existing;
       const status = { v: ["Draft"], s: "Draft" };
       return this.add({
@@ -275,6 +276,7 @@ export class PackageDocuments {
           ? await this.placeBelow(parentId)
           : { [PARENT_FRACTIONAL_INDEX]: keyOfMoment(this.now + this.madeIds.size) }),
         ...this.powerups(Document),
+        ...(tagId && { [TYPE_PARENT_DICT]: { [tagId]: { t: true, ",u": this.now } } }),
         [POWERUP_SLOTS]: { [`${Document}_${PowerupSlotCodes.Document.Status}`]: { v: status, ",u": this.now } },
         ...(scheduler && { [SPACED_REPETITION_SCHEDULER]: scheduler }),
       });
@@ -317,7 +319,7 @@ export class PackageDocuments {
   private async find(
     name: string,
     parentId?: string,
-    document?: { schedulerId?: string },
+    document?: { schedulerId?: string; tagId?: string },
   ): Promise<string | undefined> {
     // What was made just now is not there yet.
     if (parentId && this.madeIds.has(parentId)) return undefined;

@@ -1,3 +1,4 @@
+import { fieldPath } from "#client/model/zib/field_path.ts";
 import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -93,18 +94,20 @@ export interface NotePlace {
 
 /**
  * Finds a note by its name under a parent, or at the top level. While an import runs, only this worker can read the database.
- * As a `document` it becomes one, with the scheduler if there is one.
+ * As a `document` it becomes one, with the scheduler and the tag if there are any.
  */
 export async function findNotePlace(
   knowledgeBaseId: string,
   name: string,
   parentId: string | undefined,
-  document?: { schedulerId?: string },
+  document?: { schedulerId?: string; tagId?: string },
 ): Promise<NotePlace | undefined> {
   const zib = await findZibWithKey([name], parentId, knowledgeBaseId);
   if (!zib) return undefined;
   if (document && !zib.isTaggedAsDocument()) await zib.setIsDocument(true);
   if (document?.schedulerId) await zib.update({ [ZibFieldKeys.SPACED_REPETITION_SCHEDULER]: document.schedulerId });
+  if (document?.tagId && !zib.typeParentsInclude(document.tagId))
+    await zib.update({ [fieldPath(ZibFieldKeys.TYPE_PARENT_DICT, document.tagId, "t")]: true });
   return { id: zib._id, lastChildKey: await lastChildKeyOf(knowledgeBaseId, zib._id) };
 }
 
