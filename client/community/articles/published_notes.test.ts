@@ -34,6 +34,21 @@ test("an article takes along what its readers need, and nothing of the rest of t
   expect(line!.type_parents).toEqual({ other: { t: true } });
 });
 
+test("pausing or pinning a shared document changes nothing for its readers", async () => {
+  const plain = { applied_powerups: { [Document]: on }, powerup_slots: { [`${Document}_s`]: { v: { s: "Draft" } } } };
+  const paused = {
+    applied_powerups: { ...plain.applied_powerups, [Deck]: on },
+    powerup_slots: { [`${Document}_s`]: { v: { s: "Pinned" } }, [`${Deck}_s`]: { v: { s: "Paused" } } },
+  };
+  const find = await openOutline("before\nafter", { before: plain, after: paused });
+  const [[before], [after]] = await Promise.all([notesToPublish(find("before")), notesToPublish(find("after"))]);
+  const fields = ({ applied_powerups, powerup_slots }: Record<string, unknown>) => ({
+    applied_powerups,
+    powerup_slots,
+  });
+  expect(fields(after!)).toEqual(fields(before!));
+});
+
 test("of what a stranger wrote only sound notes of the article are taken, without rights", () => {
   const zib = [
     { _id: "root", parent: "elsewhere", key: ["Cells"], x: 1000, owner: "me", singleton_key: "today" },

@@ -10,7 +10,7 @@ import {
 } from "#client/model/powerups/registry.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ImageElement, type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
 import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
@@ -44,6 +44,8 @@ const published = new Set<string>([
     .map(({ key }) => key),
 ]);
 
+const DOCUMENT_STATUS = `${BuiltInPowerupCode.Document}_${PowerupSlotCodes.Document.Status}`;
+
 /** Styles would apply to the whole window of whoever reads it. */
 const isPublishedPowerup = (code: string) =>
   isBuiltInPowerupCode(code) &&
@@ -65,13 +67,20 @@ const pickEntries = (entries: unknown, isKept: (key: string) => boolean): Entrie
 function publishedFieldsOf(document: Entries, isInArticle: (zibId: string) => boolean): Entries {
   const fields = pickEntries(document, (field) => published.has(field));
   for (const field of namingNotes) if (fields[field]) fields[field] = pickEntries(fields[field], isInArticle);
-  const codes = Object.keys((fields[APPLIED_POWERUPS] ?? {}) as Entries).filter(isPublishedPowerup);
-  if (fields[APPLIED_POWERUPS]) fields[APPLIED_POWERUPS] = pickEntries(fields[APPLIED_POWERUPS], isPublishedPowerup);
-  if (fields[POWERUP_SLOTS])
-    fields[POWERUP_SLOTS] = pickEntries(
-      fields[POWERUP_SLOTS],
-      (slot) => codes.some((code) => slot.startsWith(`${code}_`)) && !isOfAuthor(slot),
-    );
+  const slots = Object.keys((fields[POWERUP_SLOTS] ?? {}) as Entries);
+  // A document becomes a deck when its author chooses how to practise it.
+  const isOwnDeck = (code: string) =>
+    code === BuiltInPowerupCode.Deck && slots.every((slot) => !slot.startsWith(`${code}_`) || isOfAuthor(slot));
+  const isPublic = (code: string) => isPublishedPowerup(code) && !isOwnDeck(code);
+  const codes = Object.keys((fields[APPLIED_POWERUPS] ?? {}) as Entries).filter(isPublic);
+  if (fields[APPLIED_POWERUPS]) fields[APPLIED_POWERUPS] = pickEntries(fields[APPLIED_POWERUPS], isPublic);
+  if (fields[POWERUP_SLOTS]) {
+    const isPublicSlot = (slot: string) => codes.some((code) => slot.startsWith(`${code}_`)) && !isOfAuthor(slot);
+    const publicSlots = pickEntries(fields[POWERUP_SLOTS], isPublicSlot);
+    // Pinned or finished it is for its author.
+    if (publicSlots[DOCUMENT_STATUS]) publicSlots[DOCUMENT_STATUS] = { v: { v: ["Draft"], s: "Draft" } };
+    fields[POWERUP_SLOTS] = publicSlots;
+  }
   return fields;
 }
 
