@@ -11,6 +11,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { NumberField } from "#client/ui/controls/number_field.tsx";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
@@ -90,7 +91,7 @@ export function CardSettings({ options, isPdf }: { options: CardOptions; isPdf: 
           searchPlaceholder={translate("Search for a language...")}
           options={[
             { value: FOLLOW_INPUT_LANGUAGE, label: translate("That of the text") },
-            ...AiLanguages.map(({ iso, name }) => ({ value: iso, label: name })),
+            ...languageOptions(AiLanguages),
           ]}
           value={language}
           onChange={(chosen) => void UserDataStore.overrideAiGenerationLanguage.set(chosen, NOT_FOR_UNDO)}

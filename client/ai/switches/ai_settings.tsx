@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { clearServerAiSettingsCache } from "#client/settings/ai_features.ts";
 import { NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { box, type SettingsGroup, type SwitchOption } from "#client/ui/registries/settings_rows.ts";
@@ -103,7 +104,7 @@ function AiLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
       searchPlaceholder={translate("Search for a language...")}
       options={[
         { value: FOLLOW_INPUT_LANGUAGE, label: translate("That of the text") },
-        ...AiLanguages.map(({ iso, name }) => ({ value: iso, label: name })),
+        ...languageOptions(AiLanguages),
       ]}
       value={chosen}
       onChange={(language) => void UserDataStore.overrideAiGenerationLanguage.set(language, NOT_FOR_UNDO)}

@@ -3,6 +3,7 @@ import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -92,7 +93,7 @@ export function LanguageChoice(): ReactElement | null {
         className="w-full"
         placeholder={translate("Select language")}
         searchPlaceholder={translate("Search languages")}
-        options={AiLanguages.map(({ iso, name }) => ({ value: iso, label: name }))}
+        options={languageOptions(AiLanguages)}
         value={language}
         onChange={(code) => void recordingSettings.recordingLanguageCode.set(code ?? null)}
       />

@@ -3,6 +3,7 @@ import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { speechToTextLanguage } from "#client/settings/speech_to_text_language.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { labelOfSpeed, playbackSpeedOptions } from "#client/ui/controls/sound_controls.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -95,7 +96,7 @@ function SpokenLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
       aria-labelledby={titleId}
       options={[
         { value: INTERFACE_LANGUAGE, label: translate("The language of the menus") },
-        ...AiLanguages.map(({ iso, name }) => ({ value: iso, label: name })),
+        ...languageOptions(AiLanguages),
       ]}
       value={chosen ?? INTERFACE_LANGUAGE}
       onChange={(iso) => void speechToTextLanguage.set(!iso || iso === INTERFACE_LANGUAGE ? null : iso)}

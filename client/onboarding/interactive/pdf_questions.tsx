@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 
@@ -33,7 +34,7 @@ export function LessonLanguageQuestion({ current, detected, onChoose }: LessonLa
         aria-label={translate("Another language…")}
         placeholder={translate("Another language…")}
         searchPlaceholder={translate("Another language…")}
-        options={AiLanguages.map(({ iso, name }) => ({ value: iso, label: name }))}
+        options={languageOptions(AiLanguages)}
         value={undefined}
         onChange={(iso) => void onChoose(iso!)}
       />

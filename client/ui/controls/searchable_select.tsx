@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useId, useMemo, useRef, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
 import { FuzzyMatcher } from "../hooks/use_fuzzy_search.ts";
 import { ChevronUpDownIcon } from "../icons/icons.ts";
 import { Popup } from "../popups/popup.tsx";
@@ -30,7 +31,10 @@ export function SearchableSelect<V>({
   const [query, setQuery] = useState<string>();
   const [activeIndex, setActiveIndex] = useState(0);
   const isOpen = query !== undefined;
-  const matcher = useMemo(() => new FuzzyMatcher(options, { textOf: ({ label }) => label }), [options]);
+  const matcher = useMemo(
+    () => new FuzzyMatcher(options, { textOf: ({ label, keywords = "" }) => `${label} ${keywords}` }),
+    [options],
+  );
   const found = query ? matcher.search(query) : options;
   const chosen = options.find((option) => option.value === value);
 
@@ -84,6 +88,9 @@ export function SearchableSelect<V>({
             }}
             onKeyDown={onKeyDown}
           />
+          {found.length === 0 && (
+            <p className="px-3 py-2 text-ui zq-clr-content-tertiary">{translate("Nothing found")}</p>
+          )}
           <div className="max-h-72 overflow-y-auto">
             <SuggestionList
               id={`${id}-list`}

@@ -6,6 +6,8 @@ import { Menu } from "../popups/menu.tsx";
 export interface SelectOption<V> {
   value: V;
   label: string;
+  /** A `SearchableSelect` finds it by these, too. */
+  keywords?: string;
   artwork?: Icon;
   description?: ReactNode;
   disabled?: boolean;

@@ -1,12 +1,11 @@
 import { type ReactElement, useState } from "react";
 import { getInterfaceLanguageCode, translate } from "#client/runtime/translate.ts";
+import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import { askAboutAiLanguage } from "../../language/ai_language_question.ts";
 import { changeLanguageAndRestart } from "../../language/interface_language.ts";
 import { InterfaceLanguages } from "../../language/interface_languages.ts";
-
-const options = InterfaceLanguages.map(({ code, name }) => ({ value: code, label: name }));
 
 async function changeInterfaceLanguage(code: string): Promise<void> {
   await askAboutAiLanguage(code);
@@ -29,7 +28,9 @@ export function InterfaceLanguageChoice({ titleId }: { titleId?: string }): Reac
       lastResort={
         isSupportOffered() ? { label: translate("Missing your language?"), action: contactSupport } : undefined
       }
-      options={options}
+      options={languageOptions(
+        InterfaceLanguages.map(({ code, name, platformCode = code }) => ({ iso: platformCode, name, value: code })),
+      )}
       value={chosen}
       onChange={choose}
     />
