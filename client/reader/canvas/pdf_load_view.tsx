@@ -12,6 +12,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { lentViews } from "#client/ui/needs.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import type { OpenedPdf } from "./opened_pdf.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -104,7 +105,10 @@ function reasonOf(error: unknown): string {
     case "InvalidPDFException":
       return translate("The file is damaged, or not a PDF.");
     case "MissingPDFException":
-      return translate("The file is not there any more.");
+      // It may well lie in the account, or on another device.
+      return backendBaseUrl
+        ? translate("The file is not on this computer, and could not be fetched just now.")
+        : translate("The file is not there any more.");
     default:
       return translate("The file could not be read.");
   }
