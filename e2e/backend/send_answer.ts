@@ -74,7 +74,11 @@ async function breakStream(
   }
   if (disturbance.kind === "end") {
     if (disturbance.how === "inside") await write(`data: ${JSON.stringify(next).slice(0, 10)}`);
-    if (disturbance.how === "broken") return void response.destroy();
+    if (disturbance.how === "broken") {
+      // A browser drops what its page has not read by then.
+      await sleep(1000);
+      return void response.destroy();
+    }
   }
   if (disturbance.kind !== "silent") response.end();
 }
