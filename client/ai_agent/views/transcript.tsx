@@ -160,7 +160,7 @@ const Message = memo(function Message(props: MessageProps): ReactElement {
     );
   }
   return (
-    <div className="group min-w-0 text-base">
+    <div className="group relative min-w-0 text-base">
       <ReplyView
         isGrowing={isGrowing}
         elements={elements}
@@ -181,7 +181,7 @@ function ExplainPrompt({ thingToExplain, extraQuestion }: { thingToExplain: stri
   return (
     <div className="max-w-[85%] self-end rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
       <div className="mb-1 text-sm zq-clr-content-secondary">{translate("Explain this")}</div>
-      <div className="max-h-48 overflow-y-auto">
+      <div className="max-h-48 overflow-y-auto whitespace-pre-line">
         <ReplyView explained={explainedInChat}>{thingToExplain}</ReplyView>
       </div>
       {extraQuestion && <div className="mt-1">{extraQuestion}</div>}

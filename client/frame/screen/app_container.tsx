@@ -73,7 +73,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
     if (makesRoom) closeRightSidebar();
   };
   return (
-    <div className="relative flex h-full overflow-hidden">
+    <div className="relative flex h-full overflow-clip">
       {isLeftShown && <LeftSidebar />}
       {isLaidOver && (
         <div className="absolute inset-0 z-30 flex">
