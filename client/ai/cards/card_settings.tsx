@@ -8,6 +8,7 @@ import {
   setSelectedAiModelForFeature,
 } from "#client/ai_calls/models/model_choice.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
@@ -29,12 +30,12 @@ import {
 /** How the cards are to be. Each choice is kept at once, for this text and the next. */
 export function CardSettings({ options, isPdf }: { options: CardOptions; isPdf: boolean }): ReactElement {
   const language = useReactive(() => getAiGenerationLanguage() ?? FOLLOW_INPUT_LANGUAGE, [], "languageOfCards");
-  const hasQuiz = useReactive(mayMakeQuiz, [], "mayMakeQuiz");
+  const hasBoth = useReactive(() => mayMakeQuiz() && isMagicCopyPasteEnabled(), [], "mayMakeQuizOrCards");
   const isQuiz = options.genMode === "quiz";
   const feature = featureOf(options.genMode);
   return (
     <div className="flex max-w-[520px] flex-col gap-6 text-ui">
-      {hasQuiz && (
+      {hasBoth && (
         <SegmentedControl
           theme="pill"
           aria-label={translate("What to make")}
