@@ -62,22 +62,29 @@ function ToastCard({ toast: { id, kind, text, onClick, action } }: { toast: Toas
       className="pointer-events-auto flex animate-appear items-start gap-2.5 rounded-md zq-clr-background-elevated py-2 pr-2 pl-3 text-ui shadow-50"
     >
       <KindIcon size={16} className={`mt-1.5 ${color}`} />
-      {onClick ? (
-        <button type="button" onClick={closeAnd(onClick)} className="min-w-0 flex-1 py-1.5 text-left hover:underline">
-          {text}
-        </button>
-      ) : (
-        <span className="min-w-0 flex-1 whitespace-pre-line py-1.5 [overflow-wrap:anywhere]">{text}</span>
-      )}
-      {action && (
-        <button
-          type="button"
-          onClick={closeAnd(action.run)}
-          className="h-[30px] shrink-0 rounded-sm px-2 font-medium zq-clr-content-accent hover:zq-clr-background-accent"
-        >
-          {action.label}
-        </button>
-      )}
+      {/* A long button goes below the text. */}
+      <div className="flex min-w-0 flex-1 flex-wrap justify-end gap-x-2.5">
+        {onClick ? (
+          <button
+            type="button"
+            onClick={closeAnd(onClick)}
+            className="flex-[1_1_150px] py-1.5 text-left hover:underline"
+          >
+            {text}
+          </button>
+        ) : (
+          <span className="flex-[1_1_150px] whitespace-pre-line py-1.5 [overflow-wrap:anywhere]">{text}</span>
+        )}
+        {action && (
+          <button
+            type="button"
+            onClick={closeAnd(action.run)}
+            className="h-[30px] shrink-0 rounded-sm px-2 font-medium zq-clr-content-accent hover:zq-clr-background-accent"
+          >
+            {action.label}
+          </button>
+        )}
+      </div>
       <IconButton icon={CloseIcon} label={translate("Close")} size="small" className="mt-[3px]" onClick={close} />
     </div>
   );
