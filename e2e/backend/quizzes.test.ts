@@ -23,6 +23,8 @@ afterAll(async () => {
 });
 
 const button = (name: string | RegExp) => page.getByRole("button", { name });
+/** In a narrow bar it is "Study" or "Test" alone. */
+const mode = (name: string) => page.getByRole("group", { name: "Mode" }).getByRole("button", { name });
 const answerField = () => page.getByPlaceholder("Type your answer here...");
 
 async function runCommand(name: string): Promise<void> {
@@ -56,7 +58,7 @@ test("a quiz is written from a text, and its answers outlive a kill", async () =
   backend.calm();
   await button("Try again").click();
 
-  await page.getByText("Test Mode").click();
+  await mode("Test").click();
   await button("Question 2").click();
   await page.getByRole("radio", { name: "It boils at 100 degrees." }).click();
   await button("Question 3").click();
@@ -142,7 +144,7 @@ test("a quiz from a text asks in the styles that were picked", async () => {
 
 test("a hint that failed is no longer told of once the tutor has answered", async () => {
   backend.disturb("learn_interactive_question_hint", { kind: "refuse", code: "invalid-params" });
-  await page.getByText("Study Mode").click();
+  await mode("Study").click();
   await button("Hint").click();
   const failure = page.getByText("AI could not answer.");
   await failure.waitFor();
@@ -163,17 +165,17 @@ test("a hint that failed is no longer told of once the tutor has answered", asyn
   await button("Hint").click();
   await page.getByText("Think of a kettle.").waitFor();
   await page.getByText("One two three four").waitFor();
-  await page.getByText("Test Mode").click();
+  await mode("Test").click();
 });
 
 test("five right answers in a row are told of", async () => {
-  await page.getByText("Study Mode").click();
+  await mode("Study").click();
   for (let n = 1; n <= 5; n++) {
     await button(`Question ${n}`).click();
     await page.getByRole("radio", { name: /^[A-D]?\s*It / }).click();
   }
   await page.getByText("5 right answers in a row").waitFor();
-  await page.getByText("Test Mode").click();
+  await mode("Test").click();
 });
 
 test("an answer that could not be graded is not given away, and can be graded later", async () => {
@@ -184,7 +186,7 @@ test("an answer that could not be graded is not given away, and can be graded la
   await page.getByRole("checkbox", { name: "Multiple Choice" }).click();
   await button("Create Practice Exam").click();
   await answerField().waitFor();
-  await page.getByText("Study Mode").click();
+  await mode("Study").click();
   backend.disturb("grade_answer", { kind: "refuse", code: "invalid-params" });
   await answerField().fill("Frozen rain");
   await button("Submit").click();
@@ -255,7 +257,7 @@ test("a quiz that was killed before its first question goes on, and what can't b
   await killAndComeBack();
 
   await page.getByText("1 of 3").waitFor();
-  await page.getByText("Test Mode").click();
+  await mode("Test").click();
   await answerField().fill("It floats on water");
   await button(/^Next/).click();
   await page.getByRole("radio", { name: "It is cold" }).click();
@@ -292,7 +294,7 @@ test("a quiz like a real exam has its screen: marked words outlive a kill, and s
   await button("Start quiz").click();
   await page.getByText("1/10").waitFor();
   // The last quiz was taken as a test.
-  await page.getByText("Study Mode").click();
+  await mode("Study").click();
   await page.getByText("Ice floats on water because").dblclick({ position: { x: 8, y: 8 } });
   await button("Highlight").click();
   const marked = () =>

@@ -7,6 +7,7 @@ import { ProgressBar, TenSecondProgressBar } from "#client/ui/controls/progress_
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { BookOpenTextIcon, ExamPadFilledIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
 import { Env } from "#libs/shared/env.ts";
 import { canBeWrittenAgain } from "../exam/exam_operations.ts";
@@ -139,10 +140,16 @@ interface PracticeExamModeSwitcherProps {
   onModeChange(mode: "study" | "test"): void;
 }
 
+/** So wide is the window's bar when they stand in one row of it. */
+const FOR_ALL_BUTTONS = 500;
+
 export function PracticeExamModeSwitcher({ mode, onModeChange }: PracticeExamModeSwitcherProps): ReactElement {
-  const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.md})`);
+  const [bar, setBar] = useState<Element | null>(null);
+  const [isBarNarrow, setBarNarrow] = useState(false);
+  useResizeObserver(bar, () => setBarNarrow(bar!.clientWidth < FOR_ALL_BUTTONS));
+  const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.md})`) && !isBarNarrow;
   return (
-    <div className="w-max">
+    <div className="w-max" ref={(element) => setBar(element?.closest("header") ?? null)}>
       <SegmentedControl
         theme="pill"
         aria-label={translate("Mode")}

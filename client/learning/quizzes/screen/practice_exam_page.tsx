@@ -117,7 +117,21 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   if (!exam) return isMissing ? <EmptyPracticeExamView onClose={props.onClose} /> : <CenteredSpinner />;
   if (exam.questions.length > 0)
     return <OpenExam {...props} attempt={attempt} exam={exam} onWriteRest={() => void writeAgain()} />;
-  if (isBeingWritten) return <GeneratingPracticeExamView exam={exam} />;
+  if (isBeingWritten) {
+    return (
+      <>
+        {/* In a small window the buttons take a row of their own. Its room is there from the beginning. */}
+        <InTopBar place={props.actionsPlace}>
+          <div className="invisible contents">
+            {props.isSession && <Button kind="quiet">{translate("Mock exam")}</Button>}
+            <PracticeExamModeSwitcher mode="study" onModeChange={() => {}} />
+            <Button>{translate("Finish now")}</Button>
+          </div>
+        </InTopBar>
+        <GeneratingPracticeExamView exam={exam} />
+      </>
+    );
+  }
   return (
     <EmptyPracticeExamView
       reason={getPracticeExamGenerationErrorText(exam)}
@@ -443,6 +457,15 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
   return (
     <div className="@container h-full overflow-y-auto zq-clr-background-secondary">
       <InTopBar place={props.actionsPlace ?? framePlace}>
+        {props.isSession && !isMock && (
+          <Button
+            kind="quiet"
+            className={exam.generationStatus === "streaming" ? "invisible" : ""}
+            onClick={() => void startMockExam()}
+          >
+            {translate("Mock exam")}
+          </Button>
+        )}
         {isMock && isClockLoaded ? (
           <SessionMockExamTimer
             clock={attempt.clock}
@@ -451,11 +474,6 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           />
         ) : (
           <PracticeExamModeSwitcher mode={mode} onModeChange={(next) => void changeMode(next)} />
-        )}
-        {props.isSession && !isMock && exam.generationStatus !== "streaming" && (
-          <Button kind="quiet" onClick={() => void startMockExam()}>
-            {translate("Mock exam")}
-          </Button>
         )}
         <QuestionTopicDebugButton topics={topicsOfQuestion(stored[index]!, topics)} stored={stored[index]!} />
         <Button onClick={() => void finishNow()}>{translate("Finish now")}</Button>
