@@ -1,7 +1,10 @@
+import { useEffect, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { Cards } from "#client/cards/card/card_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { parseConceptMapping, parseKeyConcepts } from "../text/enrichment_replies.ts";
 import { type ConceptCards, conceptNamesInNotes, findFlashcards, type SummaryConcepts } from "./note_concepts.ts";
@@ -45,6 +48,12 @@ export function useConceptCards(
     [source, concepts],
     "notesOfSource",
   );
-  const key = noteIds.length > 0 ? JSON.stringify([concepts?.names, noteIds]) : undefined;
-  return useAsked("Summary concept card counts failed", key, () => findFlashcards(source, concepts!)).answer;
+  const key = JSON.stringify(noteIds);
+  // A new note has its cards a little later.
+  const [changes, setChanges] = useState(0);
+  useEffect(() => Cards(source.owner).ReactiveStore.changes.addListener(() => setChanges((n) => n + 1)), [source]);
+  return useAsync(
+    async () => (concepts && noteIds.length > 0 ? findFlashcards(source, concepts) : undefined),
+    [source, concepts, key, changes],
+  );
 }
