@@ -191,7 +191,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
                     pages={pages}
                     imageUrlsByHeader={imageUrlsByHeader}
                     onPageClick={(page, text) =>
-                      pages && openSourcePdfPagePopup({ pictures: pages.pictures, page, text })
+                      pages?.pictures && openSourcePdfPagePopup({ pictures: pages.pictures, page, text })
                     }
                     onExplainMore={canExplain ? (text) => explainInChat(plainTextOfSummary(text)) : undefined}
                   />

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { distinctPages } from "../../source_text/distinct_pages.ts";
 import { type PagePictures, pagePictures } from "../needs.ts";
@@ -12,7 +13,10 @@ export interface SourcePages {
   /** By the keys of the summary's headers. */
   pagesByHeader: ReadonlyMap<string, readonly number[]>;
   thumbnails: ReadonlyMap<number, string>;
-  pictures: PagePictures;
+  /** Once the source is open. */
+  pictures?: PagePictures;
+  /** The width of the first page, by its height. */
+  shape: number;
   /** Nobody knows yet which ones belong to which part. */
   areComing: boolean;
 }
@@ -42,8 +46,8 @@ export function useSourcePages(
   { answer: pagesByHeader, error }: Asked<ReadonlyMap<string, readonly number[]>>,
   isWanted: boolean,
 ): SourcePages | undefined {
-  const pictures = usePagePictures(source, isWanted && error === undefined);
-  const [drawn, setDrawn] = useState<Omit<SourcePages, "areComing">>();
+  const { pictures, areMissing } = usePagePictures(source, isWanted && error === undefined);
+  const [drawn, setDrawn] = useState<Pick<SourcePages, "pagesByHeader" | "thumbnails" | "pictures">>();
   useEffect(() => {
     if (!pagesByHeader || !pictures) return;
     let isOver = false;
@@ -58,17 +62,35 @@ export function useSourcePages(
       isOver = true;
     };
   }, [pagesByHeader, pictures]);
+  const isExpected = isWanted && error === undefined && !areMissing;
   return useMemo(() => {
-    if (!pictures) return undefined;
-    const areComing = drawn?.pictures !== pictures || drawn.pagesByHeader !== pagesByHeader;
+    if (!isExpected) return undefined;
+    const shape = pictures?.shapeOf(1) ?? pageShapes.get()[source._id] ?? UPRIGHT;
+    const areComing = !pictures || drawn?.pictures !== pictures || drawn.pagesByHeader !== pagesByHeader;
     return areComing
-      ? { pagesByHeader: new Map(), thumbnails: new Map(), pictures, areComing }
-      : { ...drawn, areComing };
-  }, [drawn, pagesByHeader, pictures]);
+      ? { pagesByHeader: new Map(), thumbnails: new Map(), pictures, shape, areComing }
+      : { ...drawn, shape, areComing };
+  }, [source, drawn, pagesByHeader, pictures, isExpected]);
 }
 
-function usePagePictures(source: ZibObject, isWanted: boolean): PagePictures | undefined {
-  const [pictures, setPictures] = useState<PagePictures>();
+const UPRIGHT = 0.7;
+const SHAPES_KEPT = 200;
+
+/** Of the sources of summaries that were read here: the room of a picture is there before its source is open. */
+const pageShapes = new DeviceStoredValue<Readonly<Record<string, number>>>({
+  key: "summaryPageShapes",
+  defaultValue: {},
+});
+
+function rememberShape(source: ZibObject, shape: number): void {
+  const { [source._id]: before, ...others } = pageShapes.get();
+  if (before === shape) return;
+  const kept = Object.entries(others).slice(1 - SHAPES_KEPT);
+  pageShapes.set({ ...Object.fromEntries(kept), [source._id]: shape });
+}
+
+function usePagePictures(source: ZibObject, isWanted: boolean): { pictures?: PagePictures; areMissing?: boolean } {
+  const [state, setState] = useState<{ pictures?: PagePictures; areMissing?: boolean }>({});
   // They have the colors of the theme.
   const isDark = useIsDarkMode();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another theme draws them anew
@@ -78,17 +100,22 @@ function usePagePictures(source: ZibObject, isWanted: boolean): PagePictures | u
     let isOver = false;
     const open = async () => {
       opened = await pagePictures().open(source);
-      if (isOver) opened?.close();
-      else setPictures(opened);
+      if (isOver) return opened?.close();
+      if (opened) rememberShape(source, opened.shapeOf(1));
+      setState({ pictures: opened, areMissing: !opened });
     };
-    open().catch((error) => isOver || console.warn("No pictures of the pages of a summary", error));
+    open().catch((error) => {
+      if (isOver) return;
+      console.warn("No pictures of the pages of a summary", error);
+      setState({ areMissing: true });
+    });
     return () => {
       isOver = true;
       opened?.close();
-      setPictures(undefined);
+      setState({});
     };
   }, [source, isWanted, isDark]);
-  return pictures;
+  return state;
 }
 
 async function buildSummaryPageThumbnails(

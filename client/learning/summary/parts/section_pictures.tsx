@@ -1,10 +1,11 @@
-import { type ReactElement, useEffect, useMemo, useState } from "react";
+import { type ReactElement, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { reportSummaryFailure } from "../enrichments/use_asked.ts";
 import type { SourcePages } from "../enrichments/use_source_pages.ts";
+import type { PagePictures } from "../needs.ts";
 import { type ScreenshotAnswers, selectUsefulScreenshots } from "../useful_screenshots.ts";
 import { openZoomedSummaryImage } from "./zoomed_image.tsx";
 
@@ -22,33 +23,48 @@ export function SectionPictures(props: SectionPicturesProps): ReactElement | nul
   const { headerKey, sectionText, pages, imageUrlsByHeader, onPageClick } = props;
   const { shown, areComing } = useShownPages(props);
   const imageUrls = imageUrlsByHeader?.get(headerKey) ?? [];
+  const column = useRef<HTMLDivElement>(null);
+  const [areSmall, setSmall] = useState(false);
+  useLayoutEffect(() => {
+    const text = column.current?.closest("aside")?.previousElementSibling;
+    // The text below must not move when a second one comes.
+    setSmall(shown.length > 1 && !!text && column.current!.offsetHeight > text.clientHeight);
+  }, [shown]);
   if (!areComing && shown.length === 0 && imageUrls.length === 0) return null;
   return (
-    <aside className="mt-1 flex w-[200px] flex-col gap-4 text-sm zq-clr-content-tertiary">
-      {areComing && (
-        // The text below must not move when the picture is there.
-        <div aria-hidden="true" className="print:hidden">
-          <div
-            className="mb-2 rounded-xs zq-clr-background-secondary"
-            style={{ aspectRatio: pages?.pictures.shapeOf(1) }}
-          />
-          &nbsp;
+    <aside className="mt-1 flex w-[200px] flex-col gap-4 text-sm zq-clr-content-tertiary @max-[731px]/summary:w-auto">
+      {pages && (areComing || shown.length > 0) && (
+        <div className="grid *:col-start-1 *:row-start-1">
+          {/* Their room, also before they are there. */}
+          <div aria-hidden="true" className={`w-[200px] print:hidden ${areComing ? "" : "invisible"}`}>
+            <div className="mb-2 rounded-xs zq-clr-background-secondary" style={{ aspectRatio: pages.shape }} />
+            &nbsp;
+          </div>
+          <div>
+            <div ref={column} className="flex flex-wrap gap-x-2 gap-y-4">
+              {shown.map((page) => {
+                const label = translate("Page {{page, number}}", { page });
+                return (
+                  <button
+                    key={page}
+                    type="button"
+                    className={`text-start @max-[731px]/summary:w-[200px] ${areSmall ? "w-24" : "w-[200px]"}`}
+                    onClick={() => onPageClick?.(page, sectionText)}
+                  >
+                    <img
+                      src={pages.thumbnails.get(page)}
+                      alt={label}
+                      style={{ aspectRatio: pages.pictures?.shapeOf(page) }}
+                      className="mb-2 w-full rounded-xs shadow-[var(--shadow-low),0_0_0_1px_var(--border)]"
+                    />
+                    {label}
+                  </button>
+                );
+              })}
+            </div>
+          </div>
         </div>
       )}
-      {shown.map((page) => {
-        const label = translate("Page {{page, number}}", { page });
-        return (
-          <button key={page} type="button" className="text-start" onClick={() => onPageClick?.(page, sectionText)}>
-            <img
-              src={pages?.thumbnails.get(page)}
-              alt={label}
-              style={{ aspectRatio: pages?.pictures.shapeOf(page) }}
-              className="mb-2 w-[200px] rounded-xs shadow-[var(--shadow-low),0_0_0_1px_var(--border)]"
-            />
-            {label}
-          </button>
-        );
-      })}
       {imageUrls.map((imageUrl, i) => (
         <button
           key={imageUrl}
@@ -86,10 +102,10 @@ function useShownPages(props: SectionPicturesProps): { shown: readonly number[];
   const key = JSON.stringify([source._id, sectionText, candidates]);
   const [chosen, setChosen] = useState<{ key: string; pages: readonly number[] }>();
   useEffect(() => {
-    if (!pages || candidates.length === 0) return;
+    if (!pages?.pictures || candidates.length === 0) return;
     let isLatest = true;
     const selection =
-      selections.get(key) ?? choosePages(source, sectionText, candidates, pages, () => selections.delete(key));
+      selections.get(key) ?? choosePages(source, sectionText, candidates, pages.pictures, () => selections.delete(key));
     selections.set(key, selection);
     if (selections.size > SELECTIONS_KEPT) selections.delete(selections.keys().next().value!);
     void selection.then((chosenPages) => isLatest && setChosen({ key, pages: chosenPages }));
@@ -106,7 +122,7 @@ async function choosePages(
   source: ZibObject,
   text: string,
   candidates: readonly number[],
-  { pictures }: SourcePages,
+  pictures: PagePictures,
   /** What is answered is a guess then. */
   onFailure: () => void,
 ): Promise<readonly number[]> {
