@@ -149,6 +149,8 @@ export interface ExplainedText {
   conceptNames?: readonly string[];
   /** A press on other words means something else there. */
   onlyTerms?: boolean;
+  /** A press on other words selects their sentence. */
+  selectsSentences?: boolean;
   /** Leads to the place in a PDF that selected words come from. */
   showSource?(words: string): void;
   /** Where several notes stand together: the one with this element, and what shows its text. */

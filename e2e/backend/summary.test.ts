@@ -69,21 +69,36 @@ test("each point of a summary tells whether there is a card on it, and makes one
   await press(page, "Escape");
 });
 
+test("a press beside a term selects the sentence, and its formulas go along when it is explained", async () => {
+  await summary()
+    .getByText("leave the cell")
+    .click({ position: { x: 10, y: 10 } });
+  await page.getByRole("dialog", { name: "Selected text actions" }).getByRole("button", { name: "Explain" }).click();
+  await page.getByRole("dialog", { name: "Explanation" }).getByText("holds").waitFor();
+  const { flashcard, ancestors } = backend.calls("flashcard_insight_explanation").at(-1)!.body.args;
+  expect(flashcard).toMatch(/Answer: three \$Na\^\+\$ leave the cell\.$/);
+  expect(ancestors).not.toMatch(/MARKER/);
+  await press(page, "Escape");
+});
+
 test("after a reload the same summary is there, with its answers", async () => {
   await page.reload();
   await summary().getByText("Borrowed energy").waitFor();
   await questions().locator("[data-question-state=WRONG]", { hasText: "None" }).waitFor();
 });
 
-test("nothing moves in the text when the pictures of its pages come", async () => {
+test("nothing moves in the text when the pictures of its pages come, also two for one part", async () => {
   const pages = "learn_page_summary_get_pages_for_sections";
   backend.disturb(pages, { kind: "slow", ms: 200 });
+  backend.reply(pages, "HEADER What the pump does PAGES 1, 2\nHEADER Borrowed energy PAGES 2");
+  backend.reply("learn_summary_useful_screenshots", { useful_0: { noul: 0.9 }, useful_1: { noul: 0.9 } });
   await page.reload();
   const second = summary().locator("section", { hasText: "Borrowed energy" });
-  await second.locator("aside").waitFor();
   const before = await second.boundingBox();
   expect(await summary().locator("aside img").count()).toBe(0);
   await second.getByRole("img", { name: "Page 2" }).waitFor();
+  const first = summary().locator("section", { hasText: "What the pump does" });
+  await first.getByRole("img", { name: "Page 2" }).waitFor();
   expect(await second.boundingBox()).toEqual(before);
   backend.calm();
 });

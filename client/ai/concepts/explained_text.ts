@@ -13,7 +13,7 @@ import { cardSources } from "../needs.ts";
 import { areConceptUnderlinesShownIn, extractedConceptsIn, findConceptsInText } from "./index/concept_index.ts";
 import type { ConceptOccurrence } from "./index/concept_words.ts";
 import { findWordMatches } from "./index/term_places.ts";
-import { changedBlocks, isInRange, ReadText, UNEXPLAINED, wordAt } from "./read_text.ts";
+import { changedBlocks, isInRange, ReadText, sentenceAt, textOfRange, UNEXPLAINED, wordAt } from "./read_text.ts";
 import { showSelectedTextChips } from "./selected_text_chips.tsx";
 import { isAiExplainPopupEnabled } from "./term_tabs.tsx";
 import { explainWords, type WordsToExplain } from "./word_popup.tsx";
@@ -35,6 +35,7 @@ interface UnderlinedTerm {
 interface FoundWords {
   range: Range;
   words: WordsToExplain;
+  isSentence?: boolean;
 }
 
 /** Underlines terms in what an element shows, and explains words that are pressed or pointed at. Its elements stay as they are. */
@@ -154,7 +155,12 @@ export class ExplainedElement {
     if (!found) return;
     this.leave();
     event.preventDefault();
-    this.pressTimer = setTimeout(() => this.explain(found, "press"), DOUBLE_CLICK_MS);
+    this.pressTimer = setTimeout(() => {
+      if (!found.isSentence) return this.explain(found, "press");
+      const { startContainer, startOffset, endContainer, endOffset } = found.range;
+      getSelection()!.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+      void this.offerChips();
+    }, DOUBLE_CLICK_MS);
   }
 
   private explain({ range, words }: FoundWords, openedBy: "press" | "hover"): void {
@@ -165,7 +171,7 @@ export class ExplainedElement {
   private async offerChips(): Promise<void> {
     const selection = getSelection();
     const { contextText, showSource, surface, zib: note } = this.read();
-    const words = selection?.toString().trim();
+    const words = selection?.toString().trim() && textOfRange(selection.getRangeAt(0));
     if (!words || surface === "editor" || !this.element.contains(selection!.anchorNode)) return;
     if (!Tracker.nonreactive(() => mayUseAi(note ? [note] : [], AiFeature.ExplainPopup))) return;
     const { text } = this.content;
@@ -202,6 +208,13 @@ export class ExplainedElement {
       const range = isPointed ? this.pointedWord! : document.createRange();
       range.selectNodeContents(concept);
       return { range, words: { ...given, words: range.toString(), isTerm: true } };
+    }
+    if (explained.selectsSentences) {
+      const sentence = place === undefined ? undefined : sentenceAt(text, place);
+      const range = sentence && content.rangeWithin(sentence.start, sentence.end);
+      if (!range || !isInRange(range, clientX, clientY)) return undefined;
+      const isOffered = Tracker.nonreactive(() => mayUseAi(note ? [note] : [], AiFeature.ExplainPopup));
+      return isOffered ? { range, words: { ...given, words: range.toString() }, isSentence: true } : undefined;
     }
     const word = place === undefined ? undefined : wordAt(text, place);
     const range = word && this.content.rangeOf(word.start, word.end);

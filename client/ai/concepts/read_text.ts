@@ -3,9 +3,23 @@ import { type PlacedText, textsIn } from "#client/ui/display/painted_text.ts";
 /** What has a meaning of its own, or is no language. A button that is a sentence of a text says so. */
 export const UNEXPLAINED =
   "a, button:not([data-explained]), code, pre, kbd, input, textarea, select, [role=math], [contenteditable], .image-grip, .fill-in-the-blank";
+const FORMULAS = "[role=math]";
 const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, blockquote, figcaption, div, section, article";
 
-/** The words of an element as they are read, with the places where they stand on the page. */
+/** As somebody has typed it. What draws it has each sign twice. */
+const sourceOf = (formula: Element) => `$${formula.querySelector("annotation")?.textContent ?? formula.textContent}$`;
+
+/** What a person reads there, without what is pressed. */
+export function textOfRange(range: Range): string {
+  const copy = document.createElement("div");
+  copy.append(range.cloneContents());
+  for (const formula of copy.querySelectorAll(FORMULAS)) formula.replaceWith(sourceOf(formula));
+  for (const button of copy.querySelectorAll("button:not([data-explained])")) button.remove();
+  for (const block of copy.querySelectorAll(BLOCKS)) block.append("\n");
+  return copy.textContent!.trim();
+}
+
+/** The words of an element as they are read, with the places where they stand on the page. Formulas have none. */
 export class ReadText {
   readonly text: string;
   private readonly nodes: readonly PlacedText[];
@@ -13,14 +27,23 @@ export class ReadText {
   constructor(element: HTMLElement) {
     let text = "";
     let block: Element | null = null;
+    let formula: Element | null = null;
     this.nodes = textsIn(element).flatMap(({ node }) => {
       const parent = node.parentElement!;
-      if (parent.closest(UNEXPLAINED)) return [];
+      const unexplained = parent.closest(UNEXPLAINED);
+      const isFormula = unexplained?.matches(FORMULAS);
+      if (unexplained && (!isFormula || unexplained === formula)) return [];
       // Blocks have nothing between them, and their words must not become one.
       if (block !== parent.closest(BLOCKS) && text) text += "\n";
       block = parent.closest(BLOCKS);
+      if (isFormula) {
+        formula = unexplained;
+        text += sourceOf(unexplained!);
+        return [];
+      }
       const start = text.length;
-      text += node.data;
+      // Those within a block are no ends of lines on the page.
+      text += node.data.replaceAll("\n", " ");
       return [{ node, start, end: text.length }];
     });
     this.text = text;
@@ -34,6 +57,12 @@ export class ReadText {
     range.setStart(first.node, start - first.start);
     range.setEnd(last.node, end - last.start);
     return range;
+  }
+
+  /** The words of a part that may begin or end with a formula. */
+  rangeWithin(start: number, end: number): Range | undefined {
+    const within = this.nodes.filter((each) => each.end > start && each.start < end);
+    return within[0] && this.rangeOf(Math.max(start, within[0].start), Math.min(end, within.at(-1)!.end));
   }
 
   /** The place in the text under a point of the window. Nothing beside the letters. */
@@ -71,6 +100,7 @@ export const isInRange = (range: Range, x: number, y: number): boolean =>
   );
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+const sentences = new Intl.Segmenter(undefined, { granularity: "sentence" });
 const LETTERS_AROUND = 200;
 
 /** The word that reaches over a place. */
@@ -82,4 +112,11 @@ export function wordAt(text: string, place: number): { start: number; end: numbe
     const word = at < 0 || at >= around.length ? undefined : segmenter.segment(around).containing(at);
     if (word?.isWordLike) return { start: from + word.index, end: from + word.index + word.segment.length };
   }
+}
+
+/** The sentence at a place, without the blanks around it. */
+export function sentenceAt(text: string, place: number): { start: number; end: number } | undefined {
+  const { index, segment } = sentences.segment(text).containing(place) ?? { index: 0, segment: "" };
+  const start = index + segment.search(/\S/);
+  return start < index ? undefined : { start, end: index + segment.trimEnd().length };
 }

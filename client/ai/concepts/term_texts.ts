@@ -2,7 +2,7 @@ import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, type TextElement } from "#client/records/rich_text.ts";
 import { findWordMatches } from "./index/term_places.ts";
 
-const SENTENCE_END = /[.!?。！？；…।؟→←↔]/;
+const SENTENCE_END = /[.!?。！？；…।؟→←↔\n]/;
 const LETTERS_AROUND = 300;
 
 /** The sentence in which a word stands, and the same with the word between asterisks. */

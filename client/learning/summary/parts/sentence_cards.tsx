@@ -1,5 +1,6 @@
 import { createContext, type ReactElement, useContext, useEffect, useRef, useState } from "react";
 import { QuickCards } from "#client/ai/cards/quick_cards.tsx";
+import { textOfRange } from "#client/ai/concepts/read_text.ts";
 import { cardSources } from "#client/ai/needs.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -96,7 +97,7 @@ export function SentenceCard(): ReactElement | null {
   );
 }
 
-/** Of its own point, without the numbers of cards that stand in it. */
+/** Of its own point. */
 function textBefore(mark: Element): string {
   const block = mark.closest("li, p") ?? mark.parentElement!;
   const marks = [...block.querySelectorAll("[data-sentence-mark]")];
@@ -105,7 +106,5 @@ function textBefore(mark: Element): string {
   range.selectNodeContents(block);
   if (earlier) range.setStartAfter(earlier);
   range.setEndBefore(mark);
-  const copy = range.cloneContents();
-  for (const button of copy.querySelectorAll("button")) button.remove();
-  return copy.textContent?.trim() ?? "";
+  return textOfRange(range);
 }

@@ -91,11 +91,11 @@ function SummaryPart(props: SummaryPartProps): ReactElement {
   const { part, conceptNames, textsByMarker, isFaded, hasBadge, isGrowing, source, onExplainMore } = props;
   const { headerTitle, headerLine, isFocused, markdown } = part;
   const hasSentenceCards = useContext(SentenceCardsContext) !== undefined && !isGrowing;
-  // The page underlines the terms itself. Any other word is explained when it is pressed.
-  const explained = useMemo(
-    (): ExplainedText => ({ surface: "queue", zib: source, contextText: markdown, conceptNames: [] }),
-    [source, markdown],
-  );
+  // The page underlines the terms itself.
+  const explained = useMemo((): ExplainedText => {
+    const contextText = withoutCheckUnderstandingMarkers(markdown).trim();
+    return { surface: "queue", zib: source, contextText, selectsSentences: true };
+  }, [source, markdown]);
   const Heading = headerLine.startsWith("###") ? "h3" : "h2";
   const focus = "relative before:absolute before:inset-y-0 before:-start-4 before:w-1 before:rounded-full";
   return (
@@ -103,7 +103,7 @@ function SummaryPart(props: SummaryPartProps): ReactElement {
       data-focused-section={isFocused || undefined}
       className={`mb-6 grid scroll-mt-6 gap-x-8 transition-opacity @min-[732px]/summary:grid-cols-[minmax(0,600px)_200px] ${isFocused ? `${focus} before:bg-(--hue-yellow)` : ""} ${isFaded ? "opacity-40" : ""}`}
     >
-      <div className="min-w-0">
+      <div className="min-w-0 self-start">
         {hasBadge && (
           <span className="mb-1 inline-block rounded-xs bg-(--warning-soft) px-2 py-0.5 font-medium text-sm text-(--warning)">
             {translate("Topic to Review")}
