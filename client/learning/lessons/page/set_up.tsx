@@ -24,6 +24,7 @@ import { findLearntSections, type LearntSection } from "./learnt_sections.ts";
 import { LessonPdfPages } from "./lesson_pdf_pages.ts";
 import { findFinishedLessons, LessonPreview } from "./lesson_preview.tsx";
 import { buildLessonTopics } from "./lesson_topics.ts";
+import { SetUpQuestion } from "./set_up_question.tsx";
 
 interface LessonSetUpProps {
   source: LessonSource;
@@ -73,7 +74,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
   };
   return (
     <div
-      className="flex h-full flex-col gap-8 overflow-y-auto px-[max(24px,50%-256px)] py-16"
+      className="flex h-full flex-col gap-8 overflow-y-auto px-[max(24px,50%-256px)] py-16 max-sm:gap-5 max-sm:py-6"
       data-test="Interactive Learn Set Up"
     >
       <header>
@@ -97,8 +98,12 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
       {canWrite ? (
         <>
           <FormatChoice />
-          <section>
-            <h2 className="mb-2 font-semibold text-md">{translate("Wording")}</h2>
+          <SetUpQuestion
+            title={translate("Wording")}
+            question={translate("Which words shall I use?")}
+            answer={wording === "clear" ? translate("Simplified") : translate("Technical")}
+            isOneChoice
+          >
             <SegmentedControl<LessonPreferences["wording"]>
               theme="pill"
               aria-label={translate("Wording")}
@@ -119,10 +124,18 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
                 },
               ]}
             />
-          </section>
+          </SetUpQuestion>
           {topics.length > 1 && (
-            <section>
-              <h2 className="mb-2 font-semibold text-md">{translate("What it covers")}</h2>
+            <SetUpQuestion
+              title={translate("What it covers")}
+              question={translate("What shall we go through?")}
+              answer={
+                skipped.size === 0
+                  ? translate("All of it")
+                  : topics.flatMap(({ key, title }) => (skipped.has(key) ? [] : title)).join(", ") ||
+                    translate("Nothing")
+              }
+            >
               <ul className="flex flex-col gap-1.5">
                 {topics.map(({ key, title, lines, sources }) => (
                   <li key={key} className="flex flex-wrap items-center gap-2">
@@ -151,7 +164,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
                 ))}
               </ul>
               <PriorKnowledgeNote source={source} lessonKey={lessonKey} skipped={skipped} onSkip={setSkipped} />
-            </section>
+            </SetUpQuestion>
           )}
           <div className="flex gap-2">
             <Button
@@ -257,22 +270,30 @@ const formats = [
 function FormatChoice(): ReactElement {
   const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
   return (
-    <section aria-label={translate("How the lesson is shown")} className="flex flex-col gap-2">
-      {formats.map(({ value, Icon, title, note }) => (
-        <OptionCard
-          key={value}
-          isSelected={format === value}
-          onSelect={() => lessonPreferences.set("format", value)}
-          title={
-            <span className="flex items-center gap-2">
-              <Icon size={18} className="zq-clr-content-secondary" />
-              {title()}
-            </span>
-          }
-          subtitle={note()}
-        />
-      ))}
-    </section>
+    <SetUpQuestion
+      title={translate("How the lesson is shown")}
+      isTitleHidden
+      question={translate("How shall I teach you?")}
+      answer={formats.find(({ value }) => value === format)!.title()}
+      isOneChoice
+    >
+      <div className="flex flex-col gap-2">
+        {formats.map(({ value, Icon, title, note }) => (
+          <OptionCard
+            key={value}
+            isSelected={format === value}
+            onSelect={() => lessonPreferences.set("format", value)}
+            title={
+              <span className="flex items-center gap-2">
+                <Icon size={18} className="zq-clr-content-secondary" />
+                {title()}
+              </span>
+            }
+            subtitle={note()}
+          />
+        ))}
+      </div>
+    </SetUpQuestion>
   );
 }
 
