@@ -20,6 +20,9 @@ interface Hint {
   run?(): void;
 }
 
+/** While somebody writes to the tutor a letter is a letter. The other keys go through its empty field. */
+const lookOf = (keys: string) => (/^\p{L}$/u.test(keys) ? "in-[body:has(textarea:focus)]:hidden" : "contents");
+
 /** The keys that help now. Phones have none, but can press what the keys do. */
 export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practice: Practice }): ReactElement {
   const hints = useReactive(() => hintsFor(card, practice), [card, practice], "keyLine");
@@ -28,7 +31,10 @@ export function KeyLine({ card, practice }: { card: SpacedRepetitionBase; practi
       {hints.map(({ keys = "", run, text, toKeys }) => {
         const content = (
           <>
-            <KeyHint keys={keys} /> {toKeys && translate("to")} {toKeys && <KeyHint keys={toKeys} />} {text}
+            <span className={lookOf(keys)}>
+              <KeyHint keys={keys} />
+            </span>{" "}
+            {toKeys && translate("to")} {toKeys && <KeyHint keys={toKeys} />} {text}
           </>
         );
         return run ? (
