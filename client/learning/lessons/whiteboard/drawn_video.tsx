@@ -12,6 +12,7 @@ import { beatsOf } from "./stops.ts";
 /** The board of one slide within a page, with what is said to it. */
 export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   const inPlay = useLessonInPlay();
+  const section = useRef<HTMLElement>(null);
   const board = useRef<HTMLDivElement>(null);
   const narration = useNarration(inPlay, slide, { isOn: true, isKnown: false });
   const { clock, speed } = narration;
@@ -33,8 +34,10 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
     return own.follow(clock);
   }, [clock]);
   useEffect(() => drawn.current?.setSpeed(speed));
+  // It stands where the button was, often at the end of what is seen.
+  useEffect(() => void section.current!.scrollIntoView({ block: "nearest", behavior: "smooth" }), []);
   return (
-    <section className="overflow-hidden rounded-lg border" data-test="Interactive Learn Slide Video">
+    <section ref={section} className="overflow-hidden rounded-lg border" data-test="Interactive Learn Slide Video">
       <div className="interactive-learn-whiteboard px-8 py-6">
         <div ref={board} className="relative min-h-60" />
       </div>
