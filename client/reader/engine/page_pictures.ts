@@ -40,15 +40,13 @@ export class PagePictures {
   /** The last picture is on its way to the page. */
   private hasAnswered = Promise.resolve();
   private current?: DrawingFor & { task: RenderTask };
+  /** The page that has the parser. It keeps it for a while after its drawing was given up. */
+  private parsed?: { pageNumber: number; since: number };
 
   constructor(
     private readonly document: { readonly queue: TaskQueue; open(): Promise<PDFDocumentProxy> },
-    private theme: PdfThemeState,
+    public theme: PdfThemeState,
   ) {}
-
-  setTheme(theme: PdfThemeState): void {
-    this.theme = theme;
-  }
 
   attachCanvas(canvasKey: string): void {
     this.canvases.set(canvasKey, { lastRequestId: -1 });
@@ -66,8 +64,7 @@ export class PagePictures {
     if (!attached || requestId < attached.lastRequestId) return answer;
     attached.lastRequestId = requestId;
     this.cancel(canvasKey);
-    // The canvas was taken away, or something newer is wanted on it.
-    const isWanted = () => this.canvases.get(canvasKey) === attached && attached.lastRequestId === requestId;
+    const isWanted = () => this.canvases.get(canvasKey) === attached && this.isWaitingFor(request);
     const urgency = layer === "detail" ? Urgency.SHARPER : isVisible === false ? Urgency.NEAR : Urgency.VISIBLE;
     // A long page that nobody sees yet gives way, and is drawn afterwards.
     if (urgency === Urgency.VISIBLE && this.current?.urgency === Urgency.NEAR) this.cancel(this.current.canvasKey);
@@ -85,8 +82,26 @@ export class PagePictures {
       // Whatever the thread does in the same task would hold the picture up.
       this.hasAnswered = new Promise((resolve) => setTimeout(resolve));
     };
-    while (isWanted() && attached.drawnRequestId !== requestId) await this.document.queue.run(urgency, work);
+    while (isWanted()) await this.document.queue.run(urgency, work);
     return answer;
+  }
+
+  /** Somebody else has drawn it. Answers whether that is still wanted. */
+  leaveOut(request: RenderRequest): boolean {
+    const isWanted = this.isWaitingFor(request);
+    if (isWanted) this.canvases.get(request.canvasKey)!.drawnRequestId = request.requestId;
+    return isWanted;
+  }
+
+  /** For how long another page has kept the parser from this one. */
+  heldUpFor(pageNumber: number): number {
+    return this.parsed && this.parsed.pageNumber !== pageNumber ? performance.now() - this.parsed.since : 0;
+  }
+
+  /** Not when the canvas was taken away, or something newer is wanted on it. */
+  private isWaitingFor({ canvasKey, requestId }: RenderRequest): boolean {
+    const attached = this.canvases.get(canvasKey);
+    return attached?.lastRequestId === requestId && attached.drawnRequestId !== requestId;
   }
 
   /** As large as it can be within the width and height. */
@@ -132,11 +147,31 @@ export class PagePictures {
     return document.getPage(pageNumber);
   }
 
+  /** The parser does one thing after the other: when it answers, it turns to what comes next. Answers what to call when the page is done. */
+  private takeParser(pageNumber: number): () => void {
+    const isFree = async () => (await this.document.open()).getPageMode();
+    const own = { pageNumber, since: 0 };
+    let isDone = false;
+    const begin = () => {
+      own.since = performance.now();
+      if (!isDone) this.parsed = own;
+    };
+    const end = () => {
+      if (this.parsed === own) this.parsed = undefined;
+    };
+    void isFree().then(begin, () => {});
+    return () => {
+      isDone = true;
+      void isFree().then(end, end);
+    };
+  }
+
   /** Onto the scratch canvas. Answers false when it was cancelled. */
   private async draw(pageNumber: number, picture: Picture, purpose?: DrawingFor): Promise<boolean> {
     const { clip, scale } = picture;
     const tone = this.pagesWithOwnGround.has(pageNumber) ? undefined : picture.tone;
     const page = await this.getPage(pageNumber);
+    const letParserGo = this.takeParser(pageNumber);
     const whole = page.getViewport({ scale });
     const viewport = clip ? page.getViewport({ scale, offsetX: -clip.x * scale, offsetY: -clip.y * scale }) : whole;
     const width = Math.max(1, Math.round(clip ? clip.width * scale : whole.width));
@@ -161,6 +196,7 @@ export class PagePictures {
       if ((error as Error).name === "RenderingCancelledException") return false;
       throw error;
     } finally {
+      letParserGo();
       this.current = undefined;
       this.recolouring = undefined;
       this.letGoOf(page);

@@ -12,10 +12,14 @@ import type {
   PdfBookmark,
   PdfMetadata,
   PdfStructure,
+  PdfThemeState,
+  RenderAnswer,
+  RenderRequest,
   SelectableTextBox,
   TextBox,
 } from "./pdf_types.ts";
 import { SoftMasks } from "./soft_masks.ts";
+import { SpareParser } from "./spare_parser.ts";
 import { TaskQueue, Urgency } from "./task_queue.ts";
 import { type TextRun, textBoxesOf } from "./text_boxes.ts";
 import { canvasFactoryFor } from "./worker_canvas.ts";
@@ -45,12 +49,24 @@ export class PdfDocument {
   private info?: Promise<DocumentInfo>;
   private metadata?: Promise<PdfMetadata>;
   private progress: InitializationProgress = { stage: "" };
+  private readonly spareParser: SpareParser;
 
   constructor(
     readonly options: InitializationArguments,
     private readonly onProgress: (progress: InitializationProgress) => void,
   ) {
     this.pictures = new PagePictures(this, options.pdfThemeState);
+    const openAgain = () => new PdfDocument({ ...options, pdfThemeState: this.pictures.theme }, () => {});
+    this.spareParser = new SpareParser(this.pictures, openAgain);
+  }
+
+  renderPage(request: RenderRequest): Promise<RenderAnswer> {
+    return this.spareParser.renderPage(request);
+  }
+
+  setTheme(theme: PdfThemeState): void {
+    this.pictures.theme = theme;
+    this.spareParser.end();
   }
 
   /** A failed load is forgotten: the next one who asks tries again. */
@@ -129,6 +145,7 @@ export class PdfDocument {
   }
 
   async destroy(): Promise<void> {
+    this.spareParser.end();
     await this.task?.destroy();
   }
 

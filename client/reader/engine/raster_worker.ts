@@ -39,7 +39,7 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
     attachCanvas: async (_page: LinkerRef, canvasKey: string) => (await opened()).pictures.attachCanvas(canvasKey),
     detachCanvas: async (_page: LinkerRef, canvasKey: string) => (await opened()).pictures.detachCanvas(canvasKey),
     async renderPage(_page: LinkerRef, request: RenderRequest) {
-      const answer = await (await opened()).pictures.renderPage(request);
+      const answer = await (await opened()).renderPage(request);
       return Gigalink.transfer(answer, answer.picture ? [answer.picture] : []);
     },
     async getPageThumbnailDataUrl(_page: LinkerRef, request: ThumbnailRequest) {
@@ -59,7 +59,7 @@ function commandsOfRasterWorker(getPage: () => Gigalink<RasterWorkerEvents>) {
       (await opened()).getLinkAnnotationsOnPage(pageNumber),
     getMetadata: async () => (await opened()).getMetadata(),
     getStructure: async () => (await opened()).getStructure(),
-    setPdfThemeState: async (_page: LinkerRef, theme: PdfThemeState) => (await opened()).pictures.setTheme(theme),
+    setPdfThemeState: async (_page: LinkerRef, theme: PdfThemeState) => (await opened()).setTheme(theme),
     cleanupPDFDocumentCaches: async () => (await opened()).cleanup(),
     destroy: async () => (await document)?.destroy(),
   };
