@@ -96,6 +96,15 @@ test("a table comes back as one, and stays readable where there are none", async
   expect(htmlFormatter.formatTable(rows, 1, options)).toContain("<tr><th>x</th><th>y</th></tr>");
 });
 
+test("callouts come back with their signs", async () => {
+  const icons = ["", "💡", "🧪"];
+  const written = icons.map((callout) =>
+    markdownFormatter.formatText({ text: ["a"], isPortal: false, kind: { callout } }, 0, "", options),
+  );
+  expect(written[1]).toBe("- > [!TIP] a\n");
+  expect((await textToLineTree(written.join(""))).map(({ kind }) => kind?.callout)).toEqual(icons);
+});
+
 test("Markdown hides nothing from other programs", () => {
   const text = ["<div> is a tag, 1 < 2, f[a](b), <!-- &copy; R&D"];
   expect(markdownFormatter.formatText({ text, isPortal: false }, 0, "", options)).toBe(

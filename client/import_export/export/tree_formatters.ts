@@ -1,5 +1,6 @@
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { FOOTNOTE } from "#client/editor/clipboard/line_writing.ts";
+import { signOfCallout } from "#client/editor/clipboard/markdown/callouts.ts";
 import { addressOfBlocks } from "#client/editor/clipboard/markdown/images.ts";
 import { delimiter } from "#client/editor/clipboard/markdown/line_syntax.ts";
 import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
@@ -105,12 +106,14 @@ export const textFormatter: TreeFormatter = {
   formatBody: (bodyText) => bodyText,
 };
 
-function markdownSigns({ kind: { isDivider, isQuote, headingLevel, isRightChoice, todo } = {} }: ExportedLine): string {
+function markdownSigns({ kind = {} }: ExportedLine): string {
+  const { callout, isDivider, isQuote, headingLevel, isRightChoice, todo } = kind;
   if (isDivider) return "---";
   const heading = headingLevel ? `${"#".repeat(headingLevel)} ` : "";
   // Of the options of a question, the right ones are ticked.
   const isTicked = isRightChoice ?? (todo && todo === "done");
-  return `${isQuote ? "> " : ""}${heading}${isTicked === undefined ? "" : isTicked ? "[x] " : "[ ] "}`;
+  const quote = callout === undefined ? (isQuote ? "> " : "") : `> ${signOfCallout(callout)}`;
+  return `${quote}${heading}${isTicked === undefined ? "" : isTicked ? "[x] " : "[ ] "}`;
 }
 
 /** Makes something else of a line that begins with it. */
@@ -223,7 +226,9 @@ export const markdownFormatter: TreeFormatter = {
     // No program looks for them in a list.
     if (isFootnote(line)) return `\n${readableMarkdown(line.text, "", flavor)}\n\n${childrenText}`;
     const own = line.isPortal ? PORTAL_EXPORT_MARKER : markdownSigns(line) + markdownText(line, flavor);
-    const usualSign = line.kind?.isListItem ? "1. " : "- ";
+    // Lines below it stand four blanks further in, which must not be less than this.
+    const number = line.number && line.number < 100 ? line.number : 1;
+    const usualSign = line.kind?.isListItem ? `${number}. ` : "- ";
     // Tabs in code are as wide as they were only where the code begins at one.
     const sign = own.includes("\t") ? usualSign.padEnd(4) : usualSign;
     // Further rows belong to the same entry of the list.

@@ -97,6 +97,11 @@ test.each([
     "> ````md\n> ```\n> a\n> ```\n> ````\nb",
     "\n{codeLanguage:markdown} ```\na\n```\nb",
   ],
+  [
+    "callouts, with words in their own row or below",
+    "> [!warning] Hot\n> a\n\n> [!NOTE]\n> b\n> c\n\n> [!X] 🧪 d\n> e",
+    "\n{callout:⚠️} Hot\n  a\n{callout:ℹ️} b\n  c\n{callout:🧪} d\n  e",
+  ],
   ["a box of other programs is no card", "::: warning\na\n:::", "\n::: warning\na\n:::"],
   ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],
 ])("%s", async (_, text, outline) => {

@@ -6,6 +6,7 @@ import type { CopiedLine } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
 import { BELOW_HEADINGS, codeLine, indentOf, LineNesting } from "../line_nesting.ts";
+import { readCallout } from "./callouts.ts";
 import { endOfCode, INLINE_CODE, rowsInCode } from "./code_rows.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";
@@ -22,11 +23,26 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
   const all: CopiedLine[] = [];
   const tables: CopiedLine[] = [];
   const rows = withFootnotesInPlace(withLinksInPlace(text.split(/\r\n?|[\n\u2028\u2029]/)));
+  let isInCallout = false;
   for (let at = 0; at < rows.length; at++) {
     const row = rows[at];
+    if (row.trim() === "") isInCallout = false;
     if (isWithoutContent(row.trim())) continue;
-    const { content, kind, isItem } = withoutLineSigns(row.trim());
-    const level = BELOW_HEADINGS + indentOf(row) + (isItem ? 0.5 : 0);
+    const read = withoutLineSigns(row.trim());
+    const { kind, isItem } = read;
+    const callout = kind.isQuote ? readCallout(read.content) : undefined;
+    isInCallout &&= !!kind.isQuote && !callout;
+    const level = BELOW_HEADINGS + indentOf(row) + (isItem ? 0.5 : 0) + (isInCallout ? 0.25 : 0);
+    if (callout || isInCallout) delete kind.isQuote;
+    let { content } = read;
+    if (callout) {
+      kind.callout = callout.icon;
+      const next = withoutLineSigns(rows[at + 1]?.trim() ?? "");
+      const isBelow = !callout.words && next.kind.isQuote && !next.isItem && next.content !== "";
+      if (isBelow) at++;
+      content = isBelow ? next.content : callout.words || callout.name;
+      isInCallout = true;
+    }
     const block =
       readCode(rows, at, content) ??
       readFormula(rows, at, content) ??
