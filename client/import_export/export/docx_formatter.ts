@@ -1,7 +1,18 @@
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { wordsOf } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  HighlightBackgroundColors,
+  type HighlightColor,
+  HighlightTextColors,
+} from "#client/records/highlight_colors.ts";
+import {
+  type RichText,
+  type RichTextColor,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { PICTURE_SIGN, packDocx, pngOfStoredPicture } from "./docx_file.ts";
 import {
   type FormatOptions,
@@ -17,31 +28,51 @@ const DEEPEST_LEVEL = 8;
 const PAGE_WIDTH = 590;
 const LEVEL_WIDTH = 24;
 const CELL_PADDING = 16;
+const TWIPS_PER_PIXEL = 15;
+const LINK_COLOR = "0563C1";
+const SHADE = '<w:shd w:val="clear" w:color="auto" w:fill="F2F2F2"/>';
+
+const edge = (side: "bottom" | "left") =>
+  `<w:pBdr><w:${side} w:val="single" w:sz="12" w:space="8" w:color="BFBFBF"/></w:pBdr>`;
 
 /** The text of a word processor's document; `packDocx` makes a file of it. */
 export const docxFormatter: TreeFormatter = {
   fileFormat: "docx",
   startDepth: 0,
   typesetsFormulas: true,
-  formatText({ text, isPortal, number, kind: { headingLevel, todo } = {} }, depth, childrenText, options) {
+  formatText({ text, isPortal, number, kind = {} }, depth, childrenText, options) {
+    const { callout, codeLanguage, headingLevel, isDivider, isQuote, todo } = kind;
     const level = Math.min(depth, DEEPEST_LEVEL);
-    const place = number
-      ? `<w:ind w:left="${360 * (level + 1)}" w:hanging="360"/>`
-      : `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
-    const look = headingLevel ? `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>` : place;
-    const signs = (number ? run(`${number}. `) : "") + (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
+    const left = `<w:ind w:left="${360 * (level + 1)}"`;
+    const placeOf = () => {
+      if (headingLevel) return `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>`;
+      if (isDivider) return edge("bottom");
+      if (codeLanguage !== undefined || callout !== undefined) return `${SHADE}${left}/>`;
+      if (isQuote) return `${edge("left")}${left}/>`;
+      if (number) return `${left} w:hanging="360"/>`;
+      return `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
+    };
+    const signs =
+      (number ? run(`${number}. `) : "") +
+      (callout ? run(`${callout} `) : "") +
+      (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
     const room = headingLevel ? PAGE_WIDTH : PAGE_WIDTH - LEVEL_WIDTH * (level + 1);
     const words = isPortal ? run(PORTAL_EXPORT_MARKER) : runsOf(text, options, room);
-    return `<w:p><w:pPr>${look}</w:pPr>${signs}${words}</w:p>\n${childrenText}`;
+    return `<w:p><w:pPr>${placeOf()}</w:pPr>${signs}${words}</w:p>\n${childrenText}`;
   },
   formatTable(rows, _depth, options) {
     const sides = ["top", "left", "bottom", "right", "insideH", "insideV"];
     const borders = sides.map((side) => `<w:${side} w:val="single" w:sz="4" w:color="auto"/>`).join("");
     const look = `<w:tblPr><w:tblW w:w="0" w:type="auto"/><w:tblBorders>${borders}</w:tblBorders></w:tblPr>`;
-    const grid = `<w:tblGrid>${"<w:gridCol/>".repeat(rows[0]!.length)}</w:tblGrid>`;
-    const room = Math.floor(PAGE_WIDTH / rows[0]!.length) - CELL_PADDING;
-    const cellOf = (cell: RichText) => `<w:tc><w:p>${runsOf(cell, options, room)}</w:p></w:tc>`;
-    const shown = rows.filter((cells, index) => index > 0 || cells.some((name) => name.length > 0));
+    const columnWidth = Math.floor(PAGE_WIDTH / rows[0]!.length);
+    const width = `w:w="${columnWidth * TWIPS_PER_PIXEL}"`;
+    const grid = `<w:tblGrid>${`<w:gridCol ${width}/>`.repeat(rows[0]!.length)}</w:tblGrid>`;
+    const cellOf = (cell: RichText) =>
+      `<w:tc><w:tcPr><w:tcW ${width} w:type="dxa"/></w:tcPr><w:p>${runsOf(cell, options, columnWidth - CELL_PADDING)}</w:p></w:tc>`;
+    const [names = [], ...others] = rows;
+    const bold = (cell: RichText) =>
+      RichTextStore.modifyMarkOnRange(cell, 0, RichTextStore.length(cell), RichTextMark.BOLD, true);
+    const shown = names.some((name) => name.length > 0) ? [names.map(bold), ...others] : others;
     // Without a paragraph between them, two tables would become one.
     return `<w:tbl>${look}${grid}${shown.map((cells) => `<w:tr>${cells.map(cellOf).join("")}</w:tr>`).join("")}</w:tbl><w:p/>\n`;
   },
@@ -57,32 +88,62 @@ function runOf(item: RichTextItem, options: FormatOptions, room: number): string
   if (typeof item === "string") return run(item);
   if (item.i === RichTextElementKind.IMAGE) {
     const name = nameOfStoredFile(item.url);
-    return name ? `<w:r>${PICTURE_SIGN}${name} ${room}${PICTURE_SIGN}</w:r>` : run(item.url);
+    const { percent, width = room } = item;
+    const shownWidth = Math.round(percent ? (room * percent) / 100 : Math.min(width, room));
+    return name ? `<w:r>${PICTURE_SIGN}${name} ${shownWidth}${PICTURE_SIGN}</w:r>` : run(item.url);
   }
   if (item.i === RichTextElementKind.LATEX) {
     const source = RichTextStore.toString([item], options);
     return wordFormula(source, options.mathMarkup?.(source, !!item.block));
   }
   if (item.i !== RichTextElementKind.TEXT) return run(RichTextStore.toString([item], options));
-  const marks = looks.flatMap(([mark, look]) => (item[mark] ? look : []));
-  const words = run(wordsOf(item), marks.join(""));
   const address = item[RichTextMark.INLINE_LINK_URL];
+  const color = colorOf(item.color, HighlightTextColors) ?? (address && LINK_COLOR);
+  const background = colorOf(item.highlight, HighlightBackgroundColors);
+  const marks = [
+    ...looks.flatMap(([mark, look]) => (item[mark] ? look : [])),
+    ...(color ? [`<w:color w:val="${color}"/>`] : []),
+    ...(address || item[RichTextMark.UNDERLINE] ? ['<w:u w:val="single"/>'] : []),
+    ...(background ? [`<w:shd w:val="clear" w:color="auto" w:fill="${background}"/>`] : []),
+    ...raised.flatMap(([mark, place]) => (item[mark] ? `<w:vertAlign w:val="${place}"/>` : [])),
+  ];
+  const words = run(wordsOf(item), marks.join(""));
   if (!address) return words;
   const instruction = replaceOPMLSpecialCharacters(` HYPERLINK "${address.replaceAll('"', "%22")}" `);
-  return `<w:fldSimple w:instr="${instruction}">${words}</w:fldSimple>`;
+  const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  return `${sign("begin")}<w:r><w:instrText xml:space="preserve">${instruction}</w:instrText></w:r>${sign("separate")}${words}${sign("end")}`;
 }
 
-/** In the order in which the format wants them. */
+/** As the format writes them: six digits. */
+function colorOf(color: RichTextColor | undefined, known: Record<HighlightColor, string>): string | undefined {
+  const text = known[Number(color) as HighlightColor] ?? String(color);
+  const parts = /^rgba?\((\d+), ?(\d+), ?(\d+)/.exec(text)?.slice(1);
+  return parts
+    ? parts.map((part) => Number(part).toString(16).padStart(2, "0")).join("")
+    : /^#?([\da-f]{6})$/i.exec(text)?.[1];
+}
+
+const CODE_FONT = '<w:rFonts w:ascii="Courier New" w:hAnsi="Courier New" w:cs="Courier New"/>';
+
+/** In the order in which the format wants them, as all that stands in a run. */
 const looks = [
+  [RichTextMark.CODE, CODE_FONT],
+  [RichTextMark.INLINE_CODE, CODE_FONT],
   [RichTextMark.BOLD, "<w:b/>"],
   [RichTextMark.ITALIC, "<w:i/>"],
   [RichTextMark.STRIKETHROUGH, "<w:strike/>"],
-  [RichTextMark.UNDERLINE, '<w:u w:val="single"/>'],
-  [RichTextMark.SUPERSCRIPT, '<w:vertAlign w:val="superscript"/>'],
-  [RichTextMark.SUBSCRIPT, '<w:vertAlign w:val="subscript"/>'],
+] as const;
+const raised = [
+  [RichTextMark.SUPERSCRIPT, "superscript"],
+  [RichTextMark.SUBSCRIPT, "subscript"],
 ] as const;
 
+const signs: Record<string, string> = { "\n": "<w:br/>", "\t": "<w:tab/>" };
+
 function run(text: string, look = ""): string {
-  const rows = text.split("\n").map((row) => `<w:t xml:space="preserve">${replaceOPMLSpecialCharacters(row)}</w:t>`);
-  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}${rows.join("<w:br/>")}</w:r>`;
+  const words = text
+    .split(/([\n\t])/)
+    .filter((part) => part !== "")
+    .map((part) => signs[part] ?? `<w:t xml:space="preserve">${replaceOPMLSpecialCharacters(part)}</w:t>`);
+  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}${words.join("")}</w:r>`;
 }
