@@ -7,7 +7,7 @@ import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { reload } from "./reload.ts";
 import { notesFolderIn, storedColumn, storedTexts } from "./stored_notes.ts";
-import { writeDocument } from "./written_notes.ts";
+import { withNotes, writeDocument } from "./written_notes.ts";
 import { dropPdf, LINE_HEIGHT, MARGIN, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
@@ -208,6 +208,27 @@ test("undo takes a highlight back, and redo brings the same one again", async ()
   await page.getByText("This highlight has 1 note.").waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await marks().count()).toBe(before + 2);
+});
+
+test("who practises reads the marked words behind a pin beside the card", async () => {
+  const marked = await page.locator(".pdf-viewer__highlight-container").first().getAttribute("data-zib-id");
+  await page.evaluate((id) => Object.assign(globalThis, { marked: id }), marked);
+  await writeDocument(page, "Deck", "What does page one say?");
+  await withNotes(page, ["What does page one say?"], (line) => {
+    const pin = { i: "q", _id: (globalThis as unknown as { marked: string }).marked, pin: true } as const;
+    return line!.update({ value: ["See ", pin] });
+  });
+  await page.getByText("1 card, 1 due").waitFor();
+  await page.getByRole("button", { name: "Practice 1" }).click();
+  await page.locator(".queue-card").click();
+  await page.locator(".queue-card .is-passage").click();
+  const mark = page.locator(`.pdf-viewer__highlight-container[data-zib-id="${marked}"]`);
+  await mark.waitFor({ state: "attached" });
+  await press(page, "3");
+  await page.getByText("Done: one card").waitFor();
+  // It belongs to the card, not to the next screen.
+  await page.locator("aside").getByText("Deck", { exact: true }).first().click();
+  await mark.waitFor({ state: "detached" });
 });
 
 test("the words of a PDF begin at the page in view, and lead back to it", async () => {

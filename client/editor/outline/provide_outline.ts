@@ -20,7 +20,6 @@ import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
 import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineAdditions, outlineSettings } from "./needs.ts";
 import { provideLineTexts } from "./notes/zib_notes.ts";
-import { outlinesOnScreen } from "./outlines_on_screen.ts";
 import { cutLines } from "./pasting/cut_lines.ts";
 import { lineFilters } from "./tree/filtered_lines.ts";
 
@@ -37,12 +36,7 @@ export function provideOutline(): void {
   provide(outlineViews, { filteredView: (contextId) => lineFilters.get(contextId), isPracticeQueue: () => false });
   provide(richTextParser, { load: async () => (await import("../clipboard/rich_text_parser.ts")).richTextParser });
   provide(notePreview, {
-    async show(reference, zibId) {
-      const { showNotePreview } = await import("./view/note_preview.tsx");
-      const around = [...outlinesOnScreen].find(({ view }) => view.element.contains(reference));
-      const { readOnly } = around?.controller ?? {};
-      if (reference.matches(":hover")) showNotePreview(reference, zibId, { readOnly });
-    },
+    show: async (...reference) => (await import("./view/note_preview.tsx")).showReferencedNote(...reference),
   });
   outlineAdditions.add((outline) => new ReferenceBadges(outline));
   outlineAdditions.add((outline) => new DuplicateBadge(outline));

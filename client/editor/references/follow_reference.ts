@@ -26,7 +26,7 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
 /** Whoever practises stays with the card, and sees the note beside it. */
 export async function followToNote(element: HTMLElement, zibId: () => string, event: MouseEvent): Promise<void> {
   await whenFound(zibId());
-  if (element.closest(".queue-card")) notePreview().show(element, zibId());
+  if (element.closest(".queue-card")) notePreview().show(element, zibId(), true);
   else await openReferencedNote(zibId(), placeToOpen(event));
 }
 

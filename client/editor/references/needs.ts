@@ -1,8 +1,10 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
-/** Shows a note beside the reference that the pointer is on. */
-export const notePreview = service<{ show(reference: HTMLElement, zibId: string): void }>("notePreview");
+/** Shows a note beside the reference that the pointer is on, or that was pressed on a card. */
+export const notePreview = service<{ show(reference: HTMLElement, zibId: string, isPressed?: boolean): void }>(
+  "notePreview",
+);
 
 /** Notes that stand for a passage of a source, such as a highlight. */
 export const passages = service<{

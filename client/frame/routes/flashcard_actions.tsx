@@ -1,3 +1,4 @@
+import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { rememberFilteredQueueFollowUp } from "#client/queue/filtered_queue.ts";
 import {
@@ -21,6 +22,7 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { isPractice } from "./current_route.ts";
 import { mount } from "./mount.tsx";
@@ -29,6 +31,11 @@ import { checkRedirects } from "./required/check_redirects.ts";
 import type { RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
+if (!Env.mobile.mode.isPhone) {
+  provide(passagesBesideCards, {
+    show: async (zibId) => (await import("../sidebar/card_source.tsx")).showPassageBesideCard(zibId),
+  });
+}
 provide(lessonChecks, {
   find: async (question) => (await import("#client/learning/lessons/review/extra_check.ts")).findExtraCheck(question),
 });

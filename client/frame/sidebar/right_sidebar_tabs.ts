@@ -19,7 +19,7 @@ export const RightSidebarTabId = {
 } as const;
 export type RightSidebarTabId = (typeof RightSidebarTabId)[keyof typeof RightSidebarTabId];
 
-type AnyTabId = RightSidebarTabId | `plugin.${string}`;
+type AnyTabId = RightSidebarTabId | "CardSource" | `plugin.${string}`;
 
 export interface RightSidebarTab {
   /** Widgets of plugins have a tab each. */

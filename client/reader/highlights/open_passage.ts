@@ -11,16 +11,20 @@ import { pdfIdOfHighlight } from "./highlight_zibs.ts";
 const TRIES = 100;
 const BETWEEN_TRIES_MS = 100;
 
+const openBesideNotes = (source: ZibObject) =>
+  openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
+
 /** Leads from a reference to the marked words, beside the notes in which it stands. False for a note that is no highlight. */
-export async function openPassage(highlight: ZibObject): Promise<boolean> {
+export async function openPassage(
+  highlight: ZibObject,
+  open: (source: ZibObject) => unknown = openBesideNotes,
+): Promise<boolean> {
   const sourceId = pdfIdOfHighlight(highlight) ?? sourceIdOfWebHighlight(highlight);
   const source = sourceId && (await getZibCollection(highlight.owner).findOneAsync(sourceId));
   if (!source) return false;
   // Marks stand on the pages.
   await showAsText(source, false);
-  if (!findViewer(source._id)) {
-    await openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
-  }
+  if (!findViewer(source._id)) await open(source);
   const viewer = await waitForViewer(() => findViewer(source._id));
   await viewer?.scrollToHighlight(highlight._id);
   return true;

@@ -7,13 +7,22 @@ import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { passagesBesideCards } from "../../references/passages_beside_cards.ts";
 import { mountOutline } from "../mount_outline.ts";
 import { getZibNotes } from "../notes/zib_notes.ts";
+import { outlinesOnScreen } from "../outlines_on_screen.ts";
 
 /** Long enough for the way from the reference into the preview. */
 const CLOSE_DELAY_MS = 200;
 
 let root: Root | undefined;
+
+export async function showReferencedNote(reference: HTMLElement, zibId: string, isPressed = false): Promise<void> {
+  if (isPressed && (await passagesBesideCards().show?.(zibId))) return;
+  const around = [...outlinesOnScreen].find(({ view }) => view.element.contains(reference));
+  const { readOnly } = around?.controller ?? {};
+  if (reference.matches(":hover")) showNotePreview(reference, zibId, { readOnly });
+}
 
 /**
  * Stays while the pointer is on the reference or in the preview, and while somebody writes in it. With `takesCaret` the next keys

@@ -1,0 +1,47 @@
+import { type ReactElement, Suspense } from "react";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { openPassage } from "#client/reader/highlights/open_passage.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { findZib } from "../documents/documents.ts";
+import { SIDE_PANE } from "../panes/pane_focus.ts";
+import { router } from "../routes/page_router.ts";
+import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { openRightSidebar, registerRightSidebarTab } from "./right_sidebar_tabs.ts";
+
+/** What is read beside a card. It belongs to the screen with that, and is gone on the next one. */
+const shown = new ReactiveVar<{ zibId: string; path: string } | undefined>(undefined, undefined, "cardSource");
+
+registerRightSidebarTab({
+  id: "CardSource",
+  title: () => translate("Source"),
+  isListed: () => shown.get()?.path === router.current().path,
+  View: CardSource,
+  onClose: () => shown.set(undefined),
+});
+
+/** Answers false for a note that is no marked passage. */
+export async function showPassageBesideCard(zibId: string): Promise<boolean> {
+  const highlight = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  if (!highlight) return false;
+  return openPassage(highlight, ({ _id }) => {
+    shown.set({ zibId: _id, path: Tracker.nonreactive(() => router.current().path) });
+    openRightSidebar("CardSource");
+  });
+}
+
+function CardSource(): ReactElement | null {
+  const { zibId } = shown.useHook() ?? {};
+  const source = zibId && sourceViews.viewOf(findZib(zibId), undefined);
+  if (!source) return null;
+  return (
+    <ErrorBoundary key={zibId}>
+      <Suspense>
+        <source.View paneId={SIDE_PANE} zibId={zibId} />
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
