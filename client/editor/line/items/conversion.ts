@@ -1,5 +1,11 @@
 import { dequal } from "dequal";
-import { type RichText, type RichTextItem, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
+import {
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+  type TextElement,
+} from "#client/records/rich_text.ts";
 import {
   isTextItem,
   isWorkInProgress,
@@ -31,7 +37,7 @@ export function linearEditorTextToRichText(items: readonly LinearItem[]): RichTe
   const richText: RichTextItem[] = [];
   for (const item of items) {
     const stored = isTextItem(item) ? storedText(item) : storedFields(item);
-    if (stored === undefined) continue;
+    if (stored === undefined || (item.i === RichTextElementKind.LATEX && !item.text.trim())) continue;
     const joined = joinTexts(richText.at(-1), stored);
     if (joined === undefined) richText.push(stored);
     else richText[richText.length - 1] = joined;

@@ -182,11 +182,13 @@ test("refuses a cloze over a link and says so", () => {
   restore();
 });
 
-test("stores no open command, keeps what was typed for an open search, and opens neither again", () => {
+test("stores no open command and no formula without a sign, keeps what was typed for an open search, and opens neither again", () => {
   const command = { i: "m", text: "/tab", workInProgressSlashCommand: true } as const;
   const search = { i: "m", text: "\uFEFFcell", workInProgressZib: true } as const;
   const editor = editorOf(["a "], 0);
-  editor.setText([...editor.text, { ...command, elementId: "c" }, { ...search, openedBy: "[[", elementId: "s" }]);
+  const formula = { i: "x", text: "", elementId: "f" } as const;
+  const open = { ...search, openedBy: "[[", elementId: "s" };
+  editor.setText([...editor.text, formula, { ...command, elementId: "c" }, open]);
   expect(linearEditorTextToRichText(editor.text)).toEqual(["a [[cell"]);
   expect(linearEditorTextToRichText(richTextToLinearEditorText([command, search]))).toEqual(["/tabcell"]);
 });
