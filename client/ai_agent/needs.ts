@@ -15,8 +15,6 @@ export const agentWindow = service<{
   /** Also closes it. */
   toggleChat(): void;
   showChatFullScreen(): void;
-  /** A path within the application. */
-  goTo(path: string): void;
   /** With everything around it: panes that show the document, and the way back. */
   deleteDocument(document: ZibObject): Promise<void>;
   /** Opens a message that begins with this text. The user sends it. */
@@ -30,7 +28,6 @@ export const agentWindow = service<{
   showChat() {},
   toggleChat() {},
   showChatFullScreen() {},
-  goTo() {},
   async deleteDocument() {},
   async messageSupport() {},
   async askToSignUp() {},

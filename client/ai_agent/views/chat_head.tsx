@@ -1,13 +1,16 @@
 import { type ReactElement, useEffect } from "react";
+import { createPortal } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { ArrowLeftIcon, HistoryIcon, OpenInEditorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { HistoryIcon, OpenInEditorIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuOption } from "#client/ui/popups/menu.tsx";
+import { pageActionPlace } from "#client/ui/registries/page_action.tsx";
+import { Env } from "#libs/shared/env.ts";
 import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
 import { titleOfChat } from "../controller/conversation_state.ts";
-import { getPhoneChatSource, leavePhoneChatSource } from "../phone_source.ts";
+import { leavePhoneChatSource } from "../phone_source.ts";
 
 /** The name of the open chat. Between other tabs it says what this one is. */
 export function ChatTitle({ isTab = false }: { isTab?: boolean }): ReactElement {
@@ -67,19 +70,13 @@ function MoreOptions(): ReactElement {
   );
 }
 
-/** The chat by itself in the window. */
+/** The chat by itself in the window. A phone has its name and the way back in the bar above. */
 export function ChatHead(): ReactElement {
-  const source = useReactive(getPhoneChatSource, [], "phoneChatSource");
-  useEffect(() => () => leavePhoneChatSource({ goBack: false }), []);
+  const bar = pageActionPlace.useHook();
+  useEffect(() => leavePhoneChatSource, []);
+  if (Env.mobile.mode.isPhone && bar) return createPortal(<ChatActions />, bar);
   return (
     <header className="flex h-11 shrink-0 items-center gap-1 border-b px-5">
-      {source && (
-        <IconButton
-          icon={ArrowLeftIcon}
-          label={translate("Back to {{label}}", { label: source.label })}
-          onClick={() => leavePhoneChatSource({ goBack: true })}
-        />
-      )}
       <div className="flex min-w-0 flex-1">
         <ChatTitle />
       </div>

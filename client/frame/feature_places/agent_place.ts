@@ -65,7 +65,6 @@ export function provideAgentPlace(): void {
     showChat,
     toggleChat: () => (openedRightSidebarTab()?.id === AiAgent ? closeRightSidebar() : showChat()),
     showChatFullScreen,
-    goTo: (path) => router.goToPath(path),
     async messageSupport(text) {
       const { openSupportReport } = await import("#client/support/support_report.tsx");
       await openSupportReport({ kind: "problem", attachments: [], prepare: () => text });
@@ -181,5 +180,5 @@ const documentOutline = () => (panes.focusedPaneId ? paneControllers.get(panes.f
 /** There it takes the place of what it is about, and leads back. */
 async function showChatOnPhone(): Promise<void> {
   const { openAIChatFullScreenFromPhoneSource } = await import("#client/ai_agent/phone_source.ts");
-  await openAIChatFullScreenFromPhoneSource({ label: document.title });
+  await openAIChatFullScreenFromPhoneSource();
 }
