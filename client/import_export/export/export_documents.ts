@@ -227,7 +227,8 @@ function addressOfLinkZib(zibId: string, knowledgeBaseId: string): string | unde
   const { Link } = BuiltInPowerupCode;
   const zib = getZibCollection(knowledgeBaseId).findOne(zibId, { reactive: false });
   const address = zib?.hasPowerup(Link) && zib.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
-  return address || undefined;
+  // A blank would end it, and the words would be no link.
+  return address ? address.replaceAll(" ", "%20") : undefined;
 }
 
 async function namesOf(document: ZibObject): Promise<DocumentNames> {

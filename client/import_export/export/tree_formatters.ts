@@ -204,11 +204,14 @@ function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTe
   return isSame(careful) ? careful : write(signs, [NOTHING]);
 }
 
+/** Other programs know such tags too. What could be a color isn't read as one. */
+const wordOfTag = /^(?!(?:[\da-f]{3}){1,2}$)\p{L}[\p{L}\p{N}_/-]*$/iu;
+
 function markdownText({ text, kind, answerSign }: ExportedLine, flavor: RichTextStore.MarkdownOptions): string {
   if (kind?.codeLanguage !== undefined) return RichTextStore.toMarkdown(text, flavor);
   const delimiterSign = ` ${kind?.cardDelimiter ?? ">>"} `;
   const answers = answerSign ? delimiterSign + answerSign : "";
-  const tags = kind?.tags?.map(({ name }) => ` #[[${name}]]`) ?? [];
+  const tags = kind?.tags?.map(({ name }) => (wordOfTag.test(name) ? ` #${name}` : ` #[[${name}]]`)) ?? [];
   const own = readableMarkdown(text, delimiterSign, flavor);
   const words = typeof text[0] === "string" ? own.trimStart().replace(lineSign, "\\").replace(lineWord, NOTHING) : own;
   return words + answers + tags.join("");

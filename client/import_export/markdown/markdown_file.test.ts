@@ -56,11 +56,11 @@ test("headings have the names that links use for them", () => {
 
 test("links get new addresses, but not in code", () => {
   const text =
-    "![alt](img/a%20b.png) ![[a b.png|200]] [other](<x y.md>) [[x|words]] [[x]] `[[x]]` [web](http://x) [![a](b.png)](c)\n```\n[a](x)\n```";
+    "![alt](img/a%20b.png) ![[a b.png|200]] [[x\\|cell]] [other](<x y.md>) [[x|words]] [[x]] `[[x]]` [web](http://x) [![a](b.png)](c)\n```\n[a](x)\n```";
   const addressOf = (target: string, isImage: boolean) =>
     target.startsWith("http") ? undefined : isImage ? "IMG" : `DOC:${target[0]}`;
   expect(rewriteLinks(text, addressOf)).toBe(
-    "![alt](IMG) ![|200](IMG) [other](DOC:x) [words](DOC:x) [x](DOC:x) `[[x]]` [web](http://x) [![a](IMG)](DOC:c)\n```\n[a](x)\n```",
+    "![alt](IMG) ![|200](IMG) [cell](DOC:x) [other](DOC:x) [words](DOC:x) [x](DOC:x) `[[x]]` [web](http://x) [![a](IMG)](DOC:c)\n```\n[a](x)\n```",
   );
 });
 

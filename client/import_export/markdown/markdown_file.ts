@@ -1,4 +1,5 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { noteOfLink } from "#client/editor/references/note_links.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 
 /** What stands above the text of a file, between two rows of three hyphens. */
@@ -124,7 +125,7 @@ function resolved(target: string, from: string): string {
 
 /** In code, brackets are brackets. */
 const codeOrLink =
-  /```.*?```|~~~.*?~~~|`[^`\n]*`|(!?)\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]|(!?)\[((?:!\[[^\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/gs;
+  /```.*?```|~~~.*?~~~|`[^`\n]*`|(!?)\[\[([^\]|\n]+?)(?:(\\?\|)([^\]\n]*))?\]\]|(!?)\[((?:!\[[^\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/gs;
 
 /**
  * Puts addresses that mean something here in the place of those that lead to other files. `addressOf` answers nothing for a
@@ -134,13 +135,16 @@ export function rewriteLinks(
   text: string,
   addressOf: (target: string, isImage: boolean) => string | undefined,
 ): string {
-  return text.replace(codeOrLink, (whole, embeds, name, label, isImage, words, inAngles, bare) => {
+  return text.replace(codeOrLink, (whole, embeds, name, bar, label, isImage, words, inAngles, bare) => {
     const target: string | undefined = name ?? inAngles ?? bare;
     const address = target && addressOf(target.trim(), Boolean(embeds || isImage));
     // What a link shows may be a picture.
     const shown = words?.includes("![") ? rewriteLinks(words, addressOf) : words;
     if (!address) return shown === words ? whole : whole.replace(words, () => shown);
     if (name === undefined) return `${isImage}[${shown}](${address})`;
-    return embeds ? `![${label ? `|${label}` : ""}](${address})` : `[${label || name.trim()}](${address})`;
+    // Where another program shows a note within this one, its name leads there.
+    return embeds && !noteOfLink(address)
+      ? `![${label ? `${bar}${label}` : ""}](${address})`
+      : `[${label || name.trim()}](${address})`;
   });
 }

@@ -17,6 +17,11 @@ test.each([
   ["text as it stands", "<pre>\n*a*\n\n    b\n</pre>", "```\n*a*\n\n    b\n```"],
   ["in a list, only its own entry", "- a\n\n  <p>b\n  c</p>\n- d", "- a\n\n  b c\n\n- d"],
   ["keys and signs by their names", "<kbd><b>A</b></kbd> &lt;b&gt; &copy; &#x41;", "`A` \\<b\\> © A"],
+  [
+    "what plays",
+    '<iframe src="https://a.b" width="3"></iframe> <video src="c.mp4" controls/>',
+    "<https://a.b> ![](c.mp4)",
+  ],
   ["what was hidden is one line", "<!-- a\n- *b* -->", "\\<!-- a<br>- \\*b\\* --\\>"],
   [
     "no names in brackets, and no code",

@@ -115,6 +115,11 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
     const size = /^\d+(?:px)?$/.test(width) ? `${isTable ? "\\" : ""}|${Number.parseInt(width, 10)}` : "";
     return src ? `![${alt.replace(/[[\]|]/g, " ")}${size}](${addressOf(src)})` : all!;
   });
+  text = outsideCode(text, `${opening("(?:iframe|video|audio|embed)")}(?:[^<]*</\\w+>)?`, (all, given) => {
+    const { src } = readAttributes(given);
+    if (!src) return all!;
+    return /^https?:/.test(src) ? `<${src}>` : `![](${addressOf(src)})`;
+  });
   text = outsideCode(text, `${opening("a")}([^]*?)</a>`, (_, given, inner) => {
     const { href } = readAttributes(given);
     const words = inner!.trim().replace(/\s+/g, " ");

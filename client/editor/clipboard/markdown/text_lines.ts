@@ -32,7 +32,8 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
     const { kind, isItem } = read;
     const callout = kind.isQuote ? readCallout(read.content) : undefined;
     isInCallout &&= !!kind.isQuote && !callout;
-    const level = BELOW_HEADINGS + indentOf(row) + (isItem ? 0.5 : 0) + (isInCallout ? 0.25 : 0);
+    const indent = indentOf(row) + (kind.isQuote ? indentOf(row.replace(/^\s*(?:>\s?)+/, "")) : 0);
+    const level = BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + (isInCallout ? 0.25 : 0);
     if (callout || isInCallout) delete kind.isQuote;
     let { content } = read;
     if (callout) {

@@ -23,6 +23,7 @@ test.each([
     "[a](https://a.b/c)\n[b](https://a.b/d)",
     "[a](https://a.b/c)\n[b](https://a.b/d)",
   ],
+  ["a list within a quote", "> - a\n>   - b\n>     c", "> - a\n>   - b c"],
   ["short rows are lines", "Dear Ann,\nthanks\nBen", "Dear Ann,\nthanks\nBen"],
   ["so are two sentences", `${full}** here.\nThe next`, `${full}** here.\nThe next`],
   ["a link goes on", "See [the\nproposals](https://a.b) now", "See [the proposals](https://a.b) now"],

@@ -67,7 +67,7 @@ export function withoutWraps(text: string): string {
 
 function readRow(row: string): Row {
   const quote = quoteSign.exec(row.trimStart())?.[0] ?? "";
-  const content = row.trimStart().slice(quote.length);
+  const content = row.trimStart().slice(quote.length).trimStart();
   const sign = itemSign.exec(content)?.[0] ?? "";
   const text = content.slice(sign.length).trim();
   const words = text.replace(/`[^`]*`/g, "");
