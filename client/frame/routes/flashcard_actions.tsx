@@ -9,7 +9,13 @@ import {
   StandaloneQueue,
   StreakHistoryPage,
 } from "#client/queue/lazy_queue.tsx";
-import { examProgress, type FlashcardsHomeProps, flashcardScreens, lessonChecks } from "#client/queue/needs.ts";
+import {
+  cardOrigins,
+  examProgress,
+  type FlashcardsHomeProps,
+  flashcardScreens,
+  lessonChecks,
+} from "#client/queue/needs.ts";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
 import { translate } from "#client/runtime/translate.ts";
@@ -32,9 +38,9 @@ import type { RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
 if (!Env.mobile.mode.isPhone) {
-  provide(passagesBesideCards, {
-    show: async (zibId) => (await import("../sidebar/card_source.tsx")).showPassageBesideCard(zibId),
-  });
+  const beside = () => import("../sidebar/card_source.tsx");
+  provide(passagesBesideCards, { show: async (zibId) => (await beside()).showPassageBesideCard(zibId) });
+  provide(cardOrigins, { show: async (card) => (await beside()).showSourceBesideCard(card) });
 }
 provide(lessonChecks, {
   find: async (question) => (await import("#client/learning/lessons/review/extra_check.ts")).findExtraCheck(question),

@@ -1,5 +1,7 @@
 import { type ReactElement, Suspense } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { showSourceOf } from "#client/reader/highlights/citations.ts";
 import { openPassage } from "#client/reader/highlights/open_passage.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -27,10 +29,14 @@ registerRightSidebarTab({
 export async function showPassageBesideCard(zibId: string): Promise<boolean> {
   const highlight = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
   if (!highlight) return false;
-  return openPassage(highlight, ({ _id }) => {
-    shown.set({ zibId: _id, path: Tracker.nonreactive(() => router.current().path) });
-    openRightSidebar("CardSource");
-  });
+  return openPassage(highlight, openBeside);
+}
+
+export const showSourceBesideCard = (card: ZibObject): Promise<void> => showSourceOf(card, openBeside);
+
+function openBeside({ _id: zibId }: ZibObject): void {
+  shown.set({ zibId, path: Tracker.nonreactive(() => router.current().path) });
+  openRightSidebar("CardSource");
 }
 
 function CardSource(): ReactElement | null {

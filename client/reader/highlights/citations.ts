@@ -6,14 +6,12 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { surroundingWindow } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { openPDFOrWebOrAudioReader } from "../sources/open_source.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import { showAsText } from "../text_mode.ts";
 import { createHighlightOnPDFZib, removeTemporaryHighlight } from "./highlight_zibs.ts";
-import { waitForPdfViewer } from "./open_passage.ts";
+import { openBesideNotes, waitForPdfViewer } from "./open_passage.ts";
 
 const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
 const SHOWN_FOR_MS = 2000;
@@ -30,7 +28,10 @@ interface SentenceOptions extends SentenceContext {
 }
 
 /** Opens what a card was made of, at the sentence that it comes from, or at the pages that were learned. */
-export async function showSourceOf(card: ZibObject): Promise<void> {
+export async function showSourceOf(
+  card: ZibObject,
+  open: (source: ZibObject) => unknown = openBesideNotes,
+): Promise<void> {
   const { [SOURCE_SENTENCE]: sentence, [SOURCE_SENTENCE_ZIB_ID]: sourceId } = card;
   const named = sourceId ? await getZibCollection(card.owner).findOneAsync(sourceId) : undefined;
   const { source = named, pages = [] } = (!named && (await learnedPlaceOf(card))) || {};
@@ -38,7 +39,7 @@ export async function showSourceOf(card: ZibObject): Promise<void> {
   else if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) await source.goToZib();
   else {
     await showAsText(source, false);
-    await openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
+    await open(source);
     const viewer = sentence || pages[0] ? await waitForPdfViewer(source._id) : undefined;
     if (viewer && sentence) await makeTemporaryHighlight(sentence, source._id);
     else if (pages[0]) viewer?.setPage(pages[0]);

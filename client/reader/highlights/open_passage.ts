@@ -11,7 +11,7 @@ import { pdfIdOfHighlight } from "./highlight_zibs.ts";
 const TRIES = 100;
 const BETWEEN_TRIES_MS = 100;
 
-const openBesideNotes = (source: ZibObject) =>
+export const openBesideNotes = (source: ZibObject) =>
   openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
 
 /** Leads from a reference to the marked words, beside the notes in which it stands. False for a note that is no highlight. */
