@@ -1,3 +1,4 @@
+import { mayDisableCardsBelow } from "#client/model/card_settings/enabled_cards.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -102,14 +103,14 @@ export const noteActions: CommandActions = {
   ),
   disableDescendants: {
     isOn: ({ zibs }) => zibs.length > 0 && zibs.every(hasDisabledDescendants),
-    run: withSettledZibs(async (zibs) => {
-      const next = !zibs.every(hasDisabledDescendants);
-      for (const zib of zibs.filter((each) => hasDisabledDescendants(each) !== next)) {
-        await zib.toggleDisableDescendantCards();
-        // The user has said no, and is not asked again for the next line.
-        if (hasDisabledDescendants(zib) !== next) return;
-      }
-    }),
+    async run(lookup) {
+      await lookup.settle();
+      const next = !lookup.zibs.every(hasDisabledDescendants);
+      if (next && !(await mayDisableCardsBelow(lookup.zibs))) return;
+      await lookup.write("disableDescendants", async (zibs) => {
+        for (const zib of zibs) if (hasDisabledDescendants(zib) !== next) await zib.togglePowerup(DisableCards);
+      });
+    },
   },
   mergeClozes: forEachZib((zib) => zib.mergeAllClozes()),
   resetCards: { run: resetCards },
@@ -218,15 +219,6 @@ async function markForLater(lookup: CommandLookup): Promise<void> {
   await lookup.write("setEditLaterMessage", ([zib]) =>
     zib.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, [message]),
   );
-}
-
-/** For what asks a question and writes by itself. */
-function withSettledZibs(act: (zibs: ZibObject[]) => Promise<unknown>): CommandAction["run"] {
-  return async (lookup) => {
-    await lookup.settle();
-    const { zibs } = lookup;
-    if (zibs.length > 0) await act(zibs);
-  };
 }
 
 function heading(level: number | undefined) {

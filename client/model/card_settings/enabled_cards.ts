@@ -83,14 +83,9 @@ defineZibMethods<EnabledCards>(
         await this.removePowerupByCode(DisableCards);
         return [];
       }
-      const zibs = [this, ...(await this.allDescendantsAsync())];
-      const cards = zibs.flatMap((zib) => zib.cardTypesInZibForActiveNextTime()).length;
-      const text =
-        "Are you sure you want to disable {{cards}} cards in this folder? These cards will no longer appear in any flashcard queue.";
-      const title = translate("Disable {{cards}} cards?", { cards });
-      if (cards > 0 && !(await questions().confirm(translate(text, { cards }), { title }))) return [];
+      if (!(await mayDisableCardsBelow([this]))) return [];
       await this.addPowerupByCode(DisableCards);
-      return zibs;
+      return [this, ...(await this.allDescendantsAsync())];
     },
 
     mergeAllClozes() {
@@ -104,3 +99,13 @@ defineZibMethods<EnabledCards>(
     },
   },
 );
+
+/** Asks once for all of them. */
+export async function mayDisableCardsBelow(zibs: readonly ZibObject[]): Promise<boolean> {
+  const below = await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()));
+  const cards = [...new Set([...zibs, ...below.flat()])].flatMap((zib) => zib.cardTypesInZibForActiveNextTime()).length;
+  const text =
+    "Are you sure you want to disable {{cards}} cards in this folder? These cards will no longer appear in any flashcard queue.";
+  const title = translate("Disable {{cards}} cards?", { cards });
+  return cards === 0 || questions().confirm(translate(text, { cards }), { title });
+}
