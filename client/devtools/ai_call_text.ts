@@ -32,6 +32,7 @@ function formatCall(record: AiCallDebugRecord, place: string): string {
   ];
   const sections: [title: string, text: string | undefined][] = [
     ["Parameters", jsonOf(payload)],
+    ["Thinking", record.thinking],
     ["Error", outcome.status === "error" ? errorText(outcome) : undefined],
     [isWhole ? "Response" : "Partial Response", typeof response === "string" ? response : jsonOf(response)],
   ];

@@ -11,7 +11,7 @@ export async function readableText(conversation: AgentConversation, text: string
   const names = new Map<string, string>();
   for (const number of numbers) {
     const note = await findSharedNote(conversation.zibIdOf(number) ?? "");
-    names.set(number, note?.getKeyAsString() ?? "");
+    names.set(number, note?.getKeyAsString().trim() ?? "");
   }
   return stripRememberAndConceptTags(marked.replace(reference, (_, number) => names.get(number) ?? ""));
 }

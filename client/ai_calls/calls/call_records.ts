@@ -17,6 +17,8 @@ export interface AiCallDebugRecord {
   aiCallId?: string;
   aiCallAttempt?: number;
   payload: Record<string, unknown>;
+  /** What the model thought before it answered. */
+  thinking?: string;
   response: unknown;
   outcome:
     | { status: "in-flight" | "waiting-to-retry" | "success" | "aborted" }

@@ -61,23 +61,25 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
   const { signal, numRetries = RETRY_DELAYS_MS.length, aiCallId = crypto.randomUUID() } = call;
   for (let aiCallAttempt = 1; ; aiCallAttempt++) {
     const identity = { aiCallId, aiCallAttempt };
-    const progress = { output: "" };
+    const progress = { output: "", thinking: "" };
     const record = recordAiCall({ promptName: call.promptName, payload: call.args, ...identity });
+    const recordEnd = (changes: Partial<AiCallDebugRecord>) =>
+      record({ response: progress.output, thinking: progress.thinking, ...changes });
     try {
       if (aiCallAttempt > 1) await waitForRetry(call, aiCallAttempt, record);
       const reply = await runOnce(call, identity, progress);
-      const { fromCache, output, usage } = reply;
-      record({ response: output, fromCache, model: usage?.model ?? "", outcome: { status: "success" } });
+      const { fromCache, usage } = reply;
+      recordEnd({ fromCache, model: usage?.model ?? "", outcome: { status: "success" } });
       FastSession.isAIRateLimited.set(false);
       return reply;
     } catch (thrown) {
-      if (signal?.aborted) record({ response: progress.output, outcome: { status: "aborted" } });
+      if (signal?.aborted) recordEnd({ outcome: { status: "aborted" } });
       signal?.throwIfAborted();
       const error = toAiCallError(thrown);
       // Another answer does not continue this one, and some of it may be in use already.
       const mayRetry = progress.output === "" && mayPass.includes(error.type) && aiCallAttempt <= numRetries;
       const handledByCaller = isAiCallErrorHandledByCaller(call.errorHandlers ?? {}, error);
-      record({ response: progress.output, outcome: { status: "error", error, retried: mayRetry, handledByCaller } });
+      recordEnd({ outcome: { status: "error", error, retried: mayRetry, handledByCaller } });
       if (!mayRetry) {
         if (error.type === "rate-limited") tellOfLimit();
         dispatchAiCallError(error, call, identity);
@@ -122,12 +124,13 @@ export async function runAIPromptCallWithFallback(call: PromptCall): Promise<Pro
 async function runOnce(
   call: PromptCall,
   identity: { aiCallId: string; aiCallAttempt: number },
-  progress: { output: string },
+  progress: { output: string; thinking: string },
 ): Promise<PromptReply> {
   const { promptName, promptVersion, args, modelType = "default", bucket = AiPromptBucket.GLOBAL } = call;
   const { dontReadCache, adminModelOverride, apiTimeoutMs } = call;
   const stub = stubbedResponse(promptName, args);
   if (stub !== undefined) {
+    progress.output = stub;
     call.onMessage?.({ output: stub });
     return { output: stub, wasCut: false, fromCache: false, usage: { model: "stub" } };
   }
@@ -136,7 +139,9 @@ async function runOnce(
     data: { promptVersion, args, modelType, bucket, dontReadCache, adminModelOverride, ...identity },
     signal: AbortSignal.any(signals.filter((signal) => signal !== undefined)),
     onEvent({ t, text }) {
-      if (t !== "text" || typeof text !== "string" || text === "") return;
+      if (typeof text !== "string" || text === "") return;
+      if (t === "reasoning") progress.thinking += text;
+      if (t !== "text") return;
       progress.output += text;
       call.onMessage?.({ output: progress.output });
     },
