@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
+import { PlayFilledIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { getSourceLocationLabel, jumpToSourceLocation, locateSection } from "../page/source_location.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
@@ -153,7 +154,13 @@ export function SourcePlace({ source }: { source: LessonSource }): ReactElement 
   const location = useAsync(() => locateSection(source).catch(() => undefined), [source]);
   if (!location) return null;
   return (
-    <Button size="small" className="self-start" onClick={() => void jumpToSourceLocation(source, location)}>
+    <Button
+      size="small"
+      className="self-start"
+      startEnhancer={location.kind === "time" ? PlayFilledIcon : TextDocumentIcon}
+      title={source.zib.getKeyAsString()}
+      onClick={() => void jumpToSourceLocation(source, location)}
+    >
       <span className="max-w-80 truncate">{getSourceLocationLabel(location)}</span>
     </Button>
   );
