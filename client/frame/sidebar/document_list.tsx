@@ -10,6 +10,7 @@ import {
   useState,
 } from "react";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -20,7 +21,6 @@ import { ChevronDownIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/ic
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu } from "../documents/create_menu.ts";
-import { documentMenu } from "../documents/document_menu.ts";
 import { iconOf, titleOf, useZib } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { moveInLongList } from "../screen/row_keys.ts";
@@ -157,6 +157,9 @@ function CreateMenu(): ReactElement {
   );
 }
 
+/** Nobody needs it with the first screen. */
+const menuOf = async (zib: ZibObject) => (await import("../documents/document_menu.ts")).documentMenu(zib);
+
 interface DocumentRowProps extends ListedDocument {
   /** In the focused pane. */
   isCurrent: boolean;
@@ -198,7 +201,7 @@ function DocumentRow(props: DocumentRowProps): ReactElement {
         onPointerDown={onPress}
         onClick={(event) => openRow(zib, event)}
         onAuxClick={(event) => openRow(zib, event)}
-        onContextMenu={(event) => zib && showContextMenu(event, documentMenu(zib))}
+        onContextMenu={(event) => zib && showContextMenu(event, menuOf(zib))}
         onKeyDown={onKeyDown}
       >
         <DocumentIcon size={16} />

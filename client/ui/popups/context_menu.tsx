@@ -18,15 +18,17 @@ let lastKey = 0;
 
 /**
  * Opens a menu from an event: at the pointer for a right click, below the element when the keyboard asked for it.
- * It takes the place of the browser's own menu.
+ * It takes the place of the browser's own menu. Its options may have to be loaded first.
  */
 export function showContextMenu(
   event: { clientX: number; clientY: number; preventDefault(): void; currentTarget: EventTarget | null },
-  options: readonly MenuEntry[],
+  options: readonly MenuEntry[] | Promise<readonly MenuEntry[]>,
 ): void {
   event.preventDefault();
   const isFromKeyboard = event.clientX === 0 && event.clientY === 0 && event.currentTarget instanceof Element;
-  showMenu(isFromKeyboard ? (event.currentTarget as Element) : { x: event.clientX, y: event.clientY }, options);
+  const anchor = isFromKeyboard ? (event.currentTarget as Element) : { x: event.clientX, y: event.clientY };
+  if (options instanceof Promise) void options.then((loaded) => showMenu(anchor, loaded));
+  else showMenu(anchor, options);
 }
 
 /** Opens a menu beside an element or a point, for code that draws without components. */
