@@ -1,6 +1,15 @@
+import { inBackground } from "../documents/in_background.ts";
+import { getNumOpenTabs, isAnyWorkerAlive } from "../locks/client_id.ts";
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
-import { askUntilAnswered } from "./heavy_worker_client.ts";
+import { askUntilAnswered, heavyWorkerIsStartedFlag } from "./heavy_worker_client.ts";
 import { onlyWindow } from "./needs.ts";
+
+let wasAnyWorkerThere: Promise<boolean> = Promise.resolve(true);
+
+/** Called once, when a window starts, before it asks for the heavy worker. */
+export function lookForEarlierWorker(): void {
+  wasAnyWorkerThere = isAnyWorkerAlive();
+}
 
 /**
  * To be called in a window after its collections listen to the other windows and before they read their rows. The heavy
@@ -9,5 +18,13 @@ import { onlyWindow } from "./needs.ts";
 export async function bringUpToDate(): Promise<void> {
   if (isWorker) return;
   if (!useHeavyWorker) return onlyWindow().waitUntilAlone();
-  await askUntilAnswered((worker) => worker.loadNewTab());
+  const isWritten = askUntilAnswered((worker) => worker.loadNewTab());
+  if (await isFirstThere()) inBackground(isWritten);
+  else await isWritten;
+}
+
+/** Then nobody can have written, and the rows are read while the heavy worker is still on its way. */
+async function isFirstThere(): Promise<boolean> {
+  if (await wasAnyWorkerThere) return false;
+  return (await getNumOpenTabs()).openOtherTabs === 0 && !heavyWorkerIsStartedFlag.triggered;
 }

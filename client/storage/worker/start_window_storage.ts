@@ -20,6 +20,7 @@ import { ownsLocalStore } from "../locks/storage_mode.ts";
 import { consumerJobs } from "../needs.ts";
 import { addSyncHistoryLog, addToSyncHistoryGeneral } from "../sync/sync_history.ts";
 import { startSyncInWindow } from "../sync/window_sync.ts";
+import { lookForEarlierWorker } from "./bring_up_to_date.ts";
 import { getHeavyWorker, heavyWorkerIsStartedFlag, startHeavyWorkerClient } from "./heavy_worker_client.ts";
 import { openKnowledgeBases } from "./open_knowledge_bases.ts";
 import { TabSyncedSession } from "./tab_synced_session.ts";
@@ -47,6 +48,7 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
   provide(localStore, { openKnowledgeBases, flushToDatabaseStore: waitUntilChangesAreStored });
   provide(madeChanges, { handOver: handOverToWorker });
   startHandOvers();
+  lookForEarlierWorker();
   startHeavyWorkerClient(heavyWorkerAddress);
 }
 
