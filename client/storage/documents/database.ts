@@ -86,6 +86,7 @@ export class Database {
   readonly initializedDatabaseStoreFlag = new WaitableFlag("initializedDatabaseStoreFlag");
 
   private readonly storesByTable = new Map<string, Promise<ClientDatabaseStore>>();
+  private tablesAtStart?: Promise<Set<string>>;
 
   constructor(
     readonly owner: KnowledgeBaseId,
@@ -293,7 +294,10 @@ export class Database {
     const tables = indexedDbTables().of(this.owner);
     if (tables) return tables.store(table, onRead);
     const client = await this.openSqlite("cc_database");
-    await runRepeatableTransaction(client, [{ text: documentTable(table), values: [] }]);
+    this.tablesAtStart ??= readTables(client);
+    if (!(await this.tablesAtStart).has(table)) {
+      await runRepeatableTransaction(client, [{ text: documentTable(table), values: [] }]);
+    }
     return new SqliteCollectionStore(table, client, onRead);
   }
 
@@ -307,6 +311,11 @@ export class Database {
     const queries = items.flatMap((item) => (item.type === "sql" ? item.queries : []));
     await runRepeatableTransaction(await this.openSqlite("cc_database"), queries);
   }
+}
+
+async function readTables(client: SqliteDatabase): Promise<Set<string>> {
+  const text = "SELECT name FROM sqlite_master WHERE type = 'table'";
+  return new Set((await client.query<{ name: string }>({ text, values: [] })).map(({ name }) => name));
 }
 
 /** The database gives a silent transaction up. */

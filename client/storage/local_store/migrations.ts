@@ -36,19 +36,27 @@ export async function runMigrations(
   options: MigrationOptions,
 ): Promise<void> {
   if (migrations.length === 0) return;
+  // Nearly always: then nothing is written, and no other window waits.
+  const applied = await readApplied(client);
+  if (migrations.every(({ id }) => applied.has(id))) return;
   // What was applied until the server ended is noted, and nothing is there by halves.
   await repeatWhenInterrupted(() => options.lockFn(() => applyMissing(client, migrations, options)));
 }
 
 async function applyMissing(client: SqlClient, migrations: Migration[], options: MigrationOptions): Promise<void> {
   await runOne(client, MIGRATIONS_TABLE);
-  const rows = await runOne(client, "SELECT id FROM migrations");
-  const applied = new Set(rows!.map(({ id }) => id as number));
+  const applied = await readApplied(client);
   for (const migration of migrations.toSorted((a, b) => a.id - b.id)) {
     if (applied.has(migration.id)) continue;
     await apply(client, migration, options, applied);
     applied.add(migration.id);
   }
+}
+
+async function readApplied(client: SqlClient): Promise<Set<number>> {
+  const isThere = await runOne(client, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'migrations'");
+  if (isThere!.length === 0) return new Set();
+  return new Set((await runOne(client, "SELECT id FROM migrations"))!.map(({ id }) => id as number));
 }
 
 const MIGRATIONS_TABLE =

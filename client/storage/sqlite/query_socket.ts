@@ -11,9 +11,14 @@ export class QuerySocket {
   private readonly socket: WebSocket;
   private readonly waiting = new Map<number, Waiting>();
   private lastId = 0;
+  /** Settled once it is open, or never will be. */
+  readonly isReady: Promise<void>;
 
   constructor(private readonly address: SqliteServerAddress) {
     this.socket = new WebSocket(`ws://127.0.0.1:${address.port}`, address.authToken);
+    this.isReady = new Promise((settle) => {
+      for (const event of ["open", "close"]) this.socket.addEventListener(event, () => settle());
+    });
     this.socket.onmessage = ({ data }) => {
       const [id, reply] = JSON.parse(data);
       this.waiting.get(id)?.resolve(reply);

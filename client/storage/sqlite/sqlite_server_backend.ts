@@ -25,6 +25,7 @@ import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_stat
 /** About how many characters one request may have; the engine's longest text is some 500 million. */
 const LONGEST_REQUEST = 50_000_000;
 export const RETRY_MS = 100;
+const LONGEST_OPENING_MS = 300;
 /** The main process needs some seconds to notice that the server is gone and to start another. */
 export const LONGEST_RETRYING_MS = 60_000;
 /** A batch that waits for this long may stand behind a transaction that nobody will end. */
@@ -139,13 +140,15 @@ export class LostConnection extends Error {}
 
 let socket: QuerySocket | undefined;
 
-/** Answers nothing while no socket is open, and when it closes before the reply: a single request knows how to wait then. */
+/** Answers nothing where no socket opens, and when it closes before the reply: a single request knows how to wait then. */
 async function readThroughSocket(command: IExecQueriesCommand): Promise<QueryReply | undefined> {
   const address = await whenSqliteServerStarted();
   if (!socket?.leadsTo(address)) {
     socket?.close();
     socket = new QuerySocket(address);
   }
+  // At the start, it is there sooner than the first single request would be answered.
+  if (!socket.isOpen) await Promise.race([socket.isReady, sleep(LONGEST_OPENING_MS)]);
   return socket.isOpen ? socket.ask(command).catch(() => undefined) : undefined;
 }
 

@@ -78,8 +78,10 @@ async function load(graph: TinyGraph, collections: ClientCollection[]): Promise<
   const isEmpty = graph.getLastFlushedTime() === 0;
   if (isEmpty && !storageRole().ownsLocalStore && (await restoreFromWorker(graph))) mustBuild = false;
   if (!mustBuild) {
-    await graph.zibIdToNumberIdMapper.loadMissingIds((id) => graph.ensureCapacityUpToZibNumberId(id));
-    await graph.cardIdToNumberIdMapper.loadMissingIds((id) => graph.ensureCapacityUpToCardNumberId(id));
+    await Promise.all([
+      graph.zibIdToNumberIdMapper.loadMissingIds((id) => graph.ensureCapacityUpToZibNumberId(id)),
+      graph.cardIdToNumberIdMapper.loadMissingIds((id) => graph.ensureCapacityUpToCardNumberId(id)),
+    ]);
   }
 
   let hasChanged = mustBuild;
