@@ -7,6 +7,7 @@ import type { Readable, Writable } from "node:stream";
 import { prepareProfile, reachableFolder } from "./browser_profile.ts";
 import { DevToolsPipe, type DevToolsSession } from "./devtools_pipe.ts";
 import { runProgram } from "./programs.ts";
+import type { Rect } from "./shell.ts";
 
 export interface BrowserOptions {
   profileFolder: string;
@@ -86,6 +87,19 @@ export class Browser extends EventEmitter<BrowserEvents> {
       flatten: true,
       filter: [{ type: "page" }, { type: "service_worker" }],
     });
+  }
+
+  /** The work areas of the displays, the primary one first. Fails where the browser is older than this question. */
+  async displays(): Promise<Rect[]> {
+    const { screenInfos } = await this.pipe.browser.send("Emulation.getScreenInfos");
+    return screenInfos
+      .toSorted((a: any, b: any) => Number(b.isPrimary) - Number(a.isPrimary))
+      .map((screen: any) => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      }));
   }
 
   /** Opens a window without tabs and address bar, stopped before its first request. */

@@ -32,6 +32,7 @@ export type CompanionEvents = {
  */
 export class Companion extends EventEmitter<CompanionEvents> {
   private session: DevToolsSession | undefined;
+  private starting: Promise<unknown> | undefined;
 
   constructor(private browser: Browser) {
     super();
@@ -48,8 +49,14 @@ export class Companion extends EventEmitter<CompanionEvents> {
     });
   }
 
-  /** For each new browser process. */
+  /** For each new browser process. What is asked of the extension meanwhile waits for it. */
   async start() {
+    const starting = this.load();
+    this.starting = starting.catch(() => {});
+    await starting;
+  }
+
+  private async load() {
     const folder = path.join(this.browser.profileFolder, "companion");
     mkdirSync(folder, { recursive: true });
     writeFileSync(path.join(folder, "manifest.json"), JSON.stringify(manifest));
@@ -115,6 +122,7 @@ export class Companion extends EventEmitter<CompanionEvents> {
 
   /** Runs a function there. It travels as text, so it uses nothing but its arguments. */
   async run<Args extends any[]>(work: (chrome: any, ...args: Args) => Promise<any>, ...args: Args): Promise<any> {
+    await this.starting;
     if (!this.session) throw new Error("The browser has not taken the shell's extension");
     return this.session.evaluate(`(${work})(chrome, ...${JSON.stringify(args)})`);
   }
@@ -151,4 +159,6 @@ function runInExtension() {
   });
   chrome.contextMenus.onClicked.addListener((item: any, tab: any) => tell("menu-item", item.menuItemId, tab.windowId));
   tell("ready");
+  // The first window is often there already.
+  lookSoon();
 }

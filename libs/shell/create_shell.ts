@@ -41,9 +41,9 @@ export function createShell(options: ShellOptions): Shell {
     if (!program) throw new Error("No Chromium-family browser was found. KESSARO_BROWSER can name one.");
     await browser.start(program, server.port);
     await browser.watchPages();
-    const withoutCompanion = (error: unknown) => console.warn("The browser refused the shell's extension:", error);
-    await Promise.all([session.start(), companion.start().catch(withoutCompanion)]);
-    await windows.start();
+    // The first window doesn't wait for it.
+    companion.start().catch((error) => console.warn("The browser refused the shell's extension:", error));
+    await Promise.all([session.start(), windows.start()]);
   };
 
   const app = new App(options, {

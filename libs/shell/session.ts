@@ -33,9 +33,12 @@ export class Session implements ShellSession {
   /** For each new browser process. */
   async start() {
     this.isStarted = true;
-    await this.setCookie();
-    this.networkProcess = await this.findNetworkProcess();
-    await this.applyPermissions();
+    const setCookie = async () => {
+      await this.setCookie();
+      // Until now there may have been none.
+      this.networkProcess = await this.findNetworkProcess();
+    };
+    await Promise.all([setCookie(), this.applyPermissions()]);
   }
 
   serve(scheme: ServedScheme, handler: (request: SchemeRequest) => Promise<Response> | Response) {

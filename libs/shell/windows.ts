@@ -29,7 +29,9 @@ export class Windows implements ShellWindows {
   }
 
   async start() {
-    this.areas = await this.around.companion.displays().catch(() => []);
+    const { browser, companion } = this.around;
+    // Older browsers tell only the extension.
+    this.areas = await browser.displays().catch(() => companion.displays().catch(() => []));
   }
 
   /** The browser has ended. */
