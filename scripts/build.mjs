@@ -6,6 +6,8 @@ import { build } from "vite";
 import { root } from "./prepare.mjs";
 
 const programs = ["desktop", "sqlite_server"];
+/** With binaries, which no bundle can hold. All other packages are part of the programs: finding their files takes long at each start. */
+const binaryPackages = ["better-sqlite3", "@open-spaced-repetition/binding"];
 const finished = path.join(root, "dist");
 // Built aside and moved when whole: the last build stays in use until then, and after a failure.
 const staging = path.join(finished, `.building-${process.pid}`);
@@ -40,7 +42,7 @@ function buildProgram(name) {
     configFile: false,
     root,
     logLevel: "warn",
-    ssr: { target: "node" },
+    ssr: { target: "node", noExternal: true, external: binaryPackages },
     build: {
       ssr: `libs/${name}/main.ts`,
       outDir: path.join(staging, name),

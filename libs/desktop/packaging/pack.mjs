@@ -41,7 +41,7 @@ function copyPackages() {
   const programs = ["desktop", "sqlite_server"].map((name) =>
     readFileSync(path.join(root, "dist", name, "main.js"), "utf8"),
   );
-  const isImported = (name) => programs.some((text) => text.includes(`"${name}"`));
+  const isImported = (name) => programs.some((text) => new RegExp(`(from |import\\()"${name}"`).test(text));
   const waiting = Object.keys(dependencies)
     .filter(isImported)
     .map((name) => ({ name, from: root }));
