@@ -3,7 +3,7 @@ import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { execQueries, execQuery, getOrCreateSQLiteDatabase } from "./databases.ts";
 import { sqliteDebugInfo } from "./debug_info.ts";
 import { setSqliteServerState } from "./server_state.ts";
-import { sql } from "./sql.ts";
+import { sql, toQuery } from "./sql.ts";
 import { LostConnection } from "./sqlite_server_backend.ts";
 
 let server: TestServer;
@@ -67,6 +67,24 @@ test("everything sent during an ambient transaction shares its fate", async () =
   });
   await expect(failing).rejects.toThrow("changed my mind");
   expect(await keysOf("c")).toEqual(["a"]);
+});
+
+test("a transaction that an ambient one overtakes ends by itself, and one that has joined it ends with it", async () => {
+  const { db } = await getOrCreateSQLiteDatabase("kessaro-e", "test");
+  const part = (transactionId: string, key: string, place: { first?: true; last?: true }) =>
+    db.run({ type: "usual", values: [toQuery(put(key, 1))] }, { transactionId, ...place });
+  await part("before", "a", { first: true });
+  let rest: Promise<unknown> | undefined;
+  const ambient = db.runInAmbientTransaction(async () => {
+    const inside = execQueries("e", [put("c", 1)]);
+    await part("before", "b", { last: true });
+    await inside;
+    await part("within", "d", { first: true });
+    rest = new Promise((resolve) => setTimeout(resolve)).then(() => part("within", "e", { last: true }));
+  });
+  await ambient;
+  await rest;
+  expect(await keysOf("e")).toEqual(["a", "b", "c", "d", "e"]);
 });
 
 test("a read goes on after the server was restarted, also when the clock is set meanwhile; a write does not pretend", async () => {

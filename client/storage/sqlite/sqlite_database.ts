@@ -1,3 +1,4 @@
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type { ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
 import { QueryRunError } from "../jobs/query_run_error.ts";
@@ -14,6 +15,10 @@ export interface DatabaseBackend {
 /** The client of one database. Failures carry the database's name and the statements. */
 export class SqliteDatabase {
   private ambient?: AmbientTransaction;
+  /** Where the rest of each transaction has to go, whichever ambient one begins or ends meanwhile. */
+  private readonly placesById = new Map<string, DatabaseBackend>();
+  /** While another transaction has come into the ambient one and is not whole yet. */
+  private readonly isJoined = new SimpleFlag("joinedTransactions");
 
   constructor(
     readonly name: string,
@@ -26,7 +31,10 @@ export class SqliteDatabase {
 
   /** The rows of each statement, in order. */
   async run(batch: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
-    const send = () => (this.ambient ?? this.backend).run(batch, transactionOpts);
+    const send = () =>
+      transactionOpts
+        ? this.sendPart(batch, transactionOpts)
+        : (this.ambient ?? this.backend).run(batch, transactionOpts);
     try {
       // A failed batch leaves nothing behind, but it ends the transaction to which it belongs.
       return await (transactionOpts || this.ambient || isReading(batch) ? send() : untilDiskTakesIt(send));
@@ -50,6 +58,7 @@ export class SqliteDatabase {
     this.ambient = transaction;
     try {
       const result = await body();
+      while (this.isJoined.triggered) await this.isJoined.waitUntilFalse();
       this.ambient = undefined;
       await transaction.end("last");
       return result;
@@ -59,6 +68,27 @@ export class SqliteDatabase {
       await transaction.end("rollback").catch(() => {});
       throw failure;
     }
+  }
+
+  /** The server runs nothing else before it has the rest of what it has begun. */
+  private async sendPart(batch: QueryBatch, options: ITransactionOpts): Promise<SqlRow[][]> {
+    const { transactionId, first, last, rollback } = options;
+    if (first) this.notePlace(transactionId, this.ambient ?? this.backend);
+    const place = this.placesById.get(transactionId) ?? this.ambient ?? this.backend;
+    let isOver = rollback;
+    try {
+      const rows = await place.run(batch, options);
+      isOver ||= last;
+      return rows;
+    } finally {
+      if (isOver) this.notePlace(transactionId, undefined);
+    }
+  }
+
+  private notePlace(transactionId: string, place: DatabaseBackend | undefined): void {
+    if (place) this.placesById.set(transactionId, place);
+    else this.placesById.delete(transactionId);
+    this.isJoined.set([...this.placesById.values()].some((each) => each === this.ambient));
   }
 }
 
