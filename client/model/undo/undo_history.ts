@@ -75,7 +75,7 @@ class UndoHistory {
 
   recordUpdate(collection: DocumentCollection, id: string, changes: ChangeSet, document: StoredDocument): void {
     const before = Object.fromEntries(Object.keys(changes).map((path) => [path, valueAtPath(document, path)]));
-    this.record({ collection, id, before: structuredClone(before), after: structuredClone(changes), isWhole: false });
+    this.record({ collection, id, before: copyOfChanges(before), after: copyOfChanges(changes), isWhole: false });
   }
 
   /**
@@ -225,6 +225,11 @@ class UndoHistory {
     this.canUndo.set(this.undoSteps.length > 0);
     this.canRedo.set(this.redoSteps.length > 0);
   }
+}
+
+/** Most changes are marks and times, thousands of them in one step perhaps, and `structuredClone` is slow to begin. */
+function copyOfChanges(changes: ChangeSet): ChangeSet {
+  return Object.values(changes).some((value) => typeof value === "object") ? structuredClone(changes) : { ...changes };
 }
 
 interface WriteToApply {
