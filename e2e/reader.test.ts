@@ -103,12 +103,15 @@ test("printed pages show what is marked on them", async () => {
   await sheet.waitFor({ state: "detached" });
 });
 
-test("a covered part of a page is asked in practice, on the page", async () => {
+test("a covered part of a page is asked in practice, on the page and as large as its settings say", async () => {
   await page.locator("[data-test='Reading Tool: occlusion_box']").click();
   await drag([200, 3], [300, 6]);
-  await page.locator("[data-test='Cover Menu']").waitFor();
+  await page.getByRole("button", { name: "Settings for these covers…" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Zoom to what is asked" }).click();
+  await page.locator("[data-test='Cover Settings Frame']").waitFor();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: /^Practice \d/ }).click();
-  await page.locator(".is-drawing [data-look='asked']").waitFor();
+  await page.locator(".is-drawing .practised-picture-enlarged [data-look='asked']").waitFor();
   const pageBehind = page.locator(".is-drawing img").first();
   await expect.poll(() => pageBehind.evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(1200);
   await page.getByRole("button", { name: "Back", exact: true }).click();

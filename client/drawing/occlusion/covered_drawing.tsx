@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { CoveredDrawingProps } from "#client/editor/images/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { type ExtraDrawingInfo, pageRects } from "../items/pages.ts";
@@ -16,15 +17,17 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
   const [items, setItems] = useState<readonly DrawingItem[]>();
   // A PDF is white paper, whatever the theme.
   const isDark = useIsDarkMode() && zib.isDrawing();
+  // Who has just drawn may practise before that is stored.
+  const latest = useReactive(() => zib.reactOnUpdates() ?? zib, [zib], "CoveredDrawing");
   useEffect(() => {
     let isGone = false;
-    void itemsOnPages(zib).then((stored) => {
+    void itemsOnPages(latest).then((stored) => {
       if (!isGone) setItems(stored);
     });
     return () => {
       isGone = true;
     };
-  }, [zib]);
+  }, [latest]);
 
   const found = items && partForCard(items, clozeId);
   if (!found) return null;
