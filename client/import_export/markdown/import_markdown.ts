@@ -45,8 +45,6 @@ export interface MarkdownImportResult {
 
 interface ReadFile {
   path: string;
-  /** The ids that its headings will have, by the names that links use for them. */
-  places: ReadonlyMap<string, string>;
   /** What stood above the text, and has no other place here. */
   fields: string;
   body: string;
@@ -90,6 +88,8 @@ export async function importMarkdownFiles(
   async function* read(): AsyncGenerator<ImportBatch> {
     const slices = new TimeSlices();
     const opened: ReadFile[] = [];
+    /** Some programs name a line at its end, "^name", once a link leads there. */
+    const lineNames = new Set<string>();
     for (const paths of inGroups(added)) {
       signal?.throwIfAborted();
       const read = await Promise.all(
@@ -111,18 +111,19 @@ export async function importMarkdownFiles(
         const documentId = ids[i]!;
         documentIds.set(path, documentId);
         const title = document.title ?? nameOf(document.path);
-        opened.push({ path, fields, body, documentId, title, places: placesIn(body, title, documentId) });
+        opened.push({ path, fields, body, documentId, title });
+        for (const [, name] of body.matchAll(/#(\^[\w-]+)/g)) lineNames.add(name!.toLowerCase());
       }
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
-    const placesByPath = new Map(opened.map(({ path, places }) => [path, places]));
+    const placesByPath = new Map(opened.map((file) => [file.path, placesIn(file, lineNames)]));
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
-    const linesOf = async ({ path, fields, body, title, places }: ReadFile) => {
+    const linesOf = async ({ path, fields, body, title }: ReadFile) => {
       const pictures = new Set<string>();
       const addressOf = (target: string) => {
         const found = target.startsWith("#") ? path : paths.find(target, path);
-        const place = decodeUri(target.split("#")[1] ?? "").toLowerCase();
+        const place = nameOfPlace(decodeUri(target.split("#").slice(1).at(-1) ?? ""));
         const linked = found && (placesByPath.get(found)?.get(place) ?? documentIds.get(found));
         if (linked) return linkToNote(linked);
         if (!found || isText(found)) return undefined;
@@ -133,7 +134,7 @@ export async function importMarkdownFiles(
       for (const picture of pictures) await savePicture(picture);
       const above = await textToLineTree(fields, READING);
       const read = await textToLineTree(text, READING);
-      nameHeadings(read, places);
+      nameLines(read, placesByPath.get(path)!);
       return [...above, ...withoutTitle(read, title)].map((line) => settled(line, saved, titles));
     };
     let done = 0;
@@ -169,22 +170,44 @@ export async function importMarkdownFiles(
 /** Also one that is an entry of a list, as our own files have them. */
 const headingRow = /^\s*(?:(?:[-*+]|\d+[.)]|>)\s+)*#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
 
-function placesIn(body: string, title: string, documentId: string): Map<string, string> {
+const nameOfPlace = (place: string) => (place.startsWith("^") ? place.toLowerCase() : headingNames()(place));
+
+/** The ids that headings and named lines will have, by the names that links use for them. */
+function placesIn({ body, documentId, title }: ReadFile, lineNames: ReadonlySet<string>): Map<string, string> {
   const rows = body.split("\n");
   const inCode = rowsInCode(rows);
   const nameOfHeading = headingNames();
-  const headings = rows.flatMap((row, at) => (!inCode.has(at) && headingRow.exec(row)?.[1]) || []);
-  // The first one may only repeat the title, and is left out then.
-  return new Map(
-    headings.map((heading, i) => [nameOfHeading(heading), i === 0 && heading === title ? documentId : generateId()]),
-  );
+  const places = new Map<string, string>();
+  for (const [at, row] of rows.entries()) {
+    if (inCode.has(at)) continue;
+    const lineName = ownName.exec(row)?.[1]?.toLowerCase();
+    const isNamed = lineName !== undefined && lineNames.has(lineName);
+    const heading = headingRow.exec(isNamed ? row.replace(ownName, "") : row)?.[1];
+    if (!heading && !isNamed) continue;
+    // The first one may only repeat the title, and is left out then.
+    const id = places.size === 0 && heading === title ? documentId : generateId();
+    if (heading) places.set(nameOfHeading(heading), id);
+    if (isNamed) places.set(lineName, id);
+  }
+  return places;
 }
 
-/** Gives the headings their ids, so that links lead to them. */
-function nameHeadings(lines: readonly FileLine[], places: ReadonlyMap<string, string>, name = headingNames()): void {
+const ownName = /\s(\^[\w-]+)\s*$/;
+
+/** Gives the headings and named lines their ids, so that links lead to them. */
+function nameLines(lines: readonly FileLine[], places: ReadonlyMap<string, string>, name = headingNames()): void {
   for (const line of lines) {
+    const text = line.value ?? line.key;
+    const last = text.at(-1);
+    const lineName = typeof last === "string" ? ownName.exec(last)?.[1]?.toLowerCase() : undefined;
+    if (lineName && places.has(lineName)) {
+      line.id = places.get(lineName);
+      const own = [...text.slice(0, -1), (last as string).replace(ownName, "")];
+      if (line.value) line.value = own;
+      else line.key = own;
+    }
     if (line.kind?.headingLevel) line.id = places.get(name(RichTextStore.toString(line.key)));
-    nameHeadings(line.children, places, name);
+    nameLines(line.children, places, name);
   }
 }
 

@@ -145,6 +145,6 @@ export function rewriteLinks(
     // Where another program shows a note within this one, its name leads there.
     return embeds && !noteOfLink(address)
       ? `![${label ? `${bar}${label}` : ""}](${address})`
-      : `[${label || name.trim()}](${address})`;
+      : `[${label || name.trim().replace(/#\^[\w-]+$/, "")}](${address})`;
   });
 }
