@@ -1,4 +1,3 @@
-import { mayDisableCardsBelow } from "#client/model/card_settings/enabled_cards.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -106,6 +105,7 @@ export const noteActions: CommandActions = {
     async run(lookup) {
       await lookup.settle();
       const next = !lookup.zibs.every(hasDisabledDescendants);
+      const { mayDisableCardsBelow } = await import("#client/model/card_settings/disabling_question.ts");
       if (next && !(await mayDisableCardsBelow(lookup.zibs))) return;
       await lookup.write("disableDescendants", async (zibs) => {
         for (const zib of zibs) if (hasDisabledDescendants(zib) !== next) await zib.togglePowerup(DisableCards);

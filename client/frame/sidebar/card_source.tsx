@@ -6,13 +6,16 @@ import { openPassage } from "#client/reader/highlights/open_passage.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib } from "../documents/documents.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { router } from "../routes/page_router.ts";
 import { ErrorBoundary } from "../screen/error_boundary.tsx";
-import { openRightSidebar, registerRightSidebarTab } from "./right_sidebar_tabs.ts";
+import { chosenTabId, openRightSidebar, registerRightSidebarTab } from "./right_sidebar_tabs.ts";
+
+const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 
 /** What is read beside a card. It belongs to the screen with that, and is gone on the next one. */
 const shown = new ReactiveVar<{ zibId: string; path: string } | undefined>(undefined, undefined, "cardSource");
@@ -35,8 +38,23 @@ export async function showPassageBesideCard(zibId: string): Promise<boolean> {
 export const showSourceBesideCard = (card: ZibObject): Promise<void> => showSourceOf(card, openBeside);
 
 function openBeside({ _id: zibId }: ZibObject): void {
-  shown.set({ zibId, path: Tracker.nonreactive(() => router.current().path) });
+  const path = Tracker.nonreactive(() => router.current().path);
+  if (shown.getNonReactive()?.path !== path) restoreSidebarAfter(path);
+  shown.set({ zibId, path });
   openRightSidebar("CardSource");
+}
+
+/** The next screen finds the sidebar as the card has found it. */
+function restoreSidebarAfter(path: string): void {
+  const tabId = chosenTabId.getNonReactive();
+  const isCollapsed = Tracker.nonreactive(() => rightSidebarCollapsed.get());
+  Tracker.autorun((computation) => {
+    if (router.current().path === path) return;
+    computation.stop();
+    shown.set(undefined);
+    chosenTabId.set(tabId);
+    rightSidebarCollapsed.set(isCollapsed);
+  }, "sidebarAfterCard");
 }
 
 function CardSource(): ReactElement | null {

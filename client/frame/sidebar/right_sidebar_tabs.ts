@@ -41,7 +41,8 @@ export interface RightSidebarTab {
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 const { lazyOpenRightSidebarTab } = FastSession;
 const registered = new ReactiveVar<readonly RightSidebarTab[]>([], Object.is, "rightSidebarTabs");
-const chosenId = new ReactiveVar<AnyTabId | undefined>(undefined, Object.is, "rightSidebarTab");
+/** It may have nothing to show on the present screen. */
+export const chosenTabId = new ReactiveVar<AnyTabId | undefined>(undefined, Object.is, "rightSidebarTab");
 
 /** A tab is often asked for together with the screen that will list it. */
 const AWAITED_FOR_MS = 2000;
@@ -65,7 +66,7 @@ export function listedRightSidebarTabs(): RightSidebarTab[] {
 export function openedRightSidebarTab(): RightSidebarTab | undefined {
   if (rightSidebarCollapsed.get()) return undefined;
   const listed = listedRightSidebarTabs();
-  return listed.find(({ id }) => id === chosenId.get()) ?? listed[0];
+  return listed.find(({ id }) => id === chosenTabId.get()) ?? listed[0];
 }
 
 export function openRightSidebar(tabId: AnyTabId, { onlyIfCollapsed = false } = {}): void {
@@ -87,7 +88,7 @@ function chooseIfListed(tabId: string): boolean {
   if (!tab) return false;
   forgetAwaitedTab.cancel();
   lazyOpenRightSidebarTab.set(null);
-  chosenId.set(tab.id);
+  chosenTabId.set(tab.id);
   tab.onChoose?.();
   return true;
 }
