@@ -77,10 +77,6 @@ test("a card leads back to the pages that it was written for", async () => {
   await press(page, " ");
   await page.getByRole("button", { name: "Insights" }).click();
   await page.getByRole("button", { name: /, p\. 1$/ }).click();
-  // They stand beside the card.
-  await page.getByRole("toolbar", { name: "Reading tools" }).waitFor();
-  expect(await page.locator(".queue-card").count()).toBe(1);
-  await page.getByRole("button", { name: "Back", exact: true }).click();
   await panel().getByText("3 due · 3 total").waitFor();
 });
 

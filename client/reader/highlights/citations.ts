@@ -39,7 +39,8 @@ export async function showSourceOf(
   else if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) await source.goToZib();
   else {
     await showAsText(source, false);
-    await open(source);
+    // Pages that were learned open with the plan that they belong to.
+    await (named ? open : openBesideNotes)(source);
     const viewer = sentence || pages[0] ? await waitForPdfViewer(source._id) : undefined;
     if (viewer && sentence) await makeTemporaryHighlight(sentence, source._id);
     else if (pages[0]) viewer?.setPage(pages[0]);
