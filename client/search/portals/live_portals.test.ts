@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { FieldType, SearchPortalOrder, SearchPortalViewType, SortDirection } from "#client/records/stored_codes.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openSearch } from "../test_search.ts";
 
@@ -81,6 +82,20 @@ test("rows that another window has placed keep their places while some of them a
   receiving.mockRestore();
   receiveRest();
   await expectRows(portal, "late", "first", "last");
+});
+
+test("rows of a former query that come back from another device go again", async () => {
+  const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
+  const tag = await make("Fruit");
+  const [former, apples] = [await make("pears"), await make("apples")];
+  await apples.addTypeParent(tag);
+  const portal = await makeList([" #", to(tag)]);
+  await expectRows(portal, "apples");
+  const collection = getZibCollection(app.knowledgeBaseId) as unknown as ClientCollection;
+  // Of two lists without a time, both sides take the greater one.
+  const portal_included = { "~": { d: "a0" }, [former._id]: { d: "a0" } };
+  await collection.mergeFromServer([{ doc: { ...collection.findOneRaw(portal._id)!, portal_included } }]);
+  await expectRows(portal, "apples");
 });
 
 test("removed rows that come back by undo stand at their places", async () => {

@@ -47,6 +47,8 @@ export class LivePortals {
   /** Where changed notes stood before. */
   private readonly formerPlaces = new Set<number>();
   private readonly changedCards = new Set<string>();
+  /** Whose rows were written since the last news of other devices. */
+  private readonly writtenPortals = new Set<string>();
   private isScheduled = false;
   private wordsTimer?: ReturnType<typeof setTimeout>;
   private manyTimer?: ReturnType<typeof setTimeout>;
@@ -70,15 +72,23 @@ export class LivePortals {
   }
 
   private listen(): void {
-    const { changes } = getZibCollection(this.knowledgeBaseId).ReactiveStore;
+    const collection = getZibCollection(this.knowledgeBaseId);
+    const { changes } = collection.ReactiveStore;
     this.listeningSince = currentTimeMs();
     this.day = toDayText(new Date(currentTimeMs()));
     const timer = setInterval(() => this.onMinute(), MINUTE_MS);
     this.endings = [
       changes.addListener((change) => this.onChange(change)),
       portalRowsReleased.addListener(({ portalId }) => this.portals.get(portalId)?.rewrite().catch(reportFailure)),
+      collection.addReceivedSyncUpdateListener(() => this.takeBackFormerRows()),
       () => clearInterval(timer),
     ];
+  }
+
+  /** Rows are found anew on each device and bear no time, so that what was sent before the last run may come back. */
+  private takeBackFormerRows(): void {
+    for (const id of this.writtenPortals) this.portals.get(id)?.rewrite().catch(reportFailure);
+    this.writtenPortals.clear();
   }
 
   /** Each answer changes one. */
@@ -98,6 +108,7 @@ export class LivePortals {
     const isOwn = (field: string) => ownFields.has(field) && !(field === Z.KEY && portal?.portal[Z.SIMPLE_TABLE]);
     const isOther = fields ? [...fields].some(isOwn) : !isRemoved;
     if (portal && isOther) portal.runSoon();
+    if (portal && (!fields || fields.has(Z.PORTAL_DIRECTLY_INCLUDED_ZIB))) this.writtenPortals.add(_id);
     if (
       fields
         ? ![...fields].some((field) => isReadByQueries(field) || portalFields.has(field))
