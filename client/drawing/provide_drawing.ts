@@ -65,8 +65,8 @@ export function provideDrawing(): void {
       if (!zib) return;
       await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing);
     },
-    async showDrawing(zibId, drawing) {
-      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    async showDrawing(zibId, drawing, knowledgeBaseId) {
+      const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
       if (zib) (await import("./hosts/popup_canvas.tsx")).showLinkedDrawing(zib, drawing);
     },
     coverImage: openImage("occlusion_box"),

@@ -1,3 +1,4 @@
+import { knowledgeBaseAt } from "#client/editor/line/view/knowledge_base_at.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
@@ -5,7 +6,6 @@ import { isForCards } from "#client/records/drawing_item.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
 import { coversIn } from "../occlusion/line_covers.ts";
@@ -21,6 +21,7 @@ export class InlineDrawing {
   private readonly watch: { stop(): void };
   /** With the first stroke it names the notes that hold all later ones: those are then watched too. */
   private readonly element: ReactiveVar<DrawingElement>;
+  private readonly knowledgeBaseId: string;
   private isGone = false;
 
   constructor(
@@ -28,10 +29,11 @@ export class InlineDrawing {
     element: DrawingElement,
   ) {
     host.classList.add("line-drawing");
+    this.knowledgeBaseId = knowledgeBaseAt(host);
     this.element = new ReactiveVar(element, Object.is, "InlineDrawing.element");
     this.watch = Tracker.autorun(() => {
       const shown = this.element.get();
-      getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(drawingOf(shown).itemZibIds);
+      getZibCollection(this.knowledgeBaseId).findManyAsyncReactive(drawingOf(shown).itemZibIds);
       this.draw(shown, isDarkMode());
     }, "InlineDrawing");
   }
@@ -53,7 +55,7 @@ export class InlineDrawing {
         : { width: element.width ?? DEFAULT_SIZE, height: element.height ?? DEFAULT_SIZE };
     this.host.style.aspectRatio = `${width} / ${height}`;
     this.host.style.width = `${element.width ?? width}px`;
-    const drawn = readLinkedDrawing(CURRENT_KNOWLEDGE_BASE, element).then(async (stored) => {
+    const drawn = readLinkedDrawing(this.knowledgeBaseId, element).then(async (stored) => {
       const ink = stored.filter((item) => !isForCards(item));
       const items = ink.flatMap((item) => readItem(item) ?? []).sort(compareZOrder);
       await loadFormulas(items);

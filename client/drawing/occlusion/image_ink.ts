@@ -16,13 +16,18 @@ import { boundsOfImage } from "./areas.ts";
 import "./occlusion.css";
 
 /** Shows in a place over a part of an image what is drawn there besides covers, and follows what is drawn later. Answers what ends it. */
-export function showImageInk(place: HTMLElement, image: Picture, part: Box): () => void {
+export function showImageInk(
+  place: HTMLElement,
+  image: Picture,
+  part: Box,
+  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+): () => void {
   let latest: Promise<void> | undefined;
   const watch = Tracker.autorun(() => {
-    getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(drawingOf(image).itemZibIds);
+    getZibCollection(knowledgeBaseId).findManyAsyncReactive(drawingOf(image).itemZibIds);
     // Images keep their own colours in the dark, and so does what is drawn on them.
     const isDark = isRichTextDrawingItem(image) && isDarkMode();
-    const drawn = inkOfPicture(image, CURRENT_KNOWLEDGE_BASE, { part, isDark }).then((ink) => {
+    const drawn = inkOfPicture(image, knowledgeBaseId, { part, isDark }).then((ink) => {
       if (latest === drawn) place.innerHTML = ink;
     });
     latest = drawn;

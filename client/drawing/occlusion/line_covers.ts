@@ -1,3 +1,4 @@
+import { knowledgeBaseAt } from "#client/editor/line/view/knowledge_base_at.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import type { Box } from "../items/points.ts";
@@ -19,7 +20,7 @@ export function drawLineCovers(host: HTMLElement, image: ImageElement, gone: Abo
   ink.className = "image-ink";
   if (endOfInk.has(host)) endOfInk.get(host)!();
   else gone.addEventListener("abort", () => endOfInk.get(host)!());
-  endOfInk.set(host, showImageInk(ink, image, part));
+  endOfInk.set(host, showImageInk(ink, image, part, knowledgeBaseAt(host)));
   layer.append(...coversIn(image, part));
   host.querySelector(":scope > .line-covers")?.remove();
   host.append(layer);

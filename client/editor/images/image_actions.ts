@@ -4,6 +4,7 @@ import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { knowledgeBaseAt } from "../line/view/knowledge_base_at.ts";
 import { pictureEditors } from "./needs.ts";
 
 export const SMALLEST_PERCENT = 5;
@@ -63,7 +64,7 @@ export function pictureActions(line: LineEditor): LineEditorPlugin {
       if (!item || !contextZibId) return false;
       const { showDrawing } = pictureEditors();
       if (readOnly && item.i === RichTextElementKind.DRAWING && showDrawing) {
-        showDrawing(contextZibId, item as DrawingElement);
+        showDrawing(contextZibId, item as DrawingElement, knowledgeBaseAt(target as Element));
         return true;
       }
       if (readOnly) return false;

@@ -46,7 +46,7 @@ export interface CoveredPage {
 export const pictureEditors = service<{
   editDrawing?(zibId: string, drawing: DrawingElement): void;
   /** Large, where it cannot be changed. */
-  showDrawing?(zibId: string, drawing: DrawingElement): void;
+  showDrawing?(zibId: string, drawing: DrawingElement, knowledgeBaseId: string): void;
   /** Parts of the image become flashcards. `numBefore` counts the same image further ahead in the line. */
   coverImage?(zibId: string, image: ImageElement, numBefore?: number): void;
   /** The same canvas, with a pen in hand. */

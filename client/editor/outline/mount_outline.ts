@@ -96,6 +96,7 @@ export class MountedOutline implements OutlineDisplay {
     const { notes, readOnly, scroller } = options;
     this.controller = new HierarchyEditorTreeController(options);
     element.classList.toggle("is-read-only", readOnly === true);
+    element.dataset.knowledgeBase = notes.knowledgeBaseId;
     const { texts, tree, focus } = this.controller;
     let width = element.clientWidth;
     this.layout = new OutlineLayout((node) => {
