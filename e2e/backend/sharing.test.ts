@@ -86,6 +86,51 @@ test("a shared document that is deleted need not stay readable", async () => {
   await expect.poll(() => row.count()).toBe(0);
 });
 
+test("readers see what is drawn in a shared document, and open it large", async () => {
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "sketch", "/drawing");
+  await page
+    .getByText("/dra", { exact: true })
+    .or(page.getByRole("option", { name: "Drawing" }))
+    .first()
+    .waitFor();
+  await press(page, "Enter");
+  const canvas = page.locator(".drawing-canvas");
+  await canvas.waitFor();
+  await page.evaluate(() => {
+    const ink = {
+      color: 0,
+      thickness: 6,
+      dashing: "solid",
+      penType: "ink",
+      strokeType: "BALL_PEN",
+      p: [
+        [0, 0, 1],
+        [90, 9, 1],
+      ],
+    };
+    const place = { x: 50, y: 50, width: 90, height: 9, rotation: 0, opacity: 1, zIndex: 1, createdAt: 1 };
+    (globalThis as any).drawingCanvas.store.addItems([{ _id: "line", type: "squiggle", ...ink, ...place }]);
+  });
+  await page.mouse.click(5, 5);
+  const stroke = page.locator(".line-drawing path");
+  await stroke.waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+
+  // Who reads it has not the author's notes.
+  await page.locator("aside [data-row]", { hasText: "sketch" }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Keep it shared" }).click();
+  await openCopiedLink();
+  await stroke.waitFor({ state: "attached" });
+  await page.locator(".line-drawing").click();
+  await canvas.waitFor();
+});
+
 test("readers of a shared document practise the queue in it, and see its lines", async () => {
   await page.keyboard.press("Escape");
   await writeDocument(page, "roots", "what for>>water", "behind");
