@@ -121,11 +121,11 @@ export class DevToolsSession extends EventEmitter {
   }
 
   /** For pages that may have loaded before anybody listened to their events. */
-  async untilLoaded() {
-    const isLoaded = "location.href !== 'about:blank' && document.readyState === 'complete'";
+  async untilLoaded(isLoaded = "document.readyState === 'complete'") {
+    const condition = `location.href !== 'about:blank' && ${isLoaded}`;
     for (const deadline = Date.now() + 30_000; Date.now() < deadline; await sleep(20)) {
       // While one document gives way to the next, there is none to ask.
-      if (await this.evaluate(isLoaded).catch(() => false)) return;
+      if (await this.evaluate(condition).catch(() => false)) return;
     }
     throw new Error("The page has not loaded");
   }

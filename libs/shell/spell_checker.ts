@@ -15,6 +15,7 @@ interface Languages {
 export class SpellChecker implements Checker {
   /** Somebody may choose several languages quickly: the last choice counts. */
   private readonly settingsPage = new SimpleFlag("settingsPage");
+  private chosen: string[] = [];
 
   constructor(private browser: Browser) {}
 
@@ -31,8 +32,9 @@ export class SpellChecker implements Checker {
   }
 
   async select(languages: string[]) {
+    this.chosen = languages;
     await this.onSettingsPage((page) =>
-      page.evaluate(`chrome.settingsPrivate.setPref("spellcheck.dictionaries", ${JSON.stringify(languages)}, "")`),
+      page.evaluate(`chrome.settingsPrivate.setPref("spellcheck.dictionaries", ${JSON.stringify(this.chosen)}, "")`),
     );
   }
 
@@ -43,7 +45,8 @@ export class SpellChecker implements Checker {
       const page = await this.browser.openMinimized("about:blank");
       try {
         await page.session.send("Page.navigate", { url: "chrome://settings/languages" });
-        await page.session.untilLoaded();
+        // The page itself takes seconds, and nobody looks at it.
+        await page.session.untilLoaded("!!chrome.languageSettingsPrivate && !window.stop()");
         return await work(page.session);
       } finally {
         await this.browser.closePage(page);
