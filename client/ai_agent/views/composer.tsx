@@ -59,7 +59,7 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
     <>
       <VoiceBar controller={controller} />
       {/* What controls the reading aloud stands above the field. */}
-      <div className="mx-5 mb-2 shrink-0 rounded-md border [anchor-name:--below-speech-control] zq-clr-border-strong zq-clr-background-primary focus-within:zq-clr-border-accent">
+      <div className="mx-5 mb-2 shrink-0 rounded-md border [anchor-name:--chat-field] zq-clr-border-strong zq-clr-background-primary focus-within:zq-clr-border-accent">
         <AddedThings controller={controller} />
         <textarea
           ref={field}

@@ -75,7 +75,7 @@ function SpeechControl(): ReactElement | null {
     <section
       aria-label={translate("Reading aloud")}
       onMouseDown={(event) => event.preventDefault()}
-      className="fixed right-4 bottom-[calc(8px+anchor(--below-speech-control_top,64px))] z-10 flex max-w-96 items-center gap-1 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
+      className="fixed right-4 bottom-[calc(8px+anchor(--chat-field_top,64px))] z-10 flex max-w-96 items-center gap-1 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"
     >
       {speech.status === "loading" && <Spinner size={14} />}
       <span className="mr-1 truncate zq-clr-content-secondary">{speech.label}</span>

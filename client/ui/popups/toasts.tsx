@@ -33,8 +33,8 @@ export function Toasts(): ReactElement {
       onPointerLeave={letToastsGo}
       onFocus={keepToasts}
       onBlur={letToastsGo}
-      // Above what screens have at their foot; beside a dialog, away from its buttons, which may stand as low.
-      className="pointer-events-none fixed right-4 bottom-16 z-60 flex w-[340px] max-w-[calc(100vw-32px)] flex-col gap-2 [#root[inert]~&]:right-auto [#root[inert]~&]:bottom-2 [#root[inert]~&]:left-4"
+      // Above what screens have at their foot, and the tutor's field; beside a dialog, away from its buttons, which may stand as low.
+      className="pointer-events-none fixed right-4 bottom-[calc(8px+anchor(--chat-field_top,56px))] z-60 flex w-[340px] max-w-[calc(100vw-32px)] flex-col gap-2 [#root[inert]~&]:right-auto [#root[inert]~&]:bottom-2 [#root[inert]~&]:left-4"
     >
       {toasts.map((each) => (
         <ToastCard key={each.id} toast={each} />
