@@ -57,7 +57,7 @@ export function BackgroundTerms({ slide }: { slide: LessonSlide }): ReactElement
     <>
       {trigger && (
         <p className="text-ui zq-clr-content-secondary">
-          {translate("Tick what you don't know yet. Its explanation comes next.")}
+          {translate("Tick what you don't know yet, and the lesson explains it.")}
         </p>
       )}
       <ul className="flex flex-col gap-3 text-base">
