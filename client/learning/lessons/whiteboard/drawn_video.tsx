@@ -34,10 +34,14 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
     return own.follow(clock);
   }, [clock]);
   useEffect(() => drawn.current?.setSpeed(speed));
-  // It stands where the button was, often at the end of what is seen.
-  useEffect(() => void section.current!.scrollIntoView({ block: "nearest", behavior: "smooth" }), []);
+  // It stands where the button was, often at the end of what is seen, and grows with its drawing.
+  useEffect(() => void section.current!.scrollIntoView({ block: "start", behavior: "smooth" }), []);
   return (
-    <section ref={section} className="overflow-hidden rounded-lg border" data-test="Interactive Learn Slide Video">
+    <section
+      ref={section}
+      className="scroll-mt-4 overflow-hidden rounded-lg border"
+      data-test="Interactive Learn Slide Video"
+    >
       <div className="interactive-learn-whiteboard px-8 py-6">
         <div ref={board} className="relative min-h-60" />
       </div>
