@@ -2,6 +2,7 @@ import { isBuiltin } from "node:module";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
+import { firstScreenFiles } from "./client/frame/startup/first_screen_file.ts";
 import { loadAgain } from "./client/frame/startup/load_again_plugin.ts";
 import { pdfEngineFiles } from "./client/reader/engine/engine_files_plugin.ts";
 import { drawnFiles } from "./client/ui/drawn_files_plugin.ts";
@@ -20,6 +21,7 @@ export default defineConfig({
       resolveDependencies: (_, parts) => parts.filter((part) => part.endsWith(".css")),
     },
     chunkSizeWarningLimit: 1500,
+    rolldownOptions: { output: { codeSplitting: { groups: firstScreenFiles() } } },
   },
   server: {
     headers: {
