@@ -94,19 +94,17 @@ defineZibMethods<InView>(
       const numberId = this[X_NUMBER_ID];
       if (!numberId) return undefined;
       const graph = await this.getTinyGraphAsync();
-      const { nodesInView } = graph.fetchZibForBuildTreeOfZibsNumberIds(numberId);
       const collection = getZibCollection(this.owner);
+      const first: number[] = [];
       let total = 0;
       let missing = 0;
-      let length = 0;
-      for (const each of nodesInView) {
+      for (const each of graph.linesOfTree(numberId)) {
         const weight = 1 + graph.countPortalItems(each) / ITEMS_LIKE_A_LINE;
         total += weight;
-        if (total <= LINES_OF_BEGINNING) length++;
-        if (!collection.findOneFromNumberId(each, { reactive: false })) missing += weight;
         // With one line at least below the title.
-        if (missing > LINES_OF_BEGINNING + READ_AT_ONCE)
-          return collection.findManyFromNumberIdsAsync(nodesInView.slice(0, Math.max(length, 2)));
+        if (total <= LINES_OF_BEGINNING || first.length < 2) first.push(each);
+        if (!collection.findOneFromNumberId(each, { reactive: false })) missing += weight;
+        if (missing > LINES_OF_BEGINNING + READ_AT_ONCE) return collection.findManyFromNumberIdsAsync(first);
       }
       return undefined;
     },

@@ -315,6 +315,12 @@ export class NoteQuestions extends GraphUpdates {
     return { nodesInView: [zib, ...inView], nodesWithChildrenLoaded };
   }
 
+  /** The same lines one by one, for who needs the first of them only. The graph must not change meanwhile. */
+  *linesOfTree(zib: number): Generator<number> {
+    yield zib;
+    yield* new PortalContext(this.graph, zib).linesInView();
+  }
+
   /** A portal holds the ids of its items: one with thousands takes long to read, though it is a single line. */
   countPortalItems(zib: number): number {
     return this.graph.linkedZibs(zib, LinkType.PORTAL_ITEM).length;

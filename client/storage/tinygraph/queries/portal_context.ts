@@ -92,7 +92,12 @@ export class PortalContext {
   }
 
   /** Everything that is shown, line by line. `onOpened` hears of each Zib whose children were looked at. */
-  inView(onOpened: (zib: number) => void = () => {}): number[] {
+  inView(onOpened?: (zib: number) => void): number[] {
+    return [...this.linesInView(onOpened)];
+  }
+
+  /** The same, found as far as somebody asks: the first lines of a long document are there at once. */
+  *linesInView(onOpened: (zib: number) => void = () => {}): Generator<number> {
     onOpened(this.root);
     const seen = new Set<number>();
     const waiting = [...this.topLevel()].reverse();
@@ -100,11 +105,11 @@ export class PortalContext {
       const zib = waiting.pop()!;
       if (seen.has(zib)) continue;
       seen.add(zib);
+      yield zib;
       if (isPortal(this.graph.kind(zib)) || this.isCollapsed(zib)) continue;
       onOpened(zib);
       for (const child of this.shownChildren(zib).reverse()) waiting.push(child);
     }
-    return [...seen];
   }
 
   private stateOf(zib: number): number {
