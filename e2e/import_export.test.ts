@@ -138,14 +138,25 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   const vault = path.join(folder, "vault");
   mkdirSync(path.join(vault, "img"), { recursive: true });
   writeFileSync(path.join(vault, "img", "a b.png"), Buffer.from(PICTURE, "base64"));
-  writeFileSync(path.join(vault, "Cells.md"), "- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n");
-  writeFileSync(path.join(vault, "Water.md"), "- [back](Cells.md#top)\n\n| a |\n|---|\n| ![](img/a%20b.png) |\n");
+  writeFileSync(
+    path.join(vault, "Cells.md"),
+    "- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n  - [cold](Water.md#^w1)\n",
+  );
+  writeFileSync(
+    path.join(vault, "Water.md"),
+    "- [back](Cells.md#top)\n- cold ^w1\n\n| a |\n|---|\n| ![](img/a%20b.png) |\n",
+  );
   await runCommand("Import");
   await page.locator("[data-test=import-folder]").setInputFiles(vault);
   await page.getByText("2 files added").waitFor();
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
   await expect.poll(shownImages).toBe(1);
   expect(await page.locator(".line-image").evaluate(({ style }) => style.width)).toBe("40px");
+  // The name of a line only told where the link leads.
+  await withNotes(page, ["cold"], async (line) => {
+    Object.assign(globalThis, { references: (await line.referencedZibIdsAsync()).length });
+  });
+  expect(await page.evaluate("references")).toBe(1);
   await page.locator(".outline-line").getByText("Water", { exact: true }).click();
   await page.locator(".outline-table-cell img").waitFor();
 });

@@ -8,6 +8,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { formatZibTree } from "./export_documents.ts";
+import { HeadingPlaces } from "./heading_places.ts";
 import { markdownFormatter } from "./tree_formatters.ts";
 
 test.each([["a"], ["c"], ["a", "c"]])(
@@ -42,6 +43,20 @@ test("a footnote is one in Markdown too", async () => {
   await zib("a").update({ [ZibFieldKeys.KEY]: ["a", { i: "q", _id: footnote._id, pin: true }] });
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
   expect(markdown).toBe("# doc\n\n- a[^1]\n\n[^1]: below\n\n- Footnote\n");
+});
+
+test("a line to which another one leads has a name for that", async () => {
+  const zib = await openOutline("doc\n  a\n  b\nother\n  c");
+  await zib("c").update({ [ZibFieldKeys.KEY]: [{ i: "q", _id: zib("b")._id }] });
+  const knowledgeBaseId = zib("doc").owner;
+  const places = new HeadingPlaces(knowledgeBaseId, (id) => ["doc", "other"].some((name) => zib(name)._id === id));
+  const addressOfZib = (id: string) => places.placeOf(id)?.name;
+  const write = (name: string) =>
+    formatZibTree(zib(name), markdownFormatter, { knowledgeBaseId, places, addressOfZib });
+  expect([await write("doc"), await write("other")]).toEqual([
+    "# doc\n\n- a\n- b ^line-1\n",
+    "# other\n\n- [b](^line-1)\n",
+  ]);
 });
 
 test("a document names what it was made from, with the files beside it", async () => {

@@ -201,6 +201,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     const line = await lineOf(zib, children, options);
     return formatter.formatText({ ...line, number }, depth, childrenText, options);
   };
+  await options.places?.findLines(root);
   const drawn = await drawnTextOf(root, options);
   const above = [...(drawn ? [drawn] : []), ...(await sourceLinksOf(root, options))].map((text) =>
     formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options),
@@ -254,6 +255,7 @@ async function lineOf(zib: ZibObject, children: readonly ZibObject[], options: F
         : [codeOf(text, kind.codeLanguage, zib.owner)],
     isPortal: zib.isPortal(),
     kind,
+    name: options.places?.nameOfLine(zib._id),
     answerSign: answerSignOf(zib, children),
   };
 }

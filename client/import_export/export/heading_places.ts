@@ -10,7 +10,10 @@ export interface HeadingPlace {
   name: string;
 }
 
-/** Links to headings name the file and the heading. Files are looked through once somebody links into them. */
+/**
+ * Links to headings name the file and the heading. Other lines to which something leads get names of their own. Files are looked
+ * through once they are written, or somebody links into them.
+ */
 export class HeadingPlaces {
   private readonly places = new Map<string, HeadingPlace>();
   private readonly lookedThrough = new Set<string>();
@@ -24,27 +27,42 @@ export class HeadingPlaces {
     return this.places.get(zibId);
   }
 
+  /** Stands at the end of the line. Headings need none. */
+  nameOfLine(zibId: string): string | undefined {
+    const name = this.places.get(zibId)?.name;
+    return name?.startsWith("^") ? name : undefined;
+  }
+
   /** To be called before the text is written. */
   async findIn(text: RichText): Promise<void> {
     for (const id of new Set(getZibIdsFromRichText(text))) {
       if (this.hasFile(id) || this.places.has(id)) continue;
       const zib = await getZibCollection(this.knowledgeBaseId).findOneAsync(id);
-      if (!zib?.getFontSize()) continue;
-      const document = (await zib.getAncestorsAsync()).findLast((ancestor) => this.hasFile(ancestor._id));
-      if (!document || this.lookedThrough.has(document._id)) continue;
-      this.lookedThrough.add(document._id);
-      const nameOf = headingNames();
-      nameOf(RichTextStore.toString(document.key, { knowledgeBaseId: this.knowledgeBaseId }));
-      await this.lookThrough(document, document._id, nameOf);
+      const document = (await zib?.getAncestorsAsync())?.findLast((ancestor) => this.hasFile(ancestor._id));
+      if (document) await this.findLines(document);
     }
   }
 
-  private async lookThrough(zib: ZibObject, documentId: string, nameOf: (heading: string) => string): Promise<void> {
+  /** To be called before the file is written. */
+  async findLines(document: ZibObject): Promise<void> {
+    if (this.lookedThrough.has(document._id)) return;
+    this.lookedThrough.add(document._id);
+    const nameOfHeading = headingNames();
+    nameOfHeading(RichTextStore.toString(document.key, { knowledgeBaseId: this.knowledgeBaseId }));
+    let lines = 0;
+    await this.lookThrough(document, document._id, (heading) =>
+      heading === undefined ? `^line-${++lines}` : nameOfHeading(heading),
+    );
+  }
+
+  private async lookThrough(zib: ZibObject, documentId: string, nameOf: (heading?: string) => string): Promise<void> {
     for (const child of await zib.childrenZibAsync()) {
       if (this.hasFile(child._id)) continue;
       if (child.getFontSize()) {
         const text = RichTextStore.toString(child.getText(), { knowledgeBaseId: this.knowledgeBaseId });
         this.places.set(child._id, { documentId, name: nameOf(text) });
+      } else if (!child.isPortal() && (await child.referencedZibIdsAsync()).length > 0) {
+        this.places.set(child._id, { documentId, name: nameOf() });
       }
       await this.lookThrough(child, documentId, nameOf);
     }

@@ -32,6 +32,8 @@ export interface ExportedLine {
   kind?: LineKind;
   /** Of a line in a numbered list; 0 for others. */
   number?: number;
+  /** For links that lead to it. */
+  name?: string;
   /** Stands for the back of a card whose answers are the lines below. */
   answerSign?: string;
 }
@@ -40,7 +42,7 @@ export interface FormatOptions {
   knowledgeBaseId: string;
   /** The address of another document's file, seen from this one. */
   addressOfZib?(zibId: string): string | undefined;
-  places?: Pick<HeadingPlaces, "findIn" | "placeOf">;
+  places?: Pick<HeadingPlaces, "findIn" | "findLines" | "nameOfLine" | "placeOf">;
   /** Of formulas, for formats that show them typeset. */
   mathMarkup?(source: string, block: boolean): string | undefined;
   /** Puts a file beside the documents, if there is one, and answers its address. */
@@ -207,14 +209,14 @@ function readableMarkdown(given: RichText, delimiterSign: string, flavor: RichTe
 /** Other programs know such tags too. What could be a color isn't read as one. */
 const wordOfTag = /^(?!(?:[\da-f]{3}){1,2}$)\p{L}[\p{L}\p{N}_/-]*$/iu;
 
-function markdownText({ text, kind, answerSign }: ExportedLine, flavor: RichTextStore.MarkdownOptions): string {
+function markdownText({ text, kind, answerSign, name }: ExportedLine, flavor: RichTextStore.MarkdownOptions): string {
   if (kind?.codeLanguage !== undefined) return RichTextStore.toMarkdown(text, flavor);
   const delimiterSign = ` ${kind?.cardDelimiter ?? ">>"} `;
   const answers = answerSign ? delimiterSign + answerSign : "";
   const tags = kind?.tags?.map(({ name }) => (wordOfTag.test(name) ? ` #${name}` : ` #[[${name}]]`)) ?? [];
   const own = readableMarkdown(text, delimiterSign, flavor);
   const words = typeof text[0] === "string" ? own.trimStart().replace(lineSign, "\\").replace(lineWord, NOTHING) : own;
-  return words + answers + tags.join("");
+  return words + (name ? ` ${name}` : "") + answers + tags.join("");
 }
 
 /** Read back by the import as it was. */

@@ -1,5 +1,6 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { rowsInCode } from "#client/editor/clipboard/markdown/code_rows.ts";
+import { lineOf } from "#client/editor/clipboard/markdown/line_syntax.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";
 import { keepWebImages } from "#client/editor/images/web_images.ts";
@@ -117,8 +118,8 @@ export async function importMarkdownFiles(
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
-    const placesByPath = new Map(opened.map((file) => [file.path, placesIn(file, lineNames)]));
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
+    const placesByPath = new Map(opened.map((file) => [file.path, placesIn(file, lineNames, titles)]));
     const linesOf = async ({ path, fields, body, title }: ReadFile) => {
       const pictures = new Set<string>();
       const addressOf = (target: string) => {
@@ -172,8 +173,12 @@ const headingRow = /^\s*(?:(?:[-*+]|\d+[.)]|>)\s+)*#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
 
 const nameOfPlace = (place: string) => (place.startsWith("^") ? place.toLowerCase() : headingNames()(place));
 
-/** The ids that headings and named lines will have, by the names that links use for them. */
-function placesIn({ body, documentId, title }: ReadFile, lineNames: ReadonlySet<string>): Map<string, string> {
+/** The ids that headings and named lines will have, by the names that links use for them. Adds their words to `titles`. */
+function placesIn(
+  { body, documentId, title }: ReadFile,
+  lineNames: ReadonlySet<string>,
+  titles: Map<string, string>,
+): Map<string, string> {
   const rows = body.split("\n");
   const inCode = rowsInCode(rows);
   const nameOfHeading = headingNames();
@@ -188,11 +193,14 @@ function placesIn({ body, documentId, title }: ReadFile, lineNames: ReadonlySet<
     const id = places.size === 0 && heading === title ? documentId : generateId();
     if (heading) places.set(nameOfHeading(heading), id);
     if (isNamed) places.set(lineName, id);
+    const words = heading ?? row.replace(ownName, "").replace(itemSigns, "");
+    if (id !== documentId) titles.set(id, RichTextStore.toString(lineOf([words], {}, READING).key));
   }
   return places;
 }
 
-const ownName = /\s(\^[\w-]+)\s*$/;
+const ownName = /\s(\^[\w-]+)(?=\s|$)/;
+const itemSigns = /^\s*(?:(?:[-*+>]|\d+[.)])\s+)*(?:\[[ x]\]\s+)?/;
 
 /** Gives the headings and named lines their ids, so that links lead to them. */
 function nameLines(lines: readonly FileLine[], places: ReadonlyMap<string, string>, name = headingNames()): void {
@@ -202,7 +210,8 @@ function nameLines(lines: readonly FileLine[], places: ReadonlyMap<string, strin
     const lineName = typeof last === "string" ? ownName.exec(last)?.[1]?.toLowerCase() : undefined;
     if (lineName && places.has(lineName)) {
       line.id = places.get(lineName);
-      const own = [...text.slice(0, -1), (last as string).replace(ownName, "")];
+      const rest = (last as string).replace(ownName, "");
+      const own = [...text.slice(0, -1), ...(rest ? [rest] : [])];
       if (line.value) line.value = own;
       else line.key = own;
     }

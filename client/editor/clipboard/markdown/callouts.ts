@@ -15,7 +15,7 @@ const icons: Record<string, string> = {
 };
 const WITHOUT_ICON = "callout";
 
-const sign = /^\[!([\w-]+)\][+-]?(?:\s+|$)(?:(\p{Extended_Pictographic}\S*)(?:\s+|$))?/u;
+const sign = /^\\?\[!([\w-]+)\][+-]?(?:\s+|$)(?:(\p{Extended_Pictographic}\S*)(?:\s+|$))?/u;
 
 /** Within a quote: "[!TIP] Words", or a sign of its own: "[!NOTE] 🧪 Words". `words` may be missing, and then stand in the next row. */
 export function readCallout(content: string): { icon: string; name: string; words: string } | undefined {

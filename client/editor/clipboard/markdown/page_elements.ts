@@ -68,7 +68,7 @@ export const withFencesForPre = (rows: readonly string[]) =>
 /** Nobody sees them in other programs, and somebody has written them. Each is one line. */
 const withComments = (text: string) =>
   outsideCode(text, "(?<!\\\\)<!--([^]*?)-->", (_, inner) => {
-    const words = inner!.replace(/https?:\/\/\S+|[\\`*_~^={[$#(<>!%@|]/g, (sign) =>
+    const words = inner!.replace(/https?:\/\/[^\s()]+|[\\`*_~^={[$#(<>!%@|]/g, (sign) =>
       sign.length > 1 ? sign : `\\${sign}`,
     );
     return `\\<!--${words.replaceAll("\n", "<br>")}--\\>`;

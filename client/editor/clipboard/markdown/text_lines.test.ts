@@ -102,6 +102,7 @@ test.each([
     "> [!warning] Hot\n> a\n\n> [!NOTE]\n> b\n> c\n\n> [!X] 🧪 d\n> e",
     "\n{callout:⚠️} Hot\n  a\n{callout:ℹ️} b\n  c\n{callout:🧪} d\n  e",
   ],
+  ["quotes within a list", "- > a\n  - > b\n- > c", "\n{isQuote:true} a\n  {isQuote:true} b\n{isQuote:true} c"],
   ["a list within a quote", "> a\n> - b\n>   - c", "\n{isQuote:true} a\n  {isQuote:true} b\n    {isQuote:true} c"],
   ["a box of other programs is no card", "::: warning\na\n:::", "\n::: warning\na\n:::"],
   ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],

@@ -31,8 +31,8 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
     const read = withoutLineSigns(row.trim());
     const { kind, isItem } = read;
     const callout = kind.isQuote ? readCallout(read.content) : undefined;
-    isInCallout &&= !!kind.isQuote && !callout;
-    const indent = indentOf(row) + (kind.isQuote ? indentOf(row.replace(/^\s*(?:>\s?)+/, "")) : 0);
+    isInCallout &&= row.trimStart().startsWith(">") && !callout;
+    const indent = indentOf(row) + (/^\s*(?:>\s?)+(\s*)/.exec(row)?.[1].length ?? 0);
     const level = BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + (isInCallout ? 0.25 : 0);
     if (callout || isInCallout) delete kind.isQuote;
     let { content } = read;

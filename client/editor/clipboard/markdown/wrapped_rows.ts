@@ -18,7 +18,7 @@ const itemSign = /^(?:[-*+•◦▪‣–]|\d{1,3}[.)]|\[\^[^\]\s]+\]:)\s+/;
 const quoteSign = /^(?:>\s?)+/;
 /** Of rows that are never part of a paragraph. */
 const ownSign =
-  /^(?:#{1,6}\s|\||\$\$|\\\[$|\[[^\]]+\]:|\[!\w+\]|([-*_=])(?:\s*\1){2,}$|\\?<(?:!--|\/?(?:p|div|table|t[rdh]|h\d|br|hr|img|picture|source|details|summary|[uo]l|li|center|pre)\b))|\|$/i;
+  /^(?:#{1,6}\s|\||\$\$|\\\[$|\[[^\]]+\]:|\\?\[!\w+\]|([-*_=])(?:\s*\1){2,}$|\\?<(?:!--|\/?(?:p|div|table|t[rdh]|h\d|br|hr|img|picture|source|details|summary|[uo]l|li|center|pre)\b))|\|$/i;
 const todoSign = /^(?:\[[ xX]?\]|[☐☑☒])(?:\s|$)/;
 
 interface Row {
