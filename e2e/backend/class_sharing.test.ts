@@ -82,7 +82,7 @@ test("a PDF reaches a class for which there is no course yet", async () => {
   expect(application.pageErrors).toEqual([]);
 });
 
-test("a class is promised the plan of a file, and gets it when it is made", async () => {
+test("a class is promised the plan of a file, and gets it when it is made, wherever the user is by then", async () => {
   const buffer = await writtenPdf(["Salts dissolve in water."]);
   await page.setInputFiles("[data-test=course-files]", { name: "Salts.pdf", mimeType: "application/pdf", buffer });
   await button("Don’t share").click();
@@ -90,10 +90,9 @@ test("a class is promised the plan of a file, and gets it when it is made", asyn
   await button("Learn This").click();
   await button("I know it well").click();
   await button("Share with Chemistry").click();
-  const shared = () => backend.calls().filter(({ path }) => path.endsWith("/shared_learning_outlines"));
-  await expect.poll(() => shared().length).toBe(2);
   await page.locator("aside").getByText("Courses").click();
   await main().getByRole("button", { name: "Chemistry", exact: true }).click();
+  await main().getByText("Shared by you").nth(1).waitFor();
   // What one knows well needs no learning.
   await main().locator("[draggable]").getByText("Known", { exact: true }).waitFor();
   expect(application.pageErrors).toEqual([]);

@@ -11,5 +11,8 @@ const sharedItems = createNestedSetting<string>({
 /** Reactive. */
 export const ownZibIdOfSharedItem = (itemId: string): string | undefined => sharedItems.getNested(itemId) ?? undefined;
 
+/** Reactive. */
+export const countOwnSharedItems = (): number => Object.keys(sharedItems.getNestedDict() ?? {}).length;
+
 export const rememberOwnSharedItem = (itemId: string, zibId: string): Promise<void> =>
   sharedItems.setNested(itemId, zibId, NOT_FOR_UNDO);

@@ -18,7 +18,7 @@ import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { deleteForEverybody } from "../classes/class_moderation.ts";
 import { type ClassLecture, getClass, normalTitle, type SharedClassItem } from "../classes/class_platform.ts";
-import { ownZibIdOfSharedItem } from "../classes/own_shared_items.ts";
+import { countOwnSharedItems, ownZibIdOfSharedItem } from "../classes/own_shared_items.ts";
 import { addLectureFiles } from "../files/lecture_files.ts";
 import { contentSharing, courseTools } from "../needs.ts";
 import { classIdOf } from "../record/course_class.ts";
@@ -39,11 +39,13 @@ export function CommunityLectures({ course, items }: CommunityLecturesProps): Re
     [course],
     "CommunityLectures",
   );
+  // A plan may reach the class while its course is on screen.
+  const ownItems = useReactive(countOwnSharedItems, [], "CommunityLectures.ownItems");
   const [deletions, setDeletions] = useState(0);
   const lectures = useAsync(async () => {
     if (!classId) return [];
     return (await getClass(classId).catch(reportFailure))?.lectures ?? [];
-  }, [classId, deletions]);
+  }, [classId, deletions, ownItems]);
   if (!lectures?.length) return null;
   const onDeleted = () => setDeletions((count) => count + 1);
   return (

@@ -1,12 +1,12 @@
-import { type ReactElement, useEffect, useState } from "react";
-import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { type ReactElement, useEffect } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfState } from "#client/records/learning_source.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { type ClassOfSource, coursesOfSources } from "../needs.ts";
+import { forgetRefusal, refusalOfPlan, sendPromisedPlan } from "../pipeline/promised_plan.ts";
 import { changeLearnPdfUserState } from "../state/source_state.ts";
 
 /** The class that could have the plan of the source too. Nothing when it has it, and when the user has answered. */
@@ -47,41 +47,24 @@ export function ShareAnswers({ offered, onAnswered, source }: ShareAnswersProps)
   );
 }
 
-/** Plans on their way to a class. A panel that opens meanwhile sends them no second time. */
-const onTheirWay = new Set<string>();
-
-/** Sends the finished plan to the class that was promised it. When that fails, it asks again. */
+/** Sends the finished plan to the class that was promised it, if that hasn't happened yet. When it fails, it asks again. */
 export function PlanForClass({ source, state }: { source: ZibObject; state: LearnPdfState }): ReactElement | null {
-  const classId = state.sharedLearningOutlineClassId ? undefined : state.pendingSharedLearningOutlineClassId;
-  const [failure, setFailure] = useState<string>();
+  const promisedTo = state.pendingSharedLearningOutlineClassId;
   const offered = useClassToAskAbout(source, state);
+  const refusal = useReactive(() => refusalOfPlan(source._id), [source._id], "refusalOfPlan");
   useEffect(() => {
-    const key = `${source._id}:${classId}`;
-    if (!classId || onTheirWay.has(key)) return;
-    onTheirWay.add(key);
-    const share = async () => {
-      const refusal = await coursesOfSources()
-        .sharePlan?.(source, classId)
-        .catch((error) => {
-          captureException(error, { extra: { what: "PDF course share attachment failed" } });
-          return messageOf(error);
-        });
-      await changeLearnPdfUserState(source._id, { pendingSharedLearningOutlineClassId: undefined });
-      onTheirWay.delete(key);
-      setFailure(refusal);
-    };
-    void share();
-  }, [source, classId]);
-  if (!failure || !offered) return null;
+    if (promisedTo) inBackground(sendPromisedPlan(source));
+  }, [source, promisedTo]);
+  if (!refusal || !offered) return null;
   return (
     <section className="mb-4 flex flex-col gap-2 rounded-md border p-4 text-ui">
       <p className="font-semibold">
         {translate("{{class}} does not have the study plan yet", { class: offered.name })}
       </p>
       <p role="alert" className="zq-clr-content-danger">
-        {failure}
+        {refusal}
       </p>
-      <ShareAnswers source={source} offered={offered} onAnswered={() => setFailure(undefined)} />
+      <ShareAnswers source={source} offered={offered} onAnswered={() => forgetRefusal(source._id)} />
     </section>
   );
 }

@@ -5,9 +5,11 @@ import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
 import { isAiCallError } from "./learning_prompt.ts";
+import { sendPromisedPlan } from "./promised_plan.ts";
 import { type RegeneratedGuides, regenerateLearnPdfStudyGuides } from "./study_guide.ts";
 import { EmptySourceError, makeStudyPlan, type PlanRequest, type PlanStep } from "./study_plan.ts";
 
@@ -93,6 +95,7 @@ async function runAlone(source: ZibObject, first: PlanRunState, run: () => Promi
     try {
       await run();
       statesBySource.delete(zibId);
+      inBackground(sendPromisedPlan(source));
     } catch (error) {
       statesBySource.set(zibId, {
         ...toWorkflowErrorState(error, statesBySource.getNonReactive(zibId)),
