@@ -185,7 +185,11 @@ interface FileRowProps {
 
 function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElement {
   const { name, learnt } = useReactive(
-    () => ({ name: file.getKeyAsString() || translate("Untitled"), learnt: learntShareOf(file) }),
+    () => ({
+      // A PDF gets its title while it is analyzed.
+      name: (file.reactOnUpdates() ?? file).getKeyAsString() || translate("Untitled"),
+      learnt: learntShareOf(file),
+    }),
     [file],
     "courseFile",
   );
