@@ -4,6 +4,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
@@ -67,6 +68,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
   const isLeftShown = hasLeftSidebar && !inLearningSession && !isCollapsed && !makesRoom;
   const hideLaidOver = () => setSidebarVisit(undefined);
+  useEscapeHandler(isLaidOver ? hideLaidOver : undefined);
   const showLeftSidebar = () => {
     if (inLearningSession) return setSidebarVisit(visit);
     leftSidebarCollapse().set(false);
