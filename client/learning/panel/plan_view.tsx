@@ -10,6 +10,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LearningOverview } from "../overview/learning_overview.tsx";
+import { countPhoneStep } from "../phone/phone_steps.ts";
 import { ensureLearnPdfSectionKeyTopics } from "../pipeline/key_topics.ts";
 import { analyzeRest, type PlanRunState, startStudyPlan } from "../pipeline/plan_runs.ts";
 import { hasOwnQuestions } from "../pipeline/source_profile.ts";
@@ -61,7 +62,9 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
   const toggle = (sectionId: string) => {
     const next = sectionId === openId ? null : sectionId;
     setChosenId(next);
-    if (next) void changeLearnPdfUserState(source._id, { lastOpenedSectionId: next });
+    if (!next) return;
+    countPhoneStep("LearningPathSectionOpened");
+    void changeLearnPdfUserState(source._id, { lastOpenedSectionId: next });
   };
   // Without those of which every topic is skipped.
   const toLearn = progress.filter(({ isLeftOut }) => !isLeftOut);

@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useState } from "react";
 import { openAIChat } from "#client/ai_agent/opening.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -20,6 +20,7 @@ import { PlanMenu } from "../panel/panel_menu.tsx";
 import { QuizzesOfSource } from "../source_page/quizzes_tab.tsx";
 import { sourceOnScreen } from "../source_summary/needs.ts";
 import { SourceSummaryTab } from "../source_summary/source_summary_panel.tsx";
+import { countPhoneStep } from "./phone_steps.ts";
 import { RecordingWithoutWords } from "./recording_without_words.tsx";
 
 const { AudioRecording } = BuiltInPowerupCode;
@@ -44,10 +45,12 @@ export function MobileLearnPage({ zibId }: { zibId: string }): ReactElement {
 }
 
 type Tool = "sections" | "quizzes" | "summary";
+const stepOfTool = { sections: "LearnTabOpened", quizzes: "QuizTabOpened", summary: "SummaryTabOpened" } as const;
 
 /** What stands in tabs beside a source, one at a time. */
 function LearningTools({ source }: { source: ZibObject }): ReactElement {
   const [tool, setTool] = useState<Tool>("sections");
+  useEffect(() => countPhoneStep(stepOfTool[tool]), [tool]);
   const { canAsk, hasSummary } = useReactive(
     () => ({ canAsk: isAiTutorEnabled(), hasSummary: sourceOnScreen().current()?._id === source._id }),
     [source],

@@ -12,6 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonSection } from "../lessons/open_lesson.ts";
 import { learningPlace, sourceReading } from "../needs.ts";
 import { beginGuidedReading } from "../panel/guided_reading.tsx";
+import { countPhoneStep } from "../phone/phone_steps.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { addExtraCards, runLearnPdfFlashcardsForSection } from "../pipeline/section_cards.ts";
 import { openQuizOfSource } from "../quizzes/open_quiz.ts";
@@ -37,6 +38,7 @@ export class SectionActions {
 
   readSource = () =>
     this.run("LearnPDFPageClickedReadPDF", async () => {
+      countPhoneStep("SourceTabOpened");
       const page = this.section.pageNumbers?.find((each) => each >= 1);
       if (page) await sourceReading().openAtPage(this.source, page);
       else await this.source.zoomIntoZib();
@@ -67,6 +69,7 @@ export class SectionActions {
 
   practise = () =>
     this.run("LearnPDFPageClickedFlashcards", async () => {
+      countPhoneStep("FlashcardsTabOpened");
       const { section, source } = this;
       const deck = await runLearnPdfFlashcardsForSection({ source, section, onOpened: this.offerNext });
       if (!deck) return;

@@ -14,6 +14,7 @@ import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { openLessonViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { useTitleOfScreen } from "#client/ui/registries/screen_titles.ts";
+import { countPhoneStep } from "../../phone/phone_steps.ts";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
 import { LESSON_STATS, readLessonStats, withLessonActivity } from "../player/session_stats.ts";
@@ -104,6 +105,11 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
   useEffect(() => {
     if (!isAsked && opened.run.state.getNonReactive().status === "none") opened.generate(opened.settings);
   }, [opened, isAsked]);
+  useEffect(() => countPhoneStep("LessonOpened"), []);
+  const isWritten = status === "running" && lesson !== undefined && lesson.slides.length > 0;
+  useEffect(() => {
+    if (isWritten) countPhoneStep("LessonSlidesGenerated");
+  }, [isWritten]);
   const hasEnded = progress?.ended;
   useEffect(() => {
     if (isAsked && hasEnded !== undefined)
@@ -180,6 +186,7 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
         }
         notice={notice}
         onEnded={() => {
+          countPhoneStep("SectionCompleted");
           void learnPdfPageSetSectionHasLearned(source.zib._id, source.section.sectionId);
           const { title } = source.section;
           studySession().appendActivity(translate("Lesson: {{title}}", { title }), {
