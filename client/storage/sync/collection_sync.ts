@@ -18,7 +18,7 @@ import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { StagedChanges } from "./staged_changes.ts";
 import { SyncBackoff } from "./sync_backoff.ts";
 import type { SyncClient } from "./sync_client.ts";
-import { addSyncHistoryLog } from "./sync_history.ts";
+import { addSyncHistoryLog, addSyncOutcomeLog } from "./sync_history.ts";
 import {
   BLOCKED,
   MAX_DOCUMENTS_FROM_SERVER,
@@ -179,6 +179,7 @@ export class CollectionSync implements ServerSyncModule {
     this.log("send", { syncRequestId, numDocsRequested: MAX_DOCUMENTS_FROM_SERVER });
     this.setSyncState("ul.Sending diffs");
     const response = this.refuseFuture(await this.client.exchange(owner, { syncRequestId, collectionName, request }));
+    addSyncOutcomeLog(collectionName, upload.documents.length, response);
     await this.handleSyncResponse(response, upload);
     return response;
   }
