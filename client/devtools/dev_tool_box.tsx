@@ -10,6 +10,7 @@ import { surroundingWindow } from "#client/ui/needs.ts";
 import { AiCallsView } from "./ai_calls_section.tsx";
 import { EditorStateView, FocusedZibView, FocusView, OutlineMountMap } from "./editor_sections.tsx";
 import { pageInside } from "./needs.ts";
+import { PipelineRunsView } from "./pipeline_runs_section.tsx";
 import { NavigationHistoryView, RecentTrackablesView, UndoStackView } from "./usage_sections.tsx";
 import { ExperimentsView, LocksView, PerformanceView } from "./work_sections.tsx";
 
@@ -39,6 +40,7 @@ const sections: readonly Section[] = [
   },
   { label: "Practice", containerId: "devtool-box-queue", Body: () => <FromPage part="QueueView" /> },
   { label: "AI calls", containerId: "devtool-box-ai-calls", Body: AiCallsView },
+  { label: "Pipelines", containerId: "devtool-box-pipelines", Body: PipelineRunsView },
   { label: "Plugins", containerId: "devtool-box-plugins", Body: () => <FromPage part="PluginsView" /> },
   { label: "Usage events", containerId: "devtool-box-trackables", Body: RecentTrackablesView },
   { label: "Experiments", containerId: "devtool-box-experiments", Body: ExperimentsView },

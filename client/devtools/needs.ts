@@ -1,4 +1,5 @@
 import type { ComponentType, ReactElement } from "react";
+import type { RecentRun } from "#client/ai_calls/runs/recent_runs.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** Of the window around the screens. */
@@ -12,6 +13,8 @@ export const pageInside = service<{
   FlowPreview?: ComponentType<{ trackable: string; fallback: ReactElement | null; scale: number }>;
   /** The practice on screen. */
   QueueView?: ComponentType;
+  /** Shows the steps of a run. */
+  openPipelineRun?(run: RecentRun): Promise<void>;
   /** Opens the console for staff with what the call has sent. */
   openInAiConsole?(call: { promptName: string; payload: Record<string, unknown> }): Promise<void>;
 }>("pageInside", { history: () => ({ back: [], current: "", forward: [] }), goBack() {}, goForward() {} });

@@ -22,6 +22,7 @@ import {
   toPipelineFailure,
   toPipelineRequestError,
 } from "./pipeline_requests.ts";
+import { recordRun } from "./recent_runs.ts";
 import { type RunState, RunStore } from "./run_store.ts";
 
 /** What a new run begins with, or the run that is there already. */
@@ -80,6 +81,7 @@ export class PromptPipelineRunConnection {
   start(): void {
     if (this.looping || this.detached.signal.aborted) return;
     this.looping = true;
+    recordRun(this.pipelineId, this.store);
     void this.follow();
   }
 

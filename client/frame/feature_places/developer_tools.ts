@@ -25,6 +25,7 @@ export function provideDeveloperTools(): void {
     ),
     QueueView: lazyComponent(async () => (await import("#client/queue/debugging/queue_debugger.tsx")).QueueDebugger),
     openInAiConsole: async (call) => (await import("#client/admin/ai/ai_console.tsx")).openCallInAiConsole(call),
+    openPipelineRun: async (run) => (await import("#client/admin/ai/pipeline_popup.tsx")).openPipelineRun(run),
     PluginsView: lazyComponent(async () => (await import("#client/plugins/host/plugins_view.tsx")).PluginsView),
   });
   registerRightSidebarTab({
