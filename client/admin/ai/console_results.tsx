@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { aiModelInformation, getReasoningLabel } from "#client/ai_calls/models/model_information.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { formatCount } from "../cells/percents.ts";
@@ -39,10 +40,12 @@ export function ResultView({ result, id, baseline, onBaseline }: ResultViewProps
   const isBaseline = baseline?.id === id;
   const comparison = !isBaseline && isCompared && status !== "running" ? baseline : undefined;
   const [label, look] = statusLooks[status];
+  const thinking = getReasoningLabel(aiModelInformation[config.model]?.defaultReasoningModelConfig);
   return (
     <article aria-label={config.model} className="flex min-w-0 flex-col gap-3 rounded-md border p-3">
       <div className="flex flex-wrap items-center gap-2">
         <h4 className="font-semibold">{config.model}</h4>
+        {thinking && <span className="text-sm zq-clr-content-secondary">thinks: {thinking}</span>}
         <span className={`inline-flex items-center gap-1 rounded-xs px-1.5 font-medium text-xs ${look}`}>
           {status === "running" && <Spinner size={11} />}
           {label}

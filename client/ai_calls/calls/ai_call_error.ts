@@ -56,6 +56,7 @@ export interface AiErrorTelling {
   /** Called after each failure, also after silent ones. */
   onErrorHandled?(error: AiCallError): void;
   aiArea?: AiArea;
+  promptVersion?: number;
 }
 
 export interface AiCallIdentity {
@@ -92,7 +93,7 @@ export function dispatchAiCallError(error: AiCallError, call: AiErrorTelling, id
   if (identity) aiCallOfError.set(error, identity);
   const handler = errorHandlers[error.type];
   if (error.type === "content-blocked") {
-    if (handler === undefined) reportUnexpectedBlock(error, promptName, identity);
+    if (handler === undefined) reportUnexpectedBlock(error, call, identity);
     error.ignoreSentry = true;
   }
   if (aiArea === "LearnPdf" || STUDY_PROMPT.test(promptName)) {
@@ -186,11 +187,18 @@ export function isAiCallErrorType(value: unknown): value is AiCallErrorType {
   return aiCallErrorTypes.includes(value as AiCallErrorType);
 }
 
-function reportUnexpectedBlock(error: AiCallError, promptName: string, identity?: AiCallIdentity): void {
+function reportUnexpectedBlock(error: AiCallError, call: AiErrorTelling, identity?: AiCallIdentity): void {
+  const { promptName, promptVersion } = call;
   const { blockReason = "unknown", blockKind = "unknown" } = error;
   const text = `AI provider blocked the response (${blockReason}) for ${promptName}, and the caller has no content-blocked handler`;
   reportErrorToSentry(text, {
-    tags: { prompt_name: promptName, block_kind: blockKind, block_reason: blockReason, ...reportTagsOf(identity) },
+    tags: {
+      prompt_name: promptName,
+      block_kind: blockKind,
+      block_reason: blockReason,
+      ...(promptVersion !== undefined && { clientPromptVersion: String(promptVersion) }),
+      ...reportTagsOf(identity),
+    },
     fingerprint: ["provider_blocked_content", "error", promptName, blockReason],
   });
 }

@@ -35,6 +35,16 @@ export const aiModelInformation: Record<string, LLMCompletionModelInformation> =
   }),
 );
 
+/** How much a model thinks, in a word or two. Nothing where its provider has no such setting. */
+export function getReasoningLabel(config: ReasoningModelConfig | null | undefined): string | undefined {
+  if (!config) return undefined;
+  if (config.provider === "openai") return config.reasoning_effort;
+  if (config.provider === "google") {
+    return "thinkingLevel" in config ? config.thinkingLevel : `budget ${config.thinkingBudget}`;
+  }
+  return config.type === "adaptive" ? config.effort : `budget ${config.budget_tokens}`;
+}
+
 export function isLLMCompletionModelInformation(value: unknown): value is LLMCompletionModelInformation {
   const { maxInputTokens, maxOutputTokens } = (value ?? {}) as Partial<LLMCompletionModelInformation>;
   return Boolean(maxInputTokens && maxOutputTokens);
