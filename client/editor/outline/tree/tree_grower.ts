@@ -3,8 +3,7 @@ import { DuplicatePortals } from "./duplicate_portals.ts";
 import { contextBelow, drawsItself, EditorNodeType, type EditorTreeNode } from "./editor_tree_node.ts";
 import type { OutlineTree } from "./outline_tree.ts";
 
-/** The first rows are on screen after this time, whatever the length of the document. */
-const FIRST_SLICE_MS = 8;
+/** The first rows are on screen after this time, whatever the length of the document. It is enough for some hundred. */
 const SLICE_MS = 5;
 const LONGEST_HURRY_MS = 150;
 
@@ -36,7 +35,7 @@ export class TreeGrower {
   /** They have no children yet. */
   grow(nodes: readonly EditorTreeNode[]): void {
     for (const node of nodes.toReversed()) this.growing.push({ node, next: 0 });
-    this.addSlice(FIRST_SLICE_MS);
+    this.addSlice();
   }
 
   /** Only these lines of the document, until `growRest`. */
@@ -62,7 +61,7 @@ export class TreeGrower {
   /** Without a pause, for somebody who reads far down and would see the document jump there. */
   growUntil(isEnough: () => boolean): void {
     const end = performance.now() + LONGEST_HURRY_MS;
-    while (this.growing.length > 0 && !isEnough() && performance.now() < end) this.addSlice(FIRST_SLICE_MS);
+    while (this.growing.length > 0 && !isEnough() && performance.now() < end) this.addSlice();
   }
 
   dispose(): void {
@@ -87,8 +86,8 @@ export class TreeGrower {
     return beginning && portalId === tree.rootId ? zibIds.filter((zibId) => beginning.has(zibId)) : zibIds;
   }
 
-  private addSlice(time: number): void {
-    const end = performance.now() + time;
+  private addSlice(): void {
+    const end = performance.now() + SLICE_MS;
     clearTimeout(this.timer);
     this.tree.patch(() => {
       while (this.growing.length > 0) {
@@ -97,7 +96,7 @@ export class TreeGrower {
         if (performance.now() >= end) break;
       }
     });
-    if (this.growing.length > 0) this.timer = setTimeout(() => this.addSlice(SLICE_MS), 0);
+    if (this.growing.length > 0) this.timer = setTimeout(() => this.addSlice(), 0);
     else if (this.isDone) this.tellDone();
   }
 
