@@ -69,8 +69,10 @@ test("a PDF reaches a class for which there is no course yet", async () => {
   await button("Share").click();
   await page.getByRole("button", { name: "Share to a course" }).click();
   await button("Another class…").click();
-  await page.getByLabel("School").fill("Example College");
+  // What is nearly the name of a school becomes none of its own.
+  await page.getByLabel("School").fill("Exam");
   await page.keyboard.press("Enter");
+  await button("Example College").click();
   await page.getByLabel("Class", { exact: true }).fill("Chemistry");
   await page.getByRole("button", { name: "Chemistry New class" }).click();
   await button("Join").click();

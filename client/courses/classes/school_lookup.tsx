@@ -13,14 +13,23 @@ interface SchoolLookupFieldProps {
   onChange(school: Institution | null): void;
 }
 
-type State = { busy?: "confirming" | "creating"; notFound?: string; error?: string };
+interface State {
+  busy?: "confirming" | "creating";
+  notFound?: string;
+  error?: string;
+  /** None has exactly this name, but one may be meant. */
+  similar?: readonly Institution[];
+}
+
+const MOST_SIMILAR = 5;
+const choice = "h-8 truncate rounded-sm px-2 text-start font-medium hover:zq-clr-background-secondary";
 
 /** Confirms a school by its name, or adds it to those that are known. */
 export function SchoolLookupField({ initialName = "", onChange, value }: SchoolLookupFieldProps): ReactElement {
   const [typed, setTyped] = useState(initialName);
-  const [{ busy, error, notFound }, setState] = useState<State>({});
+  const [{ busy, error, notFound, similar }, setState] = useState<State>({});
 
-  const confirm = async () => {
+  const confirm = async ({ isNew = false } = {}) => {
     const name = typed.trim();
     if (!name || busy) return;
     if (!schoolName.test(name)) return setState({ error: translate("Please enter the full name of your school.") });
@@ -28,7 +37,9 @@ export function SchoolLookupField({ initialName = "", onChange, value }: SchoolL
     try {
       const found = await searchInstitutions(name);
       const isIt = (school: Institution) => school.name.trim().toLowerCase() === name.toLowerCase();
-      onChange(found.find(isIt) ?? (await createInstitution(name)));
+      const known = found.find(isIt);
+      if (!known && !isNew && found.length > 0) return setState({ similar: found.slice(0, MOST_SIMILAR) });
+      onChange(known ?? (await createInstitution(name)));
       setState({});
     } catch (refusal) {
       const error = suggestedInstitutionOf(refusal).name
@@ -91,7 +102,10 @@ export function SchoolLookupField({ initialName = "", onChange, value }: SchoolL
         error={error}
         disabled={!!busy}
         hint={busy && translate("Looking for “{{name}}”…", { name: typed.trim() })}
-        onChange={setTyped}
+        onChange={(text) => {
+          setTyped(text);
+          setState({});
+        }}
         onKeyDown={(event) => {
           if (event.key !== "Enter") return;
           event.preventDefault();
@@ -99,9 +113,23 @@ export function SchoolLookupField({ initialName = "", onChange, value }: SchoolL
         }}
       />
       {/* Leaving the field is no confirmation: an unknown name becomes a school for everybody. */}
-      <Button disabled={!typed.trim() || !!busy} isLoading={!!busy} onClick={() => void confirm()}>
-        {translate("Find it")}
-      </Button>
+      {!similar && (
+        <Button disabled={!typed.trim() || !!busy} isLoading={!!busy} onClick={() => void confirm()}>
+          {translate("Find it")}
+        </Button>
+      )}
+      {similar && (
+        <div className="flex w-full flex-col gap-1 text-ui">
+          {similar.map((school) => (
+            <button key={school._id} type="button" className={choice} onClick={() => onChange(school)}>
+              {school.name}
+            </button>
+          ))}
+          <button type="button" className={choice} onClick={() => void confirm({ isNew: true })}>
+            {translate("Add “{{name}}” as a new school", { name: typed.trim() })}
+          </button>
+        </div>
+      )}
     </div>
   );
 }
