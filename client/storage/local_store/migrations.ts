@@ -1,4 +1,5 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { untilDiskTakesIt } from "../sqlite/refused_writes.ts";
 import type { SqlClient } from "./sql_client.ts";
 import { repeatWhenInterrupted, runInAtomicTransaction } from "./transaction.ts";
 
@@ -36,8 +37,8 @@ export async function runMigrations(
   options: MigrationOptions,
 ): Promise<void> {
   if (migrations.length === 0) return;
-  // Nearly always: then nothing is written, and no other window waits.
-  const applied = await readApplied(client);
+  // Nearly always nothing is missing: then no other window waits. Another copy of the application may have the notes.
+  const applied = await untilDiskTakesIt(() => readApplied(client));
   if (migrations.every(({ id }) => applied.has(id))) return;
   // What was applied until the server ended is noted, and nothing is there by halves.
   await repeatWhenInterrupted(() => options.lockFn(() => applyMissing(client, migrations, options)));
