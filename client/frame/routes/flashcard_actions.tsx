@@ -154,8 +154,8 @@ export async function setUpExam(id: string): Promise<void> {
   const cancel = () => (router.canGoBack ? router.back() : router.go("Flashcards.home"));
   const askWhenLeft = () => router.setLeaveQuestion(mayLeaveExamSetup);
   showScreen(
-    <div className="grid h-full place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
-      <div className="rounded-lg border zq-clr-background-elevated">
+    <div className="grid h-full grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
+      <div className="max-w-full rounded-lg border zq-clr-background-elevated">
         <ExamWizard deck={deck} onComplete={complete} onCancel={cancel} onChanged={askWhenLeft} />
       </div>
     </div>,
