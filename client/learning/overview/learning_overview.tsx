@@ -16,13 +16,8 @@ import { readPdfLessonState, summarizeSectionLearning } from "./lesson_states.ts
 import { practiceSectionFlashcards } from "./section_cards.ts";
 
 /** Above the sections of a source: its course, and how to go on where somebody has begun. */
-export function LearningOverview(props: {
-  source: ZibObject;
-  sections: readonly LearnPdfSection[];
-  /** When somebody has last done something here. */
-  usedAt: number;
-}): ReactElement {
-  const { source, sections, usedAt } = props;
+export function LearningOverview(props: { source: ZibObject; sections: readonly LearnPdfSection[] }): ReactElement {
+  const { source, sections } = props;
   const lessons = useReactive(
     () => readPdfLessonState(source.childrenZibAsyncReactive()),
     [source],
@@ -33,7 +28,7 @@ export function LearningOverview(props: {
   const hasCards = sections.some(({ flashcardsDocZibId }) => flashcardsDocZibId);
   return (
     <div className="mb-4 flex flex-col gap-2 empty:hidden">
-      <NextLearnSyllabusStrip source={source} studiedAt={isAnyBegun(sections) ? usedAt : undefined} />
+      <NextLearnSyllabusStrip source={source} studiedAt={lastStudyOf(sections)} />
       {(hasCards || (learning.kind !== "learned" && learning.started)) && (
         <div className="flex flex-wrap gap-2">
           {learning.kind !== "learned" && learning.started && (
@@ -54,8 +49,11 @@ export function LearningOverview(props: {
   );
 }
 
-const isAnyBegun = (sections: readonly LearnPdfSection[]) =>
-  sections.some(({ progress }) => Object.values(progress).includes(true));
+/** What somebody learns changes its section. The plan also changes when more of the source is analyzed. */
+function lastStudyOf(sections: readonly LearnPdfSection[]): number | undefined {
+  const begun = sections.filter(({ progress }) => Object.values(progress).includes(true));
+  return Math.max(...begun.map(({ updatedAt = 0 }) => updatedAt), 0) || undefined;
+}
 
 /** Leads from a source to the course that it belongs to. */
 function NextLearnSyllabusStrip(props: { source: ZibObject; studiedAt?: number }): ReactElement | null {
