@@ -32,9 +32,9 @@ export function LessonEnd(): ReactElement {
   );
   const minutes = Math.max(1, Math.round(stats.activeMs / 60_000));
   const facts = [
-    [translate("Right answers"), `${stats.correct} / ${stats.answered}`],
-    [translate("Minutes"), String(minutes)],
-    [translate("Flashcards"), String(cardCount)],
+    ...(stats.answered > 0 ? [[translate("Right answers"), `${stats.correct} / ${stats.answered}`]] : []),
+    [minutes === 1 ? translate("Minute") : translate("Minutes"), String(minutes)],
+    [cardCount === 1 ? translate("Flashcard") : translate("Flashcards"), String(cardCount)],
   ];
   return (
     <div className="flex flex-col gap-6" data-test="Interactive Learn End">

@@ -148,7 +148,8 @@ export function LessonWhiteboardView({
                   drawnRef={isActive ? drawn : undefined}
                   speed={speed}
                   width={boardWidth}
-                  isNarrow={isNarrow}
+                  // At the end nothing is drawn that something could stand beside.
+                  isNarrow={isNarrow || head.kind === "lesson-complete"}
                   status={status !== "ready" && <BoardStatus isDrawing={status === "drawing"} />}
                   onItemAdded={(item, blocks, isForStudent) => {
                     // Something may still be drawn while the lesson is being closed.
