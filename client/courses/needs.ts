@@ -65,6 +65,8 @@ export const contentSharing = service<{
   learningOutlineOf?(file: ZibObject): Promise<Record<string, unknown> & { title: string }>;
   /** So that a class gets no file twice. */
   rememberShared?(file: ZibObject, classId: string): Promise<void>;
+  /** So that nobody is asked a second time about the same file. */
+  rememberDeclined?(file: ZibObject): Promise<void>;
 }>("contentSharing", {});
 
 /** Whether this build can share such a note. */

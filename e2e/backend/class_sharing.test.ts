@@ -87,7 +87,9 @@ test("a PDF reaches a class for which there is no course yet", async () => {
 test("a class is promised the plan of a file, and gets it when it is made, wherever the user is by then", async () => {
   const buffer = await writtenPdf(["Salts dissolve in water."]);
   await page.setInputFiles("[data-test=course-files]", { name: "Salts.pdf", mimeType: "application/pdf", buffer });
-  await button("Don’t share").click();
+  // Who says neither yes nor no is asked again.
+  await button("Don’t share").waitFor();
+  await press(page, "Escape");
   await main().getByRole("button", { name: "Salts", exact: true }).click();
   await button("Learn This").click();
   await button("I know it well").click();

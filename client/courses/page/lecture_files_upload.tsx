@@ -150,6 +150,11 @@ function LectureFilesUpload({
     }
     if (!hasFailed && isOpen.current) await closePopup();
   };
+  const decline = async () => {
+    const declined = Tracker.nonreactive(() => rows.entries()).flatMap(([, { zib }]) => zib ?? []);
+    await closePopup();
+    await Promise.all(declined.map((zib) => contentSharing().rememberDeclined?.(zib)));
+  };
   const moveToOther = async (index: number, other: ListedCourse) => {
     await moveFileToCourse(rows.getNonReactive(index)!.zib!, other);
     rows.set(index, { ...rows.getNonReactive(index)!, lecture: undefined, status: { kind: "moved" } });
@@ -191,7 +196,11 @@ function LectureFilesUpload({
         {translate("Your classmates get a study plan of each file, not the file itself.")}
       </p>
       <div className="flex justify-end gap-2">
-        <Button onClick={() => void closePopup()}>{isBusy ? translate("Close") : translate("Don’t share")}</Button>
+        {isBusy ? (
+          <Button onClick={() => void closePopup()}>{translate("Close")}</Button>
+        ) : (
+          <Button onClick={() => void decline()}>{translate("Don’t share")}</Button>
+        )}
         <Button
           kind="primary"
           isLoading={isBusy}

@@ -110,6 +110,10 @@ function provideSharing(): void {
       const { learnPdfPageSetSharedLearningOutlineToClass } = await import("#client/learning/state/source_state.ts");
       await learnPdfPageSetSharedLearningOutlineToClass(source._id, true, classId);
     },
+    async rememberDeclined(source) {
+      const { changeLearnPdfUserState } = await import("#client/learning/state/source_state.ts");
+      await changeLearnPdfUserState(source._id, { declinedSharedLearningOutlinePrompt: true });
+    },
     reasonAgainstPublishing: async (document) => (await publishing()).reasonAgainstPublishing(document),
     publishArticle: async (...document) => (await publishing()).publishForClass(...document),
     learningOutlineOf: async (file) =>
