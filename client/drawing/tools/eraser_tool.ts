@@ -17,6 +17,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
   /** Where it went a moment ago. */
   private trail: (Point & { time: number })[] = [];
   private fading?: FrameTask;
+  private isRingShown = false;
 
   constructor(
     private readonly context: ToolContext,
@@ -52,6 +53,9 @@ export class DrawingEraseMode implements DrawingCanvasMode {
   }
 
   onHoverEnd(): void {
+    // Another tool may be drawing on the same sheet.
+    if (!this.isRingShown) return;
+    this.isRingShown = false;
     this.context.frameScheduler.cancel(this.fading);
     this.fading = undefined;
     this.trail = [];
@@ -118,6 +122,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
     const around = boxAround(
       [{ x, y }, ...trail].map((at) => ({ x: at.x - radius, y: at.y - radius, width: 2 * radius, height: 2 * radius })),
     )!;
+    this.isRingShown = true;
     inkOverlay.draw(around, (context) => {
       context.lineCap = "round";
       context.lineJoin = "round";
