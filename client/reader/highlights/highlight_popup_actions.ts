@@ -3,7 +3,7 @@ import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -33,9 +33,7 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
     const zib = await asyncGetOrCreateZibWithKey([text], undefined, highlight.owner);
     const places = await zib.documentsInAsync();
     if (zib._id !== source._id && !places.some(({ _id }) => _id === source._id)) {
-      const portal = await createChildZib(source);
-      await portal.changePortalType(PortalType.PORTAL);
-      await zib.addToPortal(portal._id);
+      await source.makeVisibleInDocumentOrCreatePortal(undefined, zib, 0, { forceInsertPosition: Infinity });
     }
     await zib.setType(ZibType.CONCEPT);
     return zib;

@@ -1,0 +1,34 @@
+import { afterAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import { provide } from "#libs/shared/service.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+const server = await TestServer.start();
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+test("marked words become a concept of their own, which the notes of their source show once", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { ZibType } = await import("#client/records/stored_codes.ts");
+  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { getZibCollection } = await import("#client/model/zib/zib_collection.ts");
+  const { notesBeside } = await import("../needs.ts");
+  const { turnIntoConcept } = await import("./highlight_popup_actions.ts");
+  const shown: string[] = [];
+  provide(notesBeside, { show: async (_, note) => void shown.push(note._id) });
+  const source = await createZib(CURRENT_KNOWLEDGE_BASE, { key: ["The heart"] });
+  await source.setIsDocument(true);
+  const highlight = await createChildZib(source, { key: ["valve "] });
+
+  await turnIntoConcept(source, highlight);
+  await turnIntoConcept(source, highlight);
+  const [, portal, ...others] = await source.childrenZibAsync();
+  expect(others).toEqual([]);
+  expect(portal!.directlyIncludedZibIds()).toEqual([shown[0]]);
+  const concept = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(shown[0]);
+  expect([concept!.getKeyAsString(), concept!.type, concept!.parent]).toEqual(["valve", ZibType.CONCEPT, null]);
+  expect(shown[1]).toBe(shown[0]);
+});
