@@ -107,7 +107,8 @@ test("a file goes into the course, and its plan to the class, once", async () =>
   await share.waitFor({ state: "detached" });
   const shared = backend.calls("/api/platform/classes/class1/shared_learning_outlines");
   expect(shared.map(({ body }) => body.sections[0].title)).toEqual(["Osmosis moves water"]);
-  const file = main.locator("[draggable]", { hasText: "Osmosis" });
+  // With its plan it gets a title of its own.
+  const file = main.locator("[draggable]", { hasText: "Cell Biology" });
   await file.hover();
   await file.getByRole("button", { name: "Move to a lecture" }).click();
   await expect.poll(() => page.getByRole("menuitem", { name: "Shared with the class" }).isDisabled()).toBe(true);
