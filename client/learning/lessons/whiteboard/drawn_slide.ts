@@ -79,9 +79,11 @@ export class DrawnSlide {
     this.applied = count;
   }
 
-  finish(isWatched: boolean): void {
+  /** Answers when all is there. */
+  async finish(isWatched: boolean): Promise<void> {
     this.showUpTo(Number.POSITIVE_INFINITY, isWatched);
     this.inTurn(async (board) => board.revealRest(isWatched), "revealRest");
+    await this.last;
   }
 
   /** Something that the tutor adds by itself. Answers false when there is no such thing, and rejects when it cannot be drawn. */

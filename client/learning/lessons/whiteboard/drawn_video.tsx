@@ -14,6 +14,7 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   const inPlay = useLessonInPlay();
   const section = useRef<HTMLElement>(null);
   const board = useRef<HTMLDivElement>(null);
+  const whole = useRef<HTMLDivElement>(null);
   const narration = useNarration(inPlay, slide, { isOn: true, isKnown: false });
   const { clock, speed } = narration;
   const drawn = useRef<DrawnSlide>(undefined);
@@ -31,21 +32,25 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
     const options = { ...boardOptionsOf(slide, inPlay), isSketchy: true };
     const own = new DrawnSlide(board.current!, options, actions, () => {});
     drawn.current = own;
+    // It stands where the button was, often at the end of what is seen.
+    void new DrawnSlide(whole.current!, options, actions, () => {})
+      .finish(false)
+      .then(() => section.current?.scrollIntoView({ block: "start", behavior: "smooth" }));
     return own.follow(clock);
   }, [clock]);
   useEffect(() => drawn.current?.setSpeed(speed));
-  // It stands where the button was, often at the end of what is seen, and grows with its drawing.
-  useEffect(() => void section.current!.scrollIntoView({ block: "start", behavior: "smooth" }), []);
   return (
     <section
       ref={section}
-      className="scroll-mt-4 overflow-hidden rounded-lg border"
+      className="scroll-mt-4 overflow-clip rounded-lg border"
       data-test="Interactive Learn Slide Video"
     >
-      <div className="interactive-learn-whiteboard px-8 py-6">
-        <div ref={board} className="relative min-h-60" />
+      <div className="interactive-learn-whiteboard grid px-8 py-6">
+        <div ref={board} className="relative min-h-60 min-w-0 [grid-area:1/1]" />
+        {/* Keeps the room of the whole drawing: what one holds below it must not move away while it grows. */}
+        <div ref={whole} aria-hidden className="invisible relative min-w-0 [grid-area:1/1]" />
       </div>
-      <div className="flex h-14 items-center gap-2 border-t ps-4 pe-2 zq-clr-background-primary">
+      <div className="sticky bottom-0 flex h-14 items-center gap-2 border-t ps-4 pe-2 zq-clr-background-primary">
         <NarrationBar {...narration} />
       </div>
     </section>
