@@ -1,5 +1,4 @@
 import { getStandardAiErrorMessage, silentAiErrors, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
-import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { sourceAdded } from "#client/model/documents/sources.ts";
 import { openLines } from "#client/model/lines/needs.ts";
@@ -21,6 +20,7 @@ import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.t
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { askToDeleteIfSilent } from "../viewer/silent_recording.ts";
+import { codeOfHeardLanguage } from "./heard_language.ts";
 import {
   chunksOf,
   finalTurns,
@@ -190,13 +190,10 @@ async function hear(recording: ZibObject, audioFileName: string, startTime: numb
       LongPollingJobKind.AudioTranscription,
       { url: addressOfUserFile(audioFileName), languageCode },
     );
-    // Some servers say "en", others "English".
-    const heard = AiLanguages.find(({ iso, name }) =>
-      [iso, name.toLowerCase()].includes(language?.toLowerCase() ?? ""),
-    );
+    const heard = codeOfHeardLanguage(language);
     if (!languageCode && heard) {
       await writeGuarantee("recordingLanguage", { pauseUndoRedo: true }, () =>
-        recording.setPowerupPropertyAsEnum(AudioRecording, TranscriptionLanguageCode, heard.iso),
+        recording.setPowerupPropertyAsEnum(AudioRecording, TranscriptionLanguageCode, heard),
       );
     }
     // The server knows the file, not when it was recorded.
