@@ -89,7 +89,12 @@ function TutorVoiceSettings(): ReactElement {
               label={volume === 0 ? translate("Unmute") : translate("Mute")}
               onClick={() => tutorVolume.toggleMute()}
             />
-            <VolumeSlider volume={volume} onVolumeChange={(next) => tutorVolume.setVolume(next)} className="w-48" />
+            <VolumeSlider
+              surface="tutor"
+              volume={volume}
+              onVolumeChange={(next) => tutorVolume.setVolume(next)}
+              className="w-48"
+            />
           </div>
         )}
       />

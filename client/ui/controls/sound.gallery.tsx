@@ -31,7 +31,7 @@ function SpeedAndVolume() {
         onToggleMute={() => setMuted(!isMuted)}
         surface="gallery"
       />
-      <VolumeSlider volume={volume} onVolumeChange={setVolume} className="w-60" />
+      <VolumeSlider surface="gallery" volume={volume} onVolumeChange={setVolume} className="w-60" />
     </div>
   );
 }

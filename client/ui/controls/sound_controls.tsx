@@ -56,13 +56,22 @@ export function iconOfVolume(volume: number) {
 }
 
 interface VolumeSliderProps {
+  surface: string;
+  /** Under which its use is counted. */
+  component?: string;
   /** From 0 to 1. */
   volume: number;
   onVolumeChange(volume: number): void;
   className?: string;
 }
 
-export function VolumeSlider({ volume, onVolumeChange, className = "" }: VolumeSliderProps): ReactElement {
+export function VolumeSlider({
+  volume,
+  onVolumeChange,
+  surface,
+  component = "VolumeSlider",
+  className = "",
+}: VolumeSliderProps): ReactElement {
   const percentage = Math.round(100 * volume);
   return (
     <div className={`flex items-center gap-3 ${className}`}>
@@ -71,7 +80,7 @@ export function VolumeSlider({ volume, onVolumeChange, className = "" }: VolumeS
         max={1}
         step={0.05}
         value={volume}
-        onChange={onVolumeChange}
+        onChange={trackClick(surface, component, "Volume", onVolumeChange)}
         aria-label={translate("Volume")}
         className="min-w-0 flex-1"
       />
@@ -82,10 +91,9 @@ export function VolumeSlider({ volume, onVolumeChange, className = "" }: VolumeS
   );
 }
 
-interface VolumeButtonProps extends VolumeSliderProps {
+interface VolumeButtonProps extends Omit<VolumeSliderProps, "component"> {
   isMuted?: boolean;
   onToggleMute(): void;
-  surface: string;
 }
 
 /** A press makes it silent. The slider comes with the pointer; a finger brings it with its first press. */
@@ -102,7 +110,9 @@ export function VolumeButton({ isMuted, onToggleMute, surface, volume, ...slider
       isOpen={isOpen}
       onOpen={() => setOpen(true)}
       onClose={() => setOpen(false)}
-      renderContent={() => <VolumeSlider {...slider} volume={shown} className="w-52 px-3 py-2" />}
+      renderContent={() => (
+        <VolumeSlider {...slider} {...{ surface }} component="VolumeButton" volume={shown} className="w-52 px-3 py-2" />
+      )}
     >
       {/* A tooltip would lie over the slider. */}
       <Button
