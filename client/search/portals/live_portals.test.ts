@@ -167,6 +167,26 @@ test("a list on screen follows edits, moves, removals and undo, and undo does no
   await vi.waitFor(() => expect([portal.portal_included, portal.portal_hidden_state]).toEqual([{}, {}]));
 });
 
+test.each([
+  ["has no value yet", () => [" all ( )"]],
+  ["only says where to look", (document: ZibObject) => [" ^", to(document)]],
+])("a list whose condition %s finds nothing, also not what is written meanwhile", async (_, conditionOn) => {
+  const document = await make("Chemistry");
+  const portal = await makeList(conditionOn(document));
+  await portal.runSearchPortalQuery();
+  const { PortalSearch } = await import("./portal_search.ts");
+  const testing = vi.spyOn(PortalSearch.prototype, "findAmong");
+  const { contexts, results } = testing.mock;
+  const isAsked = (search: unknown) => search instanceof PortalSearch && search.portal._id === portal._id;
+  const answers = () => results.filter((_, i) => isAsked(contexts[i])).map(({ value }) => value);
+  await make("Acids", document);
+  await vi.waitFor(() => expect(answers()).not.toEqual([]));
+  expect((await Promise.all(answers())).flat()).toEqual([]);
+  testing.mockRestore();
+  await portal.setSearchPortalQuery(['contains "acids" and ^', to(document)]);
+  await expectRows(portal, "Acids");
+});
+
 test("a list that was taken back with its rows comes back with all of them, in their order", async () => {
   const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");
   const tag = await make("Returning");

@@ -10,7 +10,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isDocument } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { nearestAncestor } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
-import { findMatches, matching, openMatcher } from "../query/matching/matches.ts";
+import { findMatches, matching, openFound, openMatcher } from "../query/matching/matches.ts";
 import type { QueryMatcher } from "../query/matching/query_matcher.ts";
 import { parseQueryTextToSearchQuery } from "../query/query_text.ts";
 import { searchReturnZibs } from "../search.ts";
@@ -22,6 +22,8 @@ const { SearchPortal } = BuiltInPowerupCode;
 
 /** What a search portal looks for, as it stood when this was made. */
 export class PortalSearch {
+  private found?: ReturnType<typeof openFound>;
+
   private constructor(
     readonly portal: ZibObject,
     readonly index: TinyGraph,
@@ -59,13 +61,14 @@ export class PortalSearch {
   }
 
   /** Which of these notes the portal finds. */
-  async findAmong(zibs: readonly number[]): Promise<number[]> {
-    return this.matcher
-      ? matching(
-          this.matcher,
-          zibs.filter((zib) => this.mayList(zib)),
-        )
-      : [];
+  async findAmong(zibs: readonly number[]): Promise<readonly number[]> {
+    const { matcher, portal, query } = this;
+    if (!matcher || !query) return [];
+    const listed = zibs.filter((zib) => this.mayList(zib));
+    const matches = await matching(matcher, listed);
+    if (matches.length === 0) return matches;
+    this.found ??= openFound(portal.owner, query, { onlyDirectTags: listsOnlyDirect(portal) });
+    return (await this.found)(matches);
   }
 
   /** Whether the rows stand in an order of their own. */

@@ -44,6 +44,11 @@ export class QueryCandidates {
     return [...new Set(Array.from(await sources.read(), ownerOf))].sort((one, other) => one - other);
   }
 
+  /** Whether whatever matches is among them. Else only what a condition has found by itself counts. */
+  holdAllMatches(query: SearchQuery): boolean {
+    return asksForCardsOnly(query) || this.bestSource(query) !== undefined;
+  }
+
   /** Holds every match. Nothing when one condition alone can't say where they are. */
   private bestSource(query: SearchQuery): Source | undefined {
     if (query.exp === "Expression") return this.completeSource(query);

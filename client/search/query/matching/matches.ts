@@ -43,6 +43,28 @@ export async function findMatches(
   return (await openSearch(knowledgeBaseId, query, options)).run();
 }
 
+/**
+ * For notes that match: which of them does `findMatches` find? A condition without a value holds for every note, but finds none.
+ * Opened once for a query, since rows of large tables ask with every key.
+ */
+export async function openFound(
+  knowledgeBaseId: KnowledgeBaseId,
+  query: SearchQuery,
+  { onlyDirectTags }: MatchOptions = {},
+): Promise<(matches: readonly number[]) => Promise<readonly number[]>> {
+  const index = await getTinyGraphAsync(knowledgeBaseId);
+  const candidatesAmong = (zibs: readonly number[]) =>
+    new QueryCandidates(index, {
+      findText: (_, text) => notesThatMayHold(text, knowledgeBaseId, zibs),
+      onlyDirectTags,
+    });
+  if (candidatesAmong([]).holdAllMatches(query)) return async (matches) => matches;
+  return async (matches) => {
+    const found = new Set(await candidatesAmong(matches).of(query));
+    return matches.filter((zib) => found.has(zib));
+  };
+}
+
 /** Ready to answer: all that the query names has been looked up. */
 export async function openMatcher(
   knowledgeBaseId: KnowledgeBaseId,
