@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -33,4 +33,19 @@ test("what was saved from one site stands in order there", async () => {
   const site = await first.parentZibAsync();
   const inOrder = (await site!.childrenZibAsync()).map(({ _id }) => _id);
   expect(inOrder.indexOf(first._id)).toBeLessThan(inOrder.indexOf(last._id));
+});
+
+test("a page that gets its title later takes its place by that", async () => {
+  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { sourceAt } = await import("./address_source.ts");
+  const { keepArticle } = await import("../web/web_source.ts");
+  vi.stubGlobal("kessaroShell", { invoke: async () => {} });
+  const titles = { "/1": "Zebras", "/2": "Ants", "/3": "Moles" };
+  for (const [path, title] of Object.entries(titles)) {
+    const source = await sourceAt(`https://animals.example${path}`, CURRENT_KNOWLEDGE_BASE);
+    await keepArticle(source, { title, html: "" });
+  }
+  const source = await sourceAt("https://animals.example/1", CURRENT_KNOWLEDGE_BASE);
+  const pages = await (await source.parentZibAsync())!.childrenZibAsync();
+  expect(pages.map((page) => page.getKeyAsString())).toEqual(["Ants", "Moles", "Zebras"]);
 });

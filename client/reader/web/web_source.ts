@@ -5,6 +5,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { withLock } from "#client/runtime/named_locks.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { sortPagesOf } from "../sources/websites.ts";
 import { ArticleError } from "./article_errors.ts";
 import { type Article, fetchArticle } from "./fetch_article.ts";
 
@@ -59,6 +60,9 @@ export async function keepArticle(source: ZibObject, { title, html }: Article): 
     await source.setPowerupProperty(Link, FileURL, [url], { storeInHistory: false });
     await source.setPowerupProperty(Link, Title, [title]);
     // Who pasted the address has given it no name yet.
-    if (source.getKeyAsString().trim() === addressOfWebSource(source)) await source.update({ key: [title] });
+    if (source.getKeyAsString().trim() !== addressOfWebSource(source)) return;
+    await source.update({ key: [title] });
+    const site = await source.parentZibAsync();
+    if (site) await sortPagesOf(site);
   });
 }
