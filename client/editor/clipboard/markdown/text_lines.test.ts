@@ -120,6 +120,10 @@ test.each([
   ],
   ["see https://a.b/c, then", "see <linkUrl=https://a.b/c:https://a.b/c>, then"],
   [
+    "\\[!\\[a]\\(https://a.b/c)]\\(https://a.b)",
+    "[![a](<linkUrl=https://a.b/c:https://a.b/c>)](<linkUrl=https://a.b:https://a.b>)",
+  ],
+  [
     "[[Cell]] {{one **two**}} {{c1::x::hint}}",
     "<refersTo=Cell:Cell> <cId=1:one ><cId=1,b:two> <cId=1:x><clozeHint:hint>",
   ],
