@@ -122,8 +122,8 @@ test.each([
   ],
   [
     "formulas of which the browser has copied no source",
-    '<p><span class="katex"><math><semantics><mrow><mi>sin</mi><mo>\u2061</mo><mi>x</mi><mo>=</mo><mfrac><mn>1</mn><msup><mi>y</mi><mn>2</mn></msup></mfrac><munder><mi>lim</mi><mi>z</mi></munder><mrow><mo fence="true">{</mo><mtable><mtr><mtd><mi>a</mi></mtd><mtd><mtext>if b</mtext></mtd></mtr></mtable></mrow></mrow></semantics></math><span>sinx</span></span></p><p>c</p>',
-    "\n<x>\\sin x=\\frac{1}{y^2}\\lim_z\\left\\{ \\begin{matrix} a & \\text{if b} \\end{matrix} \\right.</>\nc",
+    '<p><span class="katex"><math><semantics><mrow><mi>sin</mi><mo>\u2061</mo><mi>x</mi><mo>=</mo><mfrac><mn>1</mn><msup><mi>y</mi><mn>2</mn></msup></mfrac><munder><mi>lim</mi><mi>z</mi></munder><mrow><mo fence="true">{</mo><mtable><mtr><mtd><mi>a</mi></mtd><mtd><mtext>if b</mtext></mtd></mtr></mtable></mrow><mrow><mo>(</mo><mtable><mtr><mtd><mn>1</mn></mtd></mtr></mtable><mo>)</mo></mrow></mrow></semantics></math><span>sinx</span></span></p><p>c</p>',
+    "\n<x>\\sin x=\\frac{1}{y^2}\\lim_z\\left\\{ \\begin{matrix} a & \\text{if b} \\end{matrix} \\right.\\left( \\begin{matrix} 1 \\end{matrix} \\right)</>\nc",
   ],
   [
     "a form whose fields are named like its properties",

@@ -105,9 +105,13 @@ function withSignOver(base: string, sign: string, isUnder: boolean): string {
 
 /** Brackets that grow with what they hold are written as a pair, of which one may be missing. */
 function withFences(parts: readonly Element[], sources: readonly string[]): string {
+  // Around a table they grow without being told to.
+  const holdsTable = parts.length < 4 && parts.some(({ localName }) => localName === "mtable");
   const isFence = (part: Element | undefined, place: string) =>
     part?.localName === "mo" &&
-    (part.getAttribute("fence") === "true" || part.getAttribute("data-mjx-texclass") === place);
+    (part.getAttribute("fence") === "true" ||
+      part.getAttribute("data-mjx-texclass") === place ||
+      (holdsTable && /^[()[\]{}|]$/.test(part.textContent.trim())));
   const hasOpening = isFence(parts[0], "OPEN");
   const hasClosing = parts.length > 1 && isFence(parts.at(-1), "CLOSE");
   if (!hasOpening && !hasClosing) return joined(sources);
