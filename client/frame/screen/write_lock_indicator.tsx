@@ -1,5 +1,7 @@
 import type { ReactElement } from "react";
-import { delayReactiveValue } from "#client/runtime/delay_reactive_value.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Tracker } from "#client/runtime/tracker.ts";
 import { tabWriteSharedLock } from "#client/storage/locks/storage_locks.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 
@@ -8,8 +10,19 @@ const Notice = lazyComponent<object>(async () => (await import("./write_lock_not
 /** Short waits are everyday. */
 const TELL_AFTER_MS = 5000;
 
-const isWaiting = { get: () => tabWriteSharedLock.hasAwaiters.getReactive() };
-const hasWaitedLong = delayReactiveValue(isWaiting, TELL_AFTER_MS, "writeLockIndicator");
+const name = "writeLockIndicator";
+const hasWaitedLong = new ReactiveVar(false, undefined, name);
+const isWaiting = () => tabWriteSharedLock.hasAwaiters.getReactive();
+const timer = new NamedTimer(name, () => hasWaitedLong.set(Tracker.nonreactive(isWaiting)), TELL_AFTER_MS);
+Tracker.runOnDepsChange(
+  isWaiting,
+  () => {
+    // The end of a wait is told at once.
+    hasWaitedLong.set(false);
+    timer.startOrRestart();
+  },
+  name,
+);
 
 /** Shows while this window waits for another one that writes. */
 export function WriteLockIndicator(): ReactElement | null {

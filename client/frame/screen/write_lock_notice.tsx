@@ -1,11 +1,14 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { tabWriteSharedLock } from "#client/storage/locks/storage_locks.ts";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { getNumOpenTabs } from "#client/storage/locks/client_id.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { ClockAddIcon } from "#client/ui/icons/icons.ts";
 import { HoverPopup } from "#client/ui/popups/hover_popup.tsx";
 
-export function WriteLockNotice(): ReactElement {
+/** A single window waits only for the worker that stores its own notes. */
+export function WriteLockNotice(): ReactElement | null {
+  const others = useAsync(async () => (await getNumOpenTabs()).openOtherTabs, [], 0);
+  if (others === 0) return null;
   return (
     <HoverPopup openDelay={0} placement="bottom-end" renderContent={() => <Explanation />}>
       <span
@@ -21,11 +24,10 @@ export function WriteLockNotice(): ReactElement {
 }
 
 function Explanation(): ReactElement {
-  const isWaiting = useReactive(() => tabWriteSharedLock.hasAwaiters.getReactive(), [], "isWaitingForWriteLock");
   return (
     <div className="w-[300px] p-3 text-ui">
       <p className="font-semibold">{translate("Waiting for Other Tab")}</p>
-      {isWaiting && <p>{translate("Waiting for write lock")}</p>}
+      <p>{translate("Waiting for write lock")}</p>
       <p className="mt-2 zq-clr-content-secondary">
         {translate(
           "This message should automatically disappear. If it doesn't, please try closing all other open Kessaro tabs.",
