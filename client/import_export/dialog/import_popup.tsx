@@ -80,6 +80,8 @@ export interface ImportOutcome {
 }
 
 const TIME_TO_READ_MS = 30_000;
+/** Whoever has waited for an import may be looking elsewhere when it ends. */
+const TIME_TO_NOTICE_MS = 10_000;
 
 /** `provide_import_export.ts` looks for it. */
 const STORED = "importOutcome";
@@ -91,9 +93,13 @@ export async function showImportOutcome(outcome: ImportOutcome): Promise<void> {
   }
   // Else the document opens as an empty one.
   await waitForWorkerWrites();
-  toast.success(outcome.text, { autoClose: outcome.isToBeRead ? TIME_TO_READ_MS : undefined });
-  const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(outcome.documentId);
-  await document?.goToZib();
+  try {
+    const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(outcome.documentId);
+    await document?.goToZib();
+  } finally {
+    // While a large document opens, nothing is drawn, and the time of the message would run out unseen.
+    toast.success(outcome.text, { autoClose: outcome.isToBeRead ? TIME_TO_READ_MS : TIME_TO_NOTICE_MS });
+  }
 }
 
 /** After a large import has loaded the windows anew. */
