@@ -394,6 +394,7 @@ export class GraphRenderer {
     const { look } = this.options;
     drawHighlight(context, highlight, {
       graph: this.graph!,
+      center: this.vertexOf(this.options.centerNodeId),
       camera: this.camera,
       look,
       titles: this.titles.nodeTitleCache,

@@ -12,6 +12,8 @@ export interface Highlight {
 
 interface Surroundings {
   graph: SceneGraph;
+  /** The note that the graph is about. */
+  center: number | undefined;
   camera: PlaneView;
   look: GraphLook;
   titles: ReadonlyMap<number, string>;
@@ -26,7 +28,7 @@ const toCss = (color: number) => `#${color.toString(16).padStart(6, "0")}`;
 export function drawHighlight(
   context: CanvasRenderingContext2D,
   { vertex, neighbours }: Highlight,
-  { graph, camera, look, titles }: Surroundings,
+  { graph, center, camera, look, titles }: Surroundings,
 ): void {
   const { ids, kinds, edges, radii, positionsXY, room } = graph;
   const { zoom, topLeftPlanePos } = camera;
@@ -62,7 +64,8 @@ export function drawHighlight(
   for (const each of [vertex, ...(neighbours.size > MOST_NAMES ? [] : neighbours)]) {
     const title = shortenTitle(titles.get(ids[each]!) ?? "");
     if (!title) continue;
-    const style = styleGraphLabel(kinds[each] as GraphNodeKind, each === vertex);
+    // The name of the center shimmers through from below, and in other letters it would stand there twice.
+    const style = styleGraphLabel(kinds[each] as GraphNodeKind, each === vertex || each === center);
     context.font = style.font;
     const top = y(each) + radius(each) * 1.25 + 3;
     const half = context.measureText(title).width / 2 + 3;
