@@ -40,12 +40,12 @@ test("a page that gets its title later takes its place by that", async () => {
   const { sourceAt } = await import("./address_source.ts");
   const { keepArticle } = await import("../web/web_source.ts");
   vi.stubGlobal("kessaroShell", { invoke: async () => {} });
-  const titles = { "/1": "Zebras", "/2": "Ants", "/3": "Moles" };
+  const titles = { "/1": "Dogs", "/2": "Ants", "/3": "Cats" };
   for (const [path, title] of Object.entries(titles)) {
     const source = await sourceAt(`https://animals.example${path}`, CURRENT_KNOWLEDGE_BASE);
     await keepArticle(source, { title, html: "" });
   }
   const source = await sourceAt("https://animals.example/1", CURRENT_KNOWLEDGE_BASE);
   const pages = await (await source.parentZibAsync())!.childrenZibAsync();
-  expect(pages.map((page) => page.getKeyAsString())).toEqual(["Ants", "Moles", "Zebras"]);
+  expect(pages.map((page) => page.getKeyAsString())).toEqual(["Ants", "Cats", "Dogs"]);
 });
