@@ -112,6 +112,19 @@ test("what a portal hides is counted, found and brought in", async () => {
   await expect.poll(lines).toEqual(["see below", "Mitochondria", "two membranes", "own genes", "cristae"]);
 });
 
+test("clozes that were switched off are grey, in texts and in formulas", async () => {
+  await writeDocument(page, "Growth", "by {{cell}} and {{root}}", "length");
+  await withNotes(page, ["by cell and root", "length"], async (words, formula) => {
+    await words.setClozeIdEnabled(words.cardTypesInZibThatShouldExist()[0]!, false);
+    await formula.update({ key: [{ i: "x", text: "{{c1::a}}{{c2::b}}", latexClozes: ["c1", "c2"] }] });
+    await formula.setClozeIdEnabled("c2", false);
+  });
+  await expect.poll(() => page.locator(".is-unasked").allTextContents()).toEqual(["cell"]);
+  await expect.poll(() => page.locator('.formula .mord[style*="gray"]').allTextContents()).toEqual(["b"]);
+  await withNotes(page, ["by cell and root"], (words) => words.setClozeIdEnabled(words.disabled_cloze_ids![0]!, true));
+  await expect.poll(() => page.locator(".is-unasked").count()).toBe(0);
+});
+
 test("a line is dragged into a portal and behind it, and undo selects it where it was", async () => {
   await writeDocument(page, "Room", "lamp");
   await writeDocument(page, "Shelf", "atlas", "globe");

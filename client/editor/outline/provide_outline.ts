@@ -54,6 +54,7 @@ export function provideOutline(): void {
   outlineAdditions.add(async (outline) => new (await import("./search_portals.ts")).SearchPortals(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/card_frame.ts")).CardFrame(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/side_images.ts")).SideImages(outline));
+  outlineAdditions.add(async (outline) => new (await import("./badges/unasked_clozes.ts")).UnaskedClozes(outline));
   if (Env.mobile.isPhoneOrTablet) {
     outlineAdditions.add(async (outline) => new (await import("./choosing/line_choosing.ts")).LineChoosing(outline));
     outlineAdditions.add(async (outline) => new (await import("./view/line_shifting.ts")).LineShifting(outline));

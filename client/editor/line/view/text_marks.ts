@@ -17,8 +17,9 @@ export function drawTextMarks(leaf: HTMLElement, item: TextItem): void {
   if (leaf.className !== className) leaf.className = className;
   drawColor(leaf, "highlight", item[RichTextMark.HIGHLIGHT]);
   drawColor(leaf, "color", item[RichTextMark.TEXT_COLOR]);
-  drawLink(leaf, "linkUrl", item[RichTextMark.INLINE_LINK_URL] ?? (item[RichTextMark.DEPRECATED_LINK] && item.url));
-  drawLink(leaf, "linkZib", item[RichTextMark.INLINE_LINK]);
+  drawTarget(leaf, "cloze", item[RichTextMark.CLOZE]);
+  drawTarget(leaf, "linkUrl", item[RichTextMark.INLINE_LINK_URL] ?? (item[RichTextMark.DEPRECATED_LINK] && item.url));
+  drawTarget(leaf, "linkZib", item[RichTextMark.INLINE_LINK]);
 }
 
 /** Whether a stretch of inline code ends between the two: bold code goes on in plain code, a cloze stands alone. */
@@ -49,8 +50,8 @@ function drawColor(leaf: HTMLElement, name: "highlight" | "color", value: number
   leaf.style.setProperty(`--own-${name}`, value === undefined || isNumber ? "" : String(value));
 }
 
-/** Whoever follows links finds them by these. */
-function drawLink({ dataset }: HTMLElement, name: "linkUrl" | "linkZib", target: string | undefined): void {
+/** Whoever follows links, and who knows more of a cloze, finds them by these. */
+function drawTarget({ dataset }: HTMLElement, name: "cloze" | "linkUrl" | "linkZib", target: string | undefined): void {
   if (target) dataset[name] = target;
   else if (name in dataset) delete dataset[name];
 }

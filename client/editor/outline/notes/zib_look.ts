@@ -184,6 +184,7 @@ export function cardDirectionOf(zib: ZibObject): CardDirection {
 const {
   APPLIED_POWERUPS,
   DISABLE_FORWARD_CARD,
+  DISABLED_CLOZE_IDS,
   EMBEDDED_QUEUE_VIEW_MODE,
   ENABLE_BACK_SR,
   FIELD_LOCATION,
@@ -221,6 +222,7 @@ const changeByField: Readonly<Record<string, Omit<NoteChange, "zibId">>> = {
   [DISABLE_FORWARD_CARD]: { look: true },
   [ENABLE_BACK_SR]: { look: true },
   [FORGET]: { look: true },
+  [DISABLED_CLOZE_IDS]: { look: true },
   [POWERUP_SLOTS]: { look: true },
   [TYPE_PARENT_DICT]: { look: true },
   [TYPE_PARENT_ALIAS_MAP]: { look: true },
