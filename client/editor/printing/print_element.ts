@@ -30,6 +30,8 @@ export async function printElement(
   rules.id = "kessaro-dynamic-print-styles";
   rules.textContent = `${pageRuleOf(setup)}
     @media print {
+      /* Where nothing is behind the page, a dark one would be black. */
+      html { color-scheme: light !important; }
       html, body { height: auto !important; overflow: visible !important; background: #fff !important; }
       body > :not(.print-sheet) { display: none !important; }
     }`;
