@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { getDocument, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
@@ -8,6 +9,7 @@ import { pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
+import { dropPdf, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
 let page: Page;
@@ -357,4 +359,19 @@ test("the pages of a drawing become a PDF file of the same size, with their stro
   const pdf = readFileSync(file, "latin1");
   expect(pdf.match(/\/MediaBox \[.*?\]/g)).toHaveLength(1);
   expect(pdf).not.toContain("/Subtype /Image");
+});
+
+test("in the dark theme too, nothing covers the words of a PDF that is exported", async () => {
+  const file = path.join(folder, "saved.pdf");
+  rmSync(file, { force: true });
+  await page.emulateMedia({ colorScheme: "dark" });
+  await dropPdf(page, "Cells.pdf", await writtenPdf(["Ions"]));
+  await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Export" }).click();
+  await page.getByRole("menuitem", { name: "All pages as PDF" }).click();
+  await expect.poll(() => existsSync(file) && readFileSync(file, "latin1").trimEnd().endsWith("%%EOF")).toBe(true);
+  const pdf = await getDocument({ data: new Uint8Array(readFileSync(file)), verbosity: 0 }).promise;
+  const { fnArray } = await (await pdf.getPage(1)).getOperatorList();
+  expect(fnArray).toContain(OPS.showText);
+  expect(fnArray).not.toContain(OPS.constructPath);
 });
