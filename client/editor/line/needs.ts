@@ -14,8 +14,11 @@ export interface LineText {
 /** How lines read and write the text of their Zib. */
 export const lineTexts = service<{
   read(zibId: string): LineText | undefined;
-  /** On screen in every other view by the time it returns, on its way to the disk when it resolves. */
-  write(zibId: string, text: LineText): Promise<void>;
+  /**
+   * On screen in every other view by the time it returns, on its way to the disk when it resolves. `writtenOn` is the text that
+   * the user saw: another window may have changed it since.
+   */
+  write(zibId: string, text: LineText, writtenOn?: LineText): Promise<void>;
   /** Changes what is stored, now and in each step that undo or redo may bring back. */
   complete?(zibId: string, change: (text: LineText) => LineText): Promise<void>;
   /** Tells every open editor of the Zib to take the text that was just written, also the focused one. */

@@ -117,6 +117,30 @@ test("what another window has written meanwhile stays in the text", async () => 
   expect(stored.z).toEqual(typed("very old times!"));
 });
 
+test("what comes from another window during a write is shown after it, and the next keys build on it", async () => {
+  const write = vi.spyOn(lineTexts(), "write");
+  const cache = new ZibTextCache("z");
+  for (const [typedMeanwhile, shown] of [
+    [undefined, "very old!"],
+    ["very old!!?", "so very old!!?"],
+  ] as const) {
+    cache.edit(typed(`${cache.currentZibCache.key}!`));
+    const written = cache.flush();
+    if (typedMeanwhile) cache.edit(typed(typedMeanwhile));
+    await vi.advanceTimersByTimeAsync(10);
+    stored.z = typed(typedMeanwhile ? "so very old!!" : "very old!");
+    expect(cache.takeStored()).toBe(false);
+    await vi.advanceTimersByTimeAsync(50);
+    await written;
+    expect(cache.currentZibCache).toEqual(typed(shown));
+  }
+  expect(lineTexts().triggerExternalTextUpdateVersion).toHaveBeenCalledTimes(2);
+  const written = cache.dispose();
+  await vi.advanceTimersByTimeAsync(50);
+  await written;
+  expect(write).toHaveBeenLastCalledWith("z", typed("so very old!!?"), typed("so very old!!"));
+});
+
 test("what is typed during a write is written after it, never beside it", async () => {
   const cache = new ZibTextCache("z");
   cache.edit(typed("a"));

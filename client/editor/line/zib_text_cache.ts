@@ -157,6 +157,8 @@ class PendingText {
   private firstKeyAt = 0;
   private lastKeyAt = 0;
   private isComposing = false;
+  /** Another text has come during a write. */
+  private hasMissedStored = false;
 
   constructor(private readonly zibId: string) {}
 
@@ -172,11 +174,23 @@ class PendingText {
   takeStored(): boolean {
     const stored = lineTexts().read(this.zibId);
     if (!this.edit) return true;
-    if (!stored || !this.base || this.writing || this.isComposing || dequal(stored, this.base)) return false;
-    const [base, mine, theirs] = [this.base, this.edit, stored].map(richTextOfLine) as [RichText, RichText, RichText];
+    if (!stored || !this.base || isSameText(stored, this.base)) return false;
+    if (this.writing) this.hasMissedStored = true;
+    if (this.writing || this.isComposing) return false;
+    const [base, theirs] = [this.base, stored].map(richTextOfLine) as [RichText, RichText];
+    const merge = (mine: LineText) => lineTextOf(mergeTexts(base, richTextOfLine(mine), theirs));
+    const edit = merge(this.edit);
+    for (const text of this.taken) Object.assign(text, { value: undefined }, merge(text));
     this.base = stored;
-    this.take(lineTextOf(mergeTexts(base, mine, theirs)));
+    this.take(edit);
     return true;
+  }
+
+  /** Otherwise the line would go on showing an older text, and the next key would write that. */
+  private showMissedStored(): void {
+    if (!this.hasMissedStored) return;
+    this.hasMissedStored = false;
+    if (this.takeStored()) lineTexts().triggerExternalTextUpdateVersion(this.zibId);
   }
 
   take(next: LineText, isComposing = false): void {
@@ -226,6 +240,7 @@ class PendingText {
       await this.writing;
     } finally {
       this.writing = undefined;
+      this.showMissedStored();
       this.forgetIfDone();
     }
   }
@@ -236,14 +251,16 @@ class PendingText {
 
   private async write(edit: LineText): Promise<void> {
     const { key, value } = edit;
+    const { base } = this;
     this.base = edit;
     try {
-      await lineTexts().write(this.zibId, value === undefined ? { key } : { key, value });
+      await lineTexts().write(this.zibId, value === undefined ? { key } : { key, value }, base);
       if (this.edit === edit) this.edit = undefined;
       noteSaved(this.zibId);
     } catch (error) {
       noteUnsaved(this.zibId, richTextOfLine(this.text));
       this.lastWritten = 0;
+      if (!isSameText(lineTexts().read(this.zibId), edit)) this.base = base;
       // The words are kept, and tried again.
       this.timer ??= setTimeout(() => this.onTimer(), LONGEST_WAIT_MS);
       throw error;
@@ -270,6 +287,10 @@ class PendingText {
     clearTimeout(this.timer);
     this.timer = undefined;
   }
+}
+
+function isSameText(text: LineText | undefined, other: LineText): boolean {
+  return text !== undefined && dequal(richTextOfLine(text), richTextOfLine(other));
 }
 
 /** An edit that is on its way may take a text along, and undo is to take back both at once. */

@@ -14,8 +14,14 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /** Where the text of a line is written, and what follows from a new one. */
 export interface TypedText {
-  /** What the user typed into the line. A text that is not named stays; an absent value takes the back away. */
-  updateZibProperties(texts: { key?: RichText | null; value?: RichText | null }): Promise<void>;
+  /**
+   * What the user typed into the line. A text that is not named stays; an absent value takes the back away. `writtenOn` is
+   * what the user saw there, if others may have written meanwhile.
+   */
+  updateZibProperties(
+    texts: { key?: RichText | null; value?: RichText | null },
+    writtenOn?: { key: RichText; value?: RichText },
+  ): Promise<void>;
 }
 
 declare module "../zib/zib_object.ts" {
@@ -34,7 +40,7 @@ const { MultiLineCard, SearchPortal } = BuiltInPowerupCode;
 defineZibMethods<TypedText>(
   { write: ["updateZibProperties"] },
   {
-    async updateZibProperties(texts) {
+    async updateZibProperties(texts, writtenOn) {
       FastSession.currentZibBeingEdited.set(this._id);
       const slotBefore = this.getSlotThisRepresentsId();
       const newKey = texts.key !== undefined && !RichTextStore.equals(texts.key, this.key) ? texts.key : undefined;
@@ -47,7 +53,7 @@ defineZibMethods<TypedText>(
           ...(newKey !== undefined && !isCardItem && this[AI_DATA] && { [AI_DATA]: undefined }),
           ...(hasNewValue && { [VALUE]: texts.value ?? undefined }),
         };
-        await this.update(changes);
+        await this.update(changes, writtenOn && { writtenOn: { [KEY]: writtenOn.key, [VALUE]: writtenOn.value } });
         if (newKey !== undefined) await followNewKey(this, newKey, isCardItem);
         if (hasNewValue) noteValue(texts.value);
         if (!hadDefinition && hasDefinition(this)) recordTrackablesOnSetDefinition(this);

@@ -1,5 +1,4 @@
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
-import { textOfItem } from "./elements.ts";
 import { itemLength, substring } from "./positions.ts";
 
 /** What two windows have made of one text. Where both have typed at the same place, `theirs` comes first. No word is lost. */
@@ -21,12 +20,6 @@ export function mergeTexts(base: RichText, mine: RichText, theirs: RichText): Ri
       : [...stretchOf(other), ...stretchOf(own)]),
     ...substring(base, to),
   ]);
-}
-
-/** Whether whoever wrote `text` knew what `theirs` has added to the text before. */
-export function holdsAddedWords(text: RichText, base: RichText, theirs: RichText): boolean {
-  const wordsOf = (items: RichText) => items.map((item) => textOfItem(item) ?? JSON.stringify(item)).join("");
-  return wordsOf(text).includes(wordsOf(changeOf(base, theirs).added));
 }
 
 /** Where a place in the text has gone with a change of it. */

@@ -48,6 +48,7 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
       schema: zibSchema,
       mend: mendLostTexts,
       indexedFields: indexedZibFields,
+      sharedTexts: [ZibFieldKeys.KEY, ZibFieldKeys.VALUE],
       lazyLoadFromDatabaseStore: true,
       constructTinyGraphLinker: createZibLinker,
       getBackgroundJobManager: getZibBackgroundJobManager,

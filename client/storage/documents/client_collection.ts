@@ -49,6 +49,8 @@ export interface ClientCollectionOptions<T> {
   /** Fields to look documents up by, besides their number id. */
   indexedFields?: string[];
   schema?: CollectionSchema;
+  /** Texts in which several windows may write at once: the heavy worker is told what each has written upon. */
+  sharedTexts?: readonly string[];
   /** Documents are read when somebody looks for them, instead of all at the start. */
   lazyLoadFromDatabaseStore?: boolean;
   /** True when not given. */

@@ -33,6 +33,8 @@ export interface WriteOptions extends LinkOptions {
   isComputed?: boolean;
   /** Every number id that the write needs is known already: write without waiting for any. */
   forceSynchronous?: boolean;
+  /** Texts that the writer saw, where others may have changed them meanwhile. When not given, those that are there now. */
+  writtenOn?: ChangeSet;
 }
 
 export interface Removal {

@@ -5,6 +5,13 @@ import type { SyncData } from "./stored/sync_data.ts";
 /** New values by field path. A path names nested fields with dots; an absent value removes the nested field. */
 export type ChangeSet = Record<string, unknown>;
 
+interface Changed {
+  _id: string;
+  set: ChangeSet;
+  /** Of texts in which several windows may write at once: what stood there for whoever wrote these. */
+  writtenOn?: ChangeSet;
+}
+
 /** What one window changed in one collection during a write guarantee, on its way to the heavy worker. */
 export interface MadeChanges {
   knowledgeBaseId: KnowledgeBaseId;
@@ -15,7 +22,7 @@ export interface MadeChanges {
   /** Documents that were inserted or replaced. */
   whole: StoredDocument[];
   /** Only the changed fields, so that two windows can write to one document without undoing each other. */
-  changed: { _id: string; set: ChangeSet }[];
+  changed: Changed[];
   removed: StoredDocument[];
   /** Kept by a page that has ended. It may have been stored after all, and others may have written since. */
   isLate?: boolean;

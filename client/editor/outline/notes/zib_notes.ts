@@ -138,7 +138,7 @@ export function provideLineTexts(): void {
   const notesWithout = (zibId: string) => [...notesByKnowledgeBase.values()].find((notes) => notes.wasTakenAway(zibId));
   provide(lineTexts, {
     read: (zibId) => notesOf(zibId)?.text(zibId),
-    write: async (zibId, text) => (notesOf(zibId) ?? notesWithout(zibId))?.writeText(zibId, text),
+    write: async (zibId, text, writtenOn) => (notesOf(zibId) ?? notesWithout(zibId))?.writeText(zibId, text, writtenOn),
     complete: async (zibId, change) => notesOf(zibId)?.completeText(zibId, change),
     triggerExternalTextUpdateVersion: (zibId) => notesOf(zibId)?.rewritten.dispatchEvent(zibId),
     whenEditsAreWritten,
@@ -519,7 +519,7 @@ export class ZibNotes implements NotesPort {
     return writeGuarantee("settlePastedText", () => settleLineText(text, this.knowledgeBaseId));
   }
 
-  async writeText(zibId: string, text: LineText): Promise<void> {
+  async writeText(zibId: string, text: LineText, writtenOn?: LineText): Promise<void> {
     const write = takeFocusOfTyping(zibId);
     const draft = this.drafts.get(zibId);
     if (draft) draft.text = text;
@@ -533,7 +533,7 @@ export class ZibNotes implements NotesPort {
     const hasWords = text.key.length > 0 || !!text.value?.length;
     if (hasWords) await this.bringBackIfTaken(zibId);
     await write(async () => {
-      await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value });
+      await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value }, writtenOn);
     });
   }
 

@@ -1,11 +1,9 @@
 import fc from "fast-check";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { StoredDocument } from "#client/records/document_fields.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import type { ClientCollection } from "../client_collection.ts";
-import type { MergedChanges } from "../made_changes.ts";
 import { openStorage } from "../test_storage.ts";
+import { openThreads } from "../test_threads.ts";
 
 /** A longer run: KESSARO_TEST_RUNS=5000 */
 const RUNS = Number(process.env.KESSARO_TEST_RUNS ?? 50);
@@ -16,49 +14,8 @@ beforeAll(async () => {
 });
 afterAll(() => server.stop());
 
-type Notes = ClientCollection<StoredDocument>;
-
-const WINDOW = { ownsLocalStore: false, hasOtherThreads: true };
-const WORKER = { ownsLocalStore: true, hasOtherThreads: true };
-
-/** Two windows and the heavy worker. Messages arrive only when the test delivers them. */
-async function openThreads(collectionName: string) {
-  const workerStorage = await openStorage(server, WORKER);
-  const worker = workerStorage.notes(collectionName);
-  // Node has no lock that would keep several threads from migrating one database at once.
-  await worker.hasInitialized.waitUntilTrue();
-  const windows: Record<string, Notes> = {};
-  const inboxes: Record<string, MergedChanges[]> = { A: [], B: [] };
-  for (const name of ["A", "B"]) windows[name] = (await openStorage(server, WINDOW)).notes(collectionName);
-
-  async function handOver(name: string): Promise<void> {
-    const made = windows[name].takeMadeChanges(name);
-    if (made) await worker.applyMadeChanges(structuredClone(made));
-    tellWindows();
-  }
-  function tellWindows(): void {
-    const merged = worker.takeMergedChanges();
-    if (merged) for (const inbox of Object.values(inboxes)) inbox.push(structuredClone(merged));
-  }
-  async function receive(name: string): Promise<void> {
-    for (const message of inboxes[name].splice(0)) await windows[name].applyMergedChanges(message);
-  }
-  async function settle(): Promise<void> {
-    for (const name of ["A", "B"]) await handOver(name);
-    for (const name of ["A", "B"]) await receive(name);
-  }
-  /** The documents as each thread and the local store have them. */
-  async function copies(): Promise<(StoredDocument | undefined)[]> {
-    await workerStorage.flush();
-    const stored = await server.query("kessaro-userA", `SELECT doc FROM ${collectionName}`);
-    const row = stored[0] && (JSON.parse(stored[0].doc as string) as StoredDocument);
-    return [windows.A.findOneRaw("n"), windows.B.findOneRaw("n"), worker.findOneRaw("n"), row];
-  }
-  return { A: windows.A, B: windows.B, worker, handOver, receive, settle, tellWindows, copies };
-}
-
 test("two windows that write different fields of one document both keep their edit", async () => {
-  const { A, B, settle, copies } = await openThreads("exchange_fields");
+  const { A, B, settle, copies } = await openThreads(server, "exchange_fields");
   await A.insert({ _id: "n", key: "k", map: { a: 1 } });
   await settle();
   await Promise.all([A.update("n", { $set: { key: "k2", "map.b": 2 } }), B.update("n", { $set: { "map.c": 3 } })]);
@@ -69,7 +26,7 @@ test("two windows that write different fields of one document both keep their ed
 });
 
 test("what the user types while older text comes back from the worker stays", async () => {
-  const { A, handOver, receive, settle, copies } = await openThreads("exchange_typing");
+  const { A, handOver, receive, settle, copies } = await openThreads(server, "exchange_typing");
   await A.insert({ _id: "n", text: "" });
   await settle();
   const seen: string[] = [];
@@ -86,7 +43,7 @@ test("what the user types while older text comes back from the worker stays", as
 });
 
 test("removals and edits that cross end the same for everybody", async () => {
-  const { A, B, worker, handOver, settle, tellWindows, copies } = await openThreads("exchange_removal");
+  const { A, B, worker, handOver, settle, tellWindows, copies } = await openThreads(server, "exchange_removal");
   const steps: [string, () => Promise<unknown>, string | undefined][] = [
     ["insert", () => A.insert({ _id: "n", text: "1" }), "1"],
     ["removal wins over an edit that arrives later", () => A.remove("n"), undefined],
@@ -113,7 +70,7 @@ test("a window asks for nothing that it cannot know yet: the worker merges into 
   const first = await openStorage(server);
   await first.notes("exchange_lazy").insert({ _id: "n", text: "stored", other: 1 });
   await first.flush();
-  const { A, worker, settle, copies } = await openThreads("exchange_lazy");
+  const { A, worker, settle, copies } = await openThreads(server, "exchange_lazy");
   await A.update("n", { $set: { text: "changed" } });
   expect(worker.findOneRaw("n")).toBeUndefined();
   await settle();
@@ -121,7 +78,7 @@ test("a window asks for nothing that it cannot know yet: the worker merges into 
 });
 
 test("whatever two windows write at the same time, all copies end equal", async () => {
-  const { A, B, worker, settle, copies } = await openThreads("exchange_random");
+  const { A, B, worker, settle, copies } = await openThreads(server, "exchange_random");
   const step = fc.record({
     notes: fc.constantFrom(A, B, worker),
     action: fc.constantFrom("insert", "remove", "settle", "title", "map.a", "map.b", "map"),
@@ -151,7 +108,7 @@ test("whatever two windows write at the same time, all copies end equal", async 
 }, 60_000);
 
 test("changes that an ended page has kept undo nothing that was written since", async () => {
-  const { A, B, worker, settle } = await openThreads("exchange_late");
+  const { A, B, worker, settle } = await openThreads(server, "exchange_late");
   for (const _id of ["edited", "removed"]) await A.insert({ _id, text: "first" });
   await settle();
   await A.insert({ _id: "new", text: "first" });
@@ -174,7 +131,7 @@ test("changes that an ended page has kept undo nothing that was written since", 
 });
 
 test("a document that only a window still has is stored anew when it is edited there", async () => {
-  const { A, B, worker, settle, copies } = await openThreads("exchange_unknown");
+  const { A, B, worker, settle, copies } = await openThreads(server, "exchange_unknown");
   await A.insert({ _id: "n", text: "old", other: 1 });
   await settle();
   await copies();

@@ -335,7 +335,7 @@ export function toMadeChanges(
     if (!document) continue;
     // A copy, because a removal takes the number from the document itself.
     if (paths === "whole") made.whole.push({ ...document });
-    else made.changed.push({ _id: id, set: currentValues(document, paths) });
+    else made.changed.push({ _id: id, set: currentValues(document, paths), writtenOn: changes.writtenOn?.get(id) });
   }
   return made;
 }

@@ -243,10 +243,12 @@ export class CollectionWrites<T> {
       }
     }
 
+    const texts = collection.options.sharedTexts?.filter((field) => field in applied) ?? [];
+    const writtenOn = Object.fromEntries(texts.map((field) => [field, (options.writtenOn ?? before)[field]]));
     const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before, changes: applied });
     collection.ReactiveStore.update(id, { $set: applied });
     writers.linker?.update(id, before);
-    this.queue("update", (queue) => queue.addPaths(id, Object.keys(applied)));
+    this.queue("update", (queue) => queue.addPaths(id, Object.keys(applied), texts.length > 0 ? writtenOn : undefined));
     this.tellFollowers(id, writers, stubs, collection.ReactiveStore.transformedDocs.get(id));
     if (isVisibleEdit) collection.serverSyncModule?.noteEdit();
   }
