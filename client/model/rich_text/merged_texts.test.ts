@@ -9,6 +9,8 @@ test.each<[string, RichText, RichText, RichText, RichText]>([
   ["the other way round", ["cat"], ["cat sat"], ["a cat"], ["a cat sat"]],
   ["at the same place", ["see "], ["see me"], ["see you "], ["see you me"]],
   ["one takes away what the other has not touched", ["a b c"], ["a c"], ["a b c d"], ["a c d"]],
+  ["one at two places, the other between them", ["a cat"], ["a red cat"], ["so a cat sat"], ["so a red cat sat"]],
+  ["the other way round", ["a cat"], ["so a cat sat"], ["a red cat"], ["so a red cat sat"]],
   ["both change one word", ["the cat"], ["the dog"], ["the cow"], ["the cowdog"]],
   [
     "beside marked words",

@@ -3,23 +3,27 @@ import { itemLength, substring } from "./positions.ts";
 
 /** What two windows have made of one text. Where both have typed at the same place, `theirs` comes first. No word is lost. */
 export function mergeTexts(base: RichText, mine: RichText, theirs: RichText): RichText {
-  const [own, other] = [changeOf(base, mine), changeOf(base, theirs)];
-  const [first, second] = own.to <= other.from && own.from < other.from ? [own, other] : [other, own];
+  const changes = [...changesOf(base, theirs), ...changesOf(base, mine)].sort(
+    (one, other) => one.from - other.from || one.to - other.to,
+  );
+  const isApart = changes.every(({ to }, i) => to <= (changes[i + 1]?.from ?? to));
+  if (!isApart) return keepBoth(base, changeOf(base, theirs), changeOf(base, mine));
+  const merged: RichText = changes.flatMap(({ from, added }, i) => [
+    ...substring(base, changes[i - 1]?.to ?? 0, from),
+    ...added,
+  ]);
+  return joined([...merged, ...substring(base, changes.at(-1)!.to)]);
+}
+
+/** Of words that both have changed, both are kept. */
+function keepBoth(base: RichText, first: TextChange, second: TextChange): RichText {
   const [from, to] = [Math.min(first.from, second.from), Math.max(first.to, second.to)];
-  const isApart = first.to <= second.from;
-  /** Of words that both have changed, both are kept. */
   const stretchOf = (change: TextChange) => [
     ...substring(base, from, change.from),
     ...change.added,
     ...substring(base, change.to, to),
   ];
-  return joined([
-    ...substring(base, 0, from),
-    ...(isApart
-      ? [...first.added, ...substring(base, first.to, second.from), ...second.added]
-      : [...stretchOf(other), ...stretchOf(own)]),
-    ...substring(base, to),
-  ]);
+  return joined([...substring(base, 0, from), ...stretchOf(first), ...stretchOf(second), ...substring(base, to)]);
 }
 
 /** Where a place in the text has gone with a change of it. */
@@ -33,6 +37,21 @@ interface TextChange {
   to: number;
   added: RichText;
   length: number;
+}
+
+/** Who has typed at two places has left what is between them. */
+function changesOf(before: RichText, after: RichText): TextChange[] {
+  const change = changeOf(before, after);
+  const { from, to } = change;
+  const between = unitsOf(substring(before, from, to));
+  const added = unitsOf(change.added);
+  const start = added.findIndex((_, i) => between.every((unit, j) => unit === added[i + j]));
+  if (between.length === 0 || start < 0) return [change];
+  const end = start + between.length;
+  return [
+    { from, to: from, added: substring(change.added, 0, start), length: start },
+    { from: to, to, added: substring(change.added, end), length: added.length - end },
+  ];
 }
 
 function changeOf(before: RichText, after: RichText): TextChange {
