@@ -118,6 +118,26 @@ test.each(rounds)("$name is killed while somebody types ($round)", async ({ comm
   }
 });
 
+test("lines are stored also when the browser has forgotten under which name the worker of the notes serves", async () => {
+  await application.restart({ signal: "SIGTERM" });
+  const page = await startDocument("forgotten name");
+  await store(page, "before");
+  // As a window has it that has given up a worker of this name. The one that serves holds it until its end.
+  await page.evaluate(() => {
+    void navigator.locks.request("given up: heavy-worker", () => new Promise(() => {}));
+  });
+  // This ends the worker.
+  for (const { id, command } of application.processes())
+    if (command.includes("NetworkService")) process.kill(id, "SIGKILL");
+  const isGivenUp = async () =>
+    (await navigator.locks.query()).held!.some(
+      ({ mode, name }) => mode === "exclusive" && name === "given up: heavy-worker",
+    );
+  await expect.poll(() => page.evaluate(isGivenUp), SLOWLY).toBe(true);
+  await press(page, "typed afterwards", "Enter");
+  await expect.poll(() => notOnDisk(["typed afterwards"]), SLOWLY).toEqual([]);
+});
+
 test("a window comes whose network process ends while it loads", async () => {
   const page = await application.window();
   void page.evaluate("isBefore = true; location.reload()").catch(() => {});
