@@ -131,7 +131,11 @@ test("who logs out the other devices stays signed in, in all windows", async () 
 
   await openSettings("Account", other);
   await other.getByRole("button", { name: "Invite…" }).click();
-  await other.getByRole("textbox").last().fill("grace@example.org");
-  await other.keyboard.press("Enter");
+  const friend = other.getByRole("dialog").last().getByRole("textbox");
+  await friend.fill("grace@");
+  await friend.press("Enter");
+  await other.getByText("An address looks like").waitFor();
+  await friend.fill("grace@example.org");
+  await friend.press("Enter");
   await other.getByText("Send invite").waitFor();
 });

@@ -15,6 +15,7 @@ import type { SettingsButton, SettingsGroup, SettingsOption } from "#client/ui/r
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import type { RouteParams } from "../routes/route_table.ts";
+import { problemWithEmail } from "./email_problem.ts";
 import { failureText } from "./failure_text.ts";
 import { sendFriendInvite } from "./invitations.ts";
 import { askForNewPassword, checkPassword, confirmByWord, preparePasswordForServer } from "./passwords.ts";
@@ -194,9 +195,14 @@ export async function disconnectLoginProvider(provider: Provider): Promise<void>
   toast.success(translate("Successfully disconnected your {{providerName}} account.", { providerName }));
 }
 
+async function askForEmail(question: string, acceptButtonLabel: string): Promise<string | undefined> {
+  const problemWith = async (typed: string) => problemWithEmail(typed);
+  return (await askForWord(question, { acceptButtonLabel, problemWith }))?.trim();
+}
+
 async function inviteFriend(): Promise<void> {
   const question = translate("What is your friend's email address?");
-  const email = (await askForWord(question, { acceptButtonLabel: translate("Invite") }))?.trim();
+  const email = await askForEmail(question, translate("Invite"));
   if (email) await sendFriendInvite(email);
 }
 
@@ -219,9 +225,7 @@ async function logOutOtherDevices(): Promise<void> {
 }
 
 async function changeEmail(): Promise<void> {
-  const email = (
-    await askForWord(translate("What is your new address?"), { acceptButtonLabel: translate("Change") })
-  )?.trim();
+  const email = await askForEmail(translate("What is your new address?"), translate("Change"));
   if (!email) return;
   const password = hasProvider("email") ? await checkPassword() : undefined;
   if (hasProvider("email") && !password) return;
