@@ -183,6 +183,9 @@ interface FileRowProps {
   lectures: readonly CourseLecture[];
 }
 
+/** It waits for the question about sharing to go: nobody looks at what lies behind a dialog. */
+const LIT = "animate-lit [#root[inert]_&]:[animation-play-state:paused]";
+
 function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElement {
   const { name, learnt } = useReactive(
     () => ({
@@ -212,7 +215,7 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
     <div
       ref={row}
       draggable
-      className={`group flex h-[30px] items-center gap-2 rounded-sm text-ui zq-clr-content-secondary ${isNew ? "animate-lit" : ""}`}
+      className={`group flex h-[30px] items-center gap-2 rounded-sm text-ui zq-clr-content-secondary ${isNew ? LIT : ""}`}
       onDragStart={({ dataTransfer }) => {
         dataTransfer.setData(COURSE_FILE, file._id);
         dataTransfer.effectAllowed = "move";
