@@ -28,7 +28,7 @@ export function AiImageLookup(): ReactElement {
   };
   const found = foundImages.parse(reply?.data);
   return (
-    <AdminSection title="Lookup Image">
+    <AdminSection>
       <div className="flex gap-2">
         <TextField aria-label="Text" value={text} onChange={setText} className="w-80" />
         <AdminSectionButton text="Lookup" disabled={text.trim() === ""} action={lookUp} />

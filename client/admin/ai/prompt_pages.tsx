@@ -134,7 +134,7 @@ export function PromptMapPage(): ReactElement {
   const prompts = useAdminLoadOnOpen(async () => promptObjects.parse(await adminPost("/admin/prompt_objects")));
   const [activePromptKey, setActivePromptKey] = useState<string>();
   return (
-    <AdminSection title="Features and their prompts">
+    <AdminSection>
       <p className="max-w-[720px] zq-clr-content-secondary">
         Whoever switches a feature off in the AI settings gets none of its prompts. A prompt without a feature here
         cannot be switched off on its own.

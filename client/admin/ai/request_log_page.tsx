@@ -67,7 +67,8 @@ type ResultMeta = z.output<typeof resultForm>["meta"];
 
 const listOptions = (names: Readonly<Record<string, string>>) =>
   Object.entries(names).map(([value, label]) => ({ value, label }));
-const fieldOptions = (fields: readonly string[]) => fields.map((field) => ({ value: field, label: field }));
+const fieldOptions = (fields: readonly string[]) =>
+  fields.map((field) => ({ value: field, label: logFields[field].label }));
 
 /** Questions to the log of all AI requests. */
 export function RequestLogPage(): ReactElement {
@@ -579,7 +580,8 @@ function Answer({ meta, rows, mode }: z.output<typeof resultForm> & { mode: stri
         keyOf={(_, index) => index}
         columns={columns.map((key) => ({
           key,
-          label: key,
+          // Such as "sum durationMs".
+          label: key.replace(/\w+/g, (word) => logFields[word]?.label ?? word),
           value(row: (typeof rows)[0]) {
             const value = row[key];
             return typeof value === "number" || typeof value === "string" ? value : JSON.stringify(value);

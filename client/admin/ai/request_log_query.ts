@@ -53,31 +53,33 @@ export const operatorNames: Record<string, string> = {
 };
 
 interface LogField {
+  label: string;
   type: "text" | "number" | "boolean";
   /** The first one is taken when nothing else fits. */
   operators: readonly string[];
 }
 
-const text: LogField = { type: "text", operators: [...equality, ...lists] };
-const optionalText: LogField = { type: "text", operators: [...text.operators, ...valueless] };
-const figure: LogField = { type: "number", operators: ["gte", ...numeric.filter((each) => each !== "gte")] };
-const yesOrNo: LogField = { type: "boolean", operators: equality };
+type FieldKind = Omit<LogField, "label">;
+const text: FieldKind = { type: "text", operators: [...equality, ...lists] };
+const optionalText: FieldKind = { type: "text", operators: [...text.operators, ...valueless] };
+const figure: FieldKind = { type: "number", operators: ["gte", ...numeric.filter((each) => each !== "gte")] };
+const yesOrNo: FieldKind = { type: "boolean", operators: equality };
 
 export const logFields: Readonly<Record<string, LogField>> = {
-  promptName: text,
-  model: text,
-  userId: optionalText,
-  aiCallId: optionalText,
-  feature: optionalText,
-  errorType: optionalText,
-  fromCache: yesOrNo,
-  isRetry: yesOrNo,
-  costInMillicents: figure,
-  inputTokens: figure,
-  outputTokens: figure,
-  durationMs: figure,
-  /** When the client went away before the end. */
-  disconnectAfterMs: { type: "number", operators: [...valueless, ...numeric] },
+  promptName: { label: "Prompt", ...text },
+  model: { label: "Model", ...text },
+  userId: { label: "User id", ...optionalText },
+  aiCallId: { label: "Call id", ...optionalText },
+  feature: { label: "Feature", ...optionalText },
+  errorType: { label: "Error", ...optionalText },
+  fromCache: { label: "From the cache", ...yesOrNo },
+  isRetry: { label: "Tried again", ...yesOrNo },
+  costInMillicents: { label: "Cost (1/1000 cent)", ...figure },
+  inputTokens: { label: "Tokens sent", ...figure },
+  outputTokens: { label: "Tokens received", ...figure },
+  durationMs: { label: "Duration (ms)", ...figure },
+  /** When the client went away before the end. The page explains it by this name. */
+  disconnectAfterMs: { label: "disconnectAfterMs", type: "number", operators: [...valueless, ...numeric] },
 };
 
 export const metricFields = Object.keys(logFields).filter((field) => logFields[field].type === "number");

@@ -12,15 +12,16 @@ import type { AdminLoad } from "../requests.ts";
 interface AdminSectionProps {
   /** An address can end with it. */
   id?: string;
-  title: ReactNode;
+  /** None for the only thing on a screen, which has its own heading. */
+  title?: ReactNode;
   children?: ReactNode;
 }
 
-/** One of several things that a screen shows. */
+/** One of the things that a screen shows. */
 export function AdminSection({ id, title, children }: AdminSectionProps): ReactElement {
   return (
     <section id={id} className="flex flex-col items-start gap-3 border-t pt-5 text-ui first:border-t-0 first:pt-0">
-      <SectionHeading>{title}</SectionHeading>
+      {title && <SectionHeading>{title}</SectionHeading>}
       {children}
     </section>
   );

@@ -24,7 +24,7 @@ export function AdminAuditLogPage(): ReactElement {
   const entries = useAdminLoad(async () => auditLog.parse(await adminPost("/admin/admin_audit_logs")));
   const dateFormat = useReactive(getDateFormat, [], "AdminAuditLogPage");
   return (
-    <AdminSection title="Admin Audit Logs">
+    <AdminSection>
       <Loaded from={entries} button="Load Admin Audit Logs">
         {(rows) => (
           <DataTable

@@ -22,7 +22,7 @@ export function BulkSettings(): ReactElement {
     setEmails(invalid.join("\n"));
   };
   return (
-    <AdminSection title="Admin Page Bulk User Data Store">
+    <AdminSection>
       <TextArea label="Emails" title="Emails" rows={8} className="w-96" value={emails} onChange={setEmails} />
       <div className="flex flex-col gap-1.5">
         <span className="font-medium">Info</span>

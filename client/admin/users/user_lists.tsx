@@ -53,7 +53,11 @@ export function UserTable(): ReactElement {
     toast.info("Generating - wait, then manually download from URL");
     await adminPost("/admin/generate_user_download");
   };
-  return <AdminSectionButton text="Make the table anew" action={generate} />;
+  return (
+    <AdminSection>
+      <AdminSectionButton text="Make the table anew" action={generate} />
+    </AdminSection>
+  );
 }
 
 export function ZibOwner(): ReactElement {
@@ -65,7 +69,7 @@ export function ZibOwner(): ReactElement {
     toast.info(answer.owner);
   };
   return (
-    <AdminSection title="Owner">
+    <AdminSection>
       <TextField label="Bullet ID:" className="w-80" value={zibId} onChange={setZibId} />
       <AdminSectionButton text="Get Owner for Bullet ID" action={lookUp} />
       <p>Owner: {owner}</p>

@@ -1,4 +1,5 @@
 import { type FormEvent, type ReactElement, useRef, useState } from "react";
+import { camelCaseToTitle } from "#client/search/search_words.ts";
 import { hasRight } from "#client/settings/account/accounts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -134,9 +135,9 @@ function Versions({ user }: { user: LookedUpUser }): ReactElement {
         return (
           <ResolutionRow
             key={name}
-            name={isInEffect ? "Production target" : name}
+            name={isInEffect ? "Production target" : camelCaseToTitle(name)}
             tooltip={name}
-            value={typeof value === "string" ? value : (JSON.stringify(value) ?? "")}
+            value={typeof value === "string" ? value : value == null ? "none" : JSON.stringify(value)}
             tag={isInEffect ? "In effect" : undefined}
             state={isInEffect ? "winner" : value ? "neutral" : "off"}
           />
