@@ -92,6 +92,8 @@ test("nothing moves in the text when the pictures of its pages come, also two fo
   backend.disturb(pages, { kind: "slow", ms: 200 });
   backend.reply(pages, "HEADER What the pump does PAGES 1, 2\nHEADER Borrowed energy PAGES 2");
   backend.reply("learn_summary_useful_screenshots", { useful_0: { noul: 0.9 }, useful_1: { noul: 0.9 } });
+  // As on the first visit, when nobody knows how large they will be.
+  await page.evaluate(() => localStorage.removeItem("summaryPageShapes"));
   await page.reload();
   const second = summary().locator("section", { hasText: "Borrowed energy" });
   const before = await second.boundingBox();

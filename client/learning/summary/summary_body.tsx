@@ -129,7 +129,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
   const sentenceCards = useSentenceCards(source, isEnriched);
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
   const mapping = usePagesOfHeaders(source, { outline: outlines.ofPages, summary }, isEnriched && isPdf);
-  const pages = useSourcePages(source, mapping, canUseAi && isPdf && !written.error);
+  const pages = useSourcePages(source, mapping, canUseAi && isPdf && !written.error, summary !== "");
   const focusedHeaders = useFocusedHeaders(source, summary, focusedTopics, isEnriched);
   useScrollToFocus(region, focusedHeaders);
 

@@ -15,7 +15,7 @@ export interface SourcePages {
   thumbnails: ReadonlyMap<number, string>;
   /** Once the source is open. */
   pictures?: PagePictures;
-  /** The width of the first page, by its height. */
+  /** Of the room for a picture: its width, by its height. */
   shape: number;
   /** Nobody knows yet which ones belong to which part. */
   areComing: boolean;
@@ -45,6 +45,7 @@ export function useSourcePages(
   source: ZibObject,
   { answer: pagesByHeader, error }: Asked<ReadonlyMap<string, readonly number[]>>,
   isWanted: boolean,
+  isTextShown: boolean,
 ): SourcePages | undefined {
   const { pictures, areMissing } = usePagePictures(source, isWanted && error === undefined);
   const [drawn, setDrawn] = useState<Pick<SourcePages, "pagesByHeader" | "thumbnails" | "pictures">>();
@@ -62,15 +63,15 @@ export function useSourcePages(
       isOver = true;
     };
   }, [pagesByHeader, pictures]);
+  const shape = useFrameShape(source, pictures, isTextShown);
   const isExpected = isWanted && error === undefined && !areMissing;
   return useMemo(() => {
     if (!isExpected) return undefined;
-    const shape = pictures?.shapeOf(1) ?? pageShapes.get()[source._id] ?? UPRIGHT;
     const areComing = !pictures || drawn?.pictures !== pictures || drawn.pagesByHeader !== pagesByHeader;
     return areComing
       ? { pagesByHeader: new Map(), thumbnails: new Map(), pictures, shape, areComing }
       : { ...drawn, shape, areComing };
-  }, [source, drawn, pagesByHeader, pictures, isExpected]);
+  }, [drawn, pagesByHeader, pictures, isExpected, shape]);
 }
 
 const UPRIGHT = 0.7;
@@ -87,6 +88,15 @@ function rememberShape(source: ZibObject, shape: number): void {
   if (before === shape) return;
   const kept = Object.entries(others).slice(1 - SHAPES_KEPT);
   pageShapes.set({ ...Object.fromEntries(kept), [source._id]: shape });
+}
+
+/** That of the first page. While somebody reads it stays as it is: the text below must not move when the source opens. */
+function useFrameShape(source: ZibObject, pictures: PagePictures | undefined, isTextShown: boolean): number {
+  const [held, setHeld] = useState<number>();
+  const shape = held ?? pictures?.shapeOf(1) ?? pageShapes.get()[source._id] ?? UPRIGHT;
+  if (isTextShown && held === undefined) setHeld(shape);
+  if (!isTextShown && held !== undefined) setHeld(undefined);
+  return shape;
 }
 
 function usePagePictures(source: ZibObject, isWanted: boolean): { pictures?: PagePictures; areMissing?: boolean } {
