@@ -76,7 +76,7 @@ async function breakStream(
     if (disturbance.how === "inside") await write(`data: ${JSON.stringify(next).slice(0, 10)}`);
     if (disturbance.how === "broken") {
       // A browser drops what its page has not read by then.
-      await sleep(1000);
+      if (disturbance.after) await sleep(1000);
       return void response.destroy();
     }
   }
