@@ -13,12 +13,12 @@ export function VisibleContext(): ReactElement {
   const key = useReactive(() => [...visibleDocumentIds(), ...registeredContextIds()].join(), [], "agentVisibleContext");
   const things = useAsync(findVisibleThings, [key], []);
   const [isOpen, setOpen] = useState(false);
-  if (things.length === 0) return <div className="pb-3" />;
   const [before, highlighted, after] = translate(
     "The AI tutor can see <highlight>your open documents and notes</highlight> and search your knowledge base.",
   ).split(/<\/?highlight>/);
   return (
-    <p className="px-5 pb-3 text-sm zq-clr-content-tertiary">
+    // Its room is there before anything is found: the field above must not move under the pointer.
+    <p className={`px-5 pb-3 text-sm zq-clr-content-tertiary ${things.length === 0 ? "invisible" : ""}`}>
       {before}
       <PopupWithTrigger
         placement="top"
