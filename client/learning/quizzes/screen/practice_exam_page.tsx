@@ -439,7 +439,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
             onGradeAgain={() => void answers.gradeAgain()}
             onMove={move}
             onExplain={hasTutor ? () => explain() : undefined}
-            nextLabel={isLast ? translate("Finish") : translate("Next")}
+            nextLabel={isLast && exam.generationStatus !== "streaming" ? translate("Finish") : translate("Next")}
             onNext={next}
           />
         </QuestionSetFrame>
