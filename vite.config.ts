@@ -21,7 +21,11 @@ export default defineConfig({
       resolveDependencies: (_, parts) => parts.filter((part) => part.endsWith(".css")),
     },
     chunkSizeWarningLimit: 1500,
-    rolldownOptions: { output: { codeSplitting: { groups: firstScreenFiles() } } },
+    rolldownOptions: {
+      output: { codeSplitting: { groups: firstScreenFiles() } },
+      // What another feature loads on first use may well be in the file of the first screen.
+      checks: { ineffectiveDynamicImport: false, bundlerTimings: false },
+    },
   },
   server: {
     headers: {
