@@ -16,7 +16,7 @@ afterEach(async () => {
   await server.stop();
 });
 
-const { KEY, MERGE_HISTORY, PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
+const { KEY, MERGE_HISTORY, PARENT, PARENT_FRACTIONAL_INDEX, TYPE_PARENT_DICT } = ZibFieldKeys;
 type Change = Partial<Pick<MadeChanges, "whole" | "changed" | "removed">>;
 
 /** The heavy worker with a document of lines, and windows that have not heard of each other. */
@@ -37,6 +37,7 @@ async function openWorker(outline: Record<string, string | null>) {
         ...{ knowledgeBaseId: "userA", collectionName: "quanta", clientId, counter: 1 },
         ...{ whole: [], changed: [], removed: [], ...change },
       }),
+    tagsOf: (id: string) => collection.findOneRaw(id)![TYPE_PARENT_DICT],
     lines(id = "doc", indent = ""): string {
       const zib = getZibCollection("userA").findOne(id)!;
       return zib
@@ -111,4 +112,17 @@ test("a joined line stays away when the other one is removed by who has seen the
     await sleep(200);
     expect(worker.lines()).toBe("p\nz\nx\ny\n");
   }
+});
+
+test("whatever has crossed in one message is settled: texts, moves, lost places and tags that were joined", async () => {
+  const worker = await openWorker({ ...OUTLINE, tag: null, low: null });
+  const joined = { _id: "tag", set: { [`${MERGE_HISTORY}.low.m`]: { d: 1 } } };
+  const theirs = { _id: "a", set: { [KEY]: ["a", " of theirs"] }, writtenOn: { [KEY]: ["a"] } };
+  const { removed } = worker.removal("low", "p1", "p");
+  await worker.send({ changed: [joined, theirs, ...moveTo("x", "y").changed!], removed }, "other");
+  const mine = { _id: "a", set: { [KEY]: ["my a"] }, writtenOn: { [KEY]: ["a"] } };
+  const tagged = { _id: "z", set: { [`${TYPE_PARENT_DICT}.low.t`]: true } };
+  await worker.send({ changed: [mine, ...moveTo("y", "x").changed!, ...moveTo("z", "p1").changed!, tagged] });
+  expect(worker.lines()).toBe("a\nz\ny\n x\n");
+  expect(worker.tagsOf("z")).toMatchObject({ low: { t: false }, tag: { t: true } });
 });

@@ -23,8 +23,8 @@ import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
 
 /** Reading a message with more has taken a frame already. */
 const MANY_DOCUMENTS = 500;
-/** What is changed because edits have crossed may cross others in turn. */
-const MOST_ROUNDS = 3;
+/** One kind of crossing is settled in each, and that may cross other edits in turn. Nothing is left to do long before the last. */
+const MOST_ROUNDS = 12;
 /** More than that from other devices was imported there, and would not fit into memory at once. */
 const MOST_SETTLED = 10_000;
 
