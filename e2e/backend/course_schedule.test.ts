@@ -133,9 +133,16 @@ test("what was missed for an exam is asked in a quiz, where the course can do wi
   expect(asked()[0].outline).toContain("Who saw the nucleus? – Brown");
 
   backend.reply("course_scope_categories", { names: { noul: 0.9 } });
-  await page.getByRole("button", { name: "Don’t need to know this for my course" }).click();
-  await page.getByRole("menuitem", { name: "Names of people" }).click();
-  await page.getByText("Quizzes won’t ask about: Names of people").waitFor();
+  const leaveOut = async () => {
+    await page.getByRole("button", { name: "Don’t need to know this for my course" }).click();
+    await page.getByRole("menuitem", { name: "Names of people" }).click();
+    await page.getByText("Quizzes won’t ask about: Names of people").waitFor();
+  };
+  await leaveOut();
+  // It was the only question: the results have come, and it can still be taken back.
+  await page.getByText("Accuracy").waitFor();
+  await page.getByRole("button", { name: "Undo", exact: true }).click();
+  await leaveOut();
   await page.locator("aside").getByText("Courses").click();
   await review.click();
   await expect.poll(() => asked().at(-1).course_rules).toContain("who discovered");

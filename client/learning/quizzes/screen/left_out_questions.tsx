@@ -1,6 +1,6 @@
 import { type ReactElement, useRef, useState } from "react";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import type { PracticeExam } from "#client/records/practice_exam.ts";
+import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
@@ -78,9 +78,7 @@ export function useLeftOutQuestions({ attempt, exam, goOnAmong, index, ...props 
     const back = leftOut.current;
     await examStore.change(examId, sourceId, (now) => ({
       ...now,
-      questions: now.questions.map((each, i) =>
-        back.includes(i) ? { ...each, removedByCourseRule: undefined } : each,
-      ),
+      questions: now.questions.map((each, i) => (back.includes(i) ? askedAgain(each) : each)),
     }));
     props.onBack(back[0]!);
   };
@@ -96,6 +94,11 @@ export function useLeftOutQuestions({ attempt, exam, goOnAmong, index, ...props 
       />
     ),
   };
+}
+
+/** If the quiz has ended without it, its answer was shown then, and could not be given any more. */
+function askedAgain({ removedByCourseRule, answerRevealed, ...question }: PracticeExamQuestion): PracticeExamQuestion {
+  return question.answerFinalizedAt ? { ...question, answerRevealed } : question;
 }
 
 type SavedCourseRule = Parameters<NonNullable<CourseScopeMenuProps["tellSaved"]>>[0];

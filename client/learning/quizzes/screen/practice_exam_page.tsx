@@ -290,7 +290,11 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
 
   const leftOut = useLeftOutQuestions({
     ...{ attempt, exam, index, shown, skipped, goOnAmong },
-    ...{ isSession: props.isSession, onBack: setIndex },
+    isSession: props.isSession,
+    onBack(to) {
+      setIndex(to);
+      end.goOn();
+    },
   });
 
   const startAgain = async () => {
@@ -350,6 +354,7 @@ function OpenExam({ attempt, exam, ...props }: OpenExamProps): ReactElement {
           onSkipTopic={(of) => void skipTopicOf(of)}
           onAskTutor={end.leaveToTutor}
           onResumeTest={resume}
+          notice={leftOut.notice}
           onTryMoreQuestions={section && (() => void writeNewQuiz())}
           onClose={props.onClose}
           onWriteRest={() => {

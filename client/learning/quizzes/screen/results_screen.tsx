@@ -43,6 +43,8 @@ interface PracticeExamResultsScreenProps {
   onClose(): void;
   /** Of an exam whose writing broke off. */
   onWriteRest(): void;
+  /** What was done about the last question, and can be undone. */
+  notice?: ReactNode;
   /** What a guided quiz says in place of the changes in topics. */
   recap?: ReactNode;
 }
@@ -85,8 +87,9 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
           </div>
         </div>
       </div>
-      <div className="mt-6 empty:hidden">
+      <div className="mt-6 flex flex-col gap-2 empty:hidden">
         <UnwrittenQuestions exam={exam} onWriteRest={props.onWriteRest} />
+        {props.notice}
       </div>
       {showsNextSection && <RecommendedNextSectionCard sourceId={exam.learnPdfZibId} section={nextSection} />}
       <div className="mt-6 flex flex-wrap items-center gap-2">
