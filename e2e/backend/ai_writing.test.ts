@@ -104,20 +104,26 @@ test("of a long PDF one chooses parts, and comes back for further ones: the card
   await dropPdf(page, "Book.pdf", await writtenPdf(...pages));
   await page.getByRole("toolbar", { name: "Reading tools" }).getByRole("button", { name: "More" }).click();
   await page.getByText("Make flashcards of the whole PDF").click();
-  const generate = async (part: string, question: string) => {
-    const card = { type: "question_answer", question, answer: "Cells" };
-    const draft = JSON.stringify([{ concept: "Cell", flashcards: [card, { ...card, question: `Not: ${question}` }] }]);
+  const generate = async (part: string, ...questions: string[]) => {
+    const unwanted = `Not: ${questions[0]}`;
+    const flashcards = [...questions, unwanted].map((question) => ({
+      type: "question_answer",
+      question,
+      answer: "Cells",
+    }));
+    const draft = JSON.stringify([{ concept: "Cell", flashcards }]);
     backend.reply("generate_flashcards", draft);
     backend.reply("ai-flashcards", [[{ op: "set", path: ["draft"], value: draft }]]);
     await page.getByRole("checkbox", { name: part }).click();
     await page.getByRole("button", { name: "Generate" }).click();
-    await page.getByRole("checkbox", { name: `Not: ${question}` }).click();
+    await page.getByRole("checkbox", { name: unwanted }).click();
   };
   await generate("Pages 1 to 8", "What is page one about?");
   await page.getByRole("button", { name: "Back to settings" }).click();
-  await generate("Pages 9 to 12", "What is page nine about?");
-  await page.getByRole("button", { name: "Save 2 cards" }).click();
-  await page.getByText("Saved 2 cards.").waitFor();
+  await generate("Pages 9 to 12", "What is page nine about?", "What is page ten about?");
+  await page.getByRole("button", { name: "Save 3 cards" }).click();
+  // Not two: the message of the test before may still say so, while the dialog is open and takes the keys.
+  await page.getByText("Saved 3 cards.").waitFor();
 });
 
 test("Tab writes the empty back of a card, unless somebody has typed one meanwhile", async () => {
