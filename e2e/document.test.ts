@@ -252,6 +252,8 @@ test("a reference shows its note under the pointer; whoever has written there go
   await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
   await page.getByRole("switch", { name: "Preview references on hover" }).click();
   await page.keyboard.press("Escape");
+  // The line is drawn anew with the caret, and a reference that comes to a resting pointer shows nothing.
+  await page.locator(".outline-text:focus").waitFor();
   await page.locator(".outline-text .reference").hover();
   const title = page.getByRole("dialog", { name: "Preview" }).locator(".outline-title");
   await title.click();

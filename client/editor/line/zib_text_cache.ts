@@ -190,6 +190,8 @@ class PendingText {
   private showMissedStored(): void {
     if (!this.hasMissedStored) return;
     this.hasMissedStored = false;
+    // What had come was the text before this write, which needs no line drawn anew under the pointer.
+    if (this.base && isSameText(lineTexts().read(this.zibId), this.base)) return;
     if (this.takeStored()) lineTexts().triggerExternalTextUpdateVersion(this.zibId);
   }
 
