@@ -1,11 +1,9 @@
 import type { ReactElement } from "react";
 import { createPortal } from "react-dom";
 import { translate } from "#client/runtime/translate.ts";
-import { lazyComponent } from "../controls/lazy_component.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { keepToasts, letToastsGo, shownToasts } from "./toast.ts";
-
-const ToastCard = lazyComponent(async () => (await import("./toast_card.tsx")).ToastCard, null);
+import { ToastCard } from "./toast_card.tsx";
 
 export function Toasts(): ReactElement {
   const toasts = useReactive(() => shownToasts.get(), [], "Toasts");
