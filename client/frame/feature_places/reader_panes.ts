@@ -2,6 +2,7 @@ import { cardSources } from "#client/ai/needs.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#client/audio/needs.ts";
 import { cardGeneration, coverPractice } from "#client/drawing/needs.ts";
+import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { cardOrigins } from "#client/queue/needs.ts";
@@ -97,7 +98,12 @@ export function provideReaderPanes(): void {
   if (Env.mobile.mode.isPhone) provide(documentTags, { choose: ({ _id }) => showSetTagPopup([_id]) });
   const showSourceOf = async (card: ZibObject) =>
     (await import("#client/reader/highlights/citations.ts")).showSourceOf(card);
-  provide(cardOrigins, { show: showSourceOf });
+  if (Env.mobile.mode.isPhone) provide(cardOrigins, { show: showSourceOf });
+  else {
+    const beside = () => import("../sidebar/card_source.tsx");
+    provide(cardOrigins, { show: async (card) => (await beside()).showSourceBesideCard(card) });
+    provide(passagesBesideCards, { show: async (zibId) => (await beside()).showPassageBesideCard(zibId) });
+  }
   provide(coverPractice, {
     isTyped: async (zib) => (await import("#client/queue/card/card_features.ts")).typeInAnswer.isOnFor(zib),
   });

@@ -1,4 +1,3 @@
-import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { rememberFilteredQueueFollowUp } from "#client/queue/filtered_queue.ts";
 import {
@@ -9,13 +8,7 @@ import {
   StandaloneQueue,
   StreakHistoryPage,
 } from "#client/queue/lazy_queue.tsx";
-import {
-  cardOrigins,
-  examProgress,
-  type FlashcardsHomeProps,
-  flashcardScreens,
-  lessonChecks,
-} from "#client/queue/needs.ts";
+import { examProgress, type FlashcardsHomeProps, flashcardScreens, lessonChecks } from "#client/queue/needs.ts";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import type { QueuePageProps } from "#client/queue/screen/queue_page.tsx";
 import { translate } from "#client/runtime/translate.ts";
@@ -28,7 +21,6 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { isPractice } from "./current_route.ts";
 import { mount } from "./mount.tsx";
@@ -37,11 +29,6 @@ import { checkRedirects } from "./required/check_redirects.ts";
 import type { RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
-if (!Env.mobile.mode.isPhone) {
-  const beside = () => import("../sidebar/card_source.tsx");
-  provide(passagesBesideCards, { show: async (zibId) => (await beside()).showPassageBesideCard(zibId) });
-  provide(cardOrigins, { show: async (card) => (await beside()).showSourceBesideCard(card) });
-}
 provide(lessonChecks, {
   find: async (question) => (await import("#client/learning/lessons/review/extra_check.ts")).findExtraCheck(question),
 });
