@@ -1,4 +1,5 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { idInPath } from "#client/storage/backend/backend_request.ts";
@@ -89,9 +90,11 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
   }
 }
 
+const forgetLimit = new NamedTimer("aiRateLimit", () => FastSession.isAIRateLimited.set(false), LIMIT_TOLD_FOR_MS);
+
 function tellOfLimit(): void {
   FastSession.isAIRateLimited.set(true);
-  setTimeout(() => FastSession.isAIRateLimited.set(false), LIMIT_TOLD_FOR_MS);
+  forgetLimit.startOrRestart();
 }
 
 async function waitForRetry(
