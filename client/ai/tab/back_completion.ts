@@ -140,7 +140,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
 
   /** Somebody who has typed an answer keeps it. */
   async function write(back: EmptyBack, [text = [], ...others]: readonly RichText[]): Promise<void> {
-    const pin = back.columnId || back.others ? [] : await pinToSentence(find(back.zibId));
+    const pin = back.columnId ? [] : await pinToSentence(find(back.zibId));
     if (line.isDisposed || JSON.stringify(emptyBack()) !== JSON.stringify(back)) return;
     const outline = getActiveOrFirstHierarchyEditorTree()?.controller;
     const node = outline?.focus.node;
@@ -148,7 +148,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       const kind = { isCardItem: true };
       outline.clipboard.insertAt(
         node,
-        [text, ...others].map((key) => ({ key, kind, children: [] })),
+        [text, ...others].map((item) => ({ key: [...item, ...pin], kind, children: [] })),
       );
     } else line.commands.insertNodes(richTextToLinearEditorText([...text, ...pin]));
     writtenAt = performance.now();
