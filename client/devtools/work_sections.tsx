@@ -12,8 +12,9 @@ import {
   sortedCountPerBackgroundJobs,
   sortedTimePerBackgroundJobs,
 } from "#client/storage/jobs/background_job_manager.ts";
-import { sortedTimePerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import { tabWriteSharedLock } from "#client/storage/locks/storage_locks.ts";
+import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import type { readWorkTimes } from "#client/storage/worker/worker_report.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
@@ -50,14 +51,19 @@ export function LocksView(): ReactElement {
 
 const sumOf = (entries: readonly [string, number][]) => entries.reduce((sum, [, value]) => sum + value, 0);
 let lastPrintedCount = 0;
+const workTimesOfWorker = registerHeavyFunction<[], ReturnType<typeof readWorkTimes>>("readWorkTimes", {
+  atOnce: true,
+});
 
 /** Only when something has run since the last time. */
-function printPerformanceToConsole(): void {
+async function printPerformanceToConsole(): Promise<void> {
   const counts = sortedCountPerBackgroundJobs();
   const times = sortedTimePerBackgroundJobs();
-  const consumers = sortedTimePerConsumer();
   if (sumOf(counts) === lastPrintedCount) return;
   lastPrintedCount = sumOf(counts);
+  const { saving, syncPhases, consumers } = await workTimesOfWorker();
+  console.log("Time saving to database", saving);
+  console.log("Time per sync phase", syncPhases);
   const ofOthers = times.filter(([name]) => !name.includes("updating-"));
   console.log("Time per background job", sumOf(ofOthers), sumOf(times), times);
   console.log("Count per background job", sumOf(counts), counts);
@@ -100,7 +106,7 @@ export function PerformanceView(): ReactElement {
       <JsonViewer src={Object.fromEntries(sortedTimePerBackgroundJobs())} />
       <b>Count per background job</b>
       <JsonViewer src={Object.fromEntries(sortedCountPerBackgroundJobs())} />
-      <Button size="small" className="self-start" onClick={printPerformanceToConsole}>
+      <Button size="small" className="self-start" onClick={() => void printPerformanceToConsole()}>
         Print to console
       </Button>
     </>

@@ -22,6 +22,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
     (await import("#client/storage/local_store/large_removed_notes.ts")).deleteLargeDeletedItems,
   callZibMethod: async () => callZibMethod,
   copyDebugInfo: async () => (await import("#client/storage/worker/worker_report.ts")).heavyWorkerReport,
+  readWorkTimes: async () => (await import("#client/storage/worker/worker_report.ts")).readWorkTimes,
   bringBackZib: async () => (await import("#client/model/trash/restoring.ts")).bringBackRemovedZib,
   runUpgradeMigration: async () => (await import("#client/model/upgrades/upgrade_runner.ts")).runUpgradeMigration,
   ...noteHeavyFunctions,

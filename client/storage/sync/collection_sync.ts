@@ -42,6 +42,12 @@ export interface CatchUpOptions {
   dontSendDiffsOnlyFetch: boolean;
 }
 
+const timePerPhase = new Map<string, number>();
+
+/** How many milliseconds the exchanges of all collections spent in each phase, the longest first. */
+export const getTimePerSyncPhase = (): [phase: string, milliseconds: number][] =>
+  [...timePerPhase].sort(([, a], [, b]) => b - a);
+
 /** Every edit until then has reached this thread. It lies after all that were made before the call. */
 export async function latestCompleteMoment(): Promise<number> {
   // Only whole milliseconds are complete: the present one has to end first.
@@ -61,6 +67,7 @@ export class CollectionSync implements ServerSyncModule {
   /** The last upload was too large although it had one document only. */
   private wasSingleItemTooLarge = false;
   private clockTimer?: ReturnType<typeof setTimeout>;
+  private phase = { name: "", since: 0 };
   private readonly displayId: string;
 
   constructor(
@@ -322,6 +329,10 @@ export class CollectionSync implements ServerSyncModule {
 
   /** What the sync panel shows. Empty while everything is exchanged. */
   private setSyncState(text: string): void {
+    const now = performance.now();
+    const { name, since } = this.phase;
+    if (name) timePerPhase.set(name, (timePerPhase.get(name) ?? 0) + now - since);
+    this.phase = { name: text, since: now };
     TabSyncedSession.syncingStatus(this.displayId).set(text);
   }
 

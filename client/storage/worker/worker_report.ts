@@ -2,11 +2,13 @@ import { inMemoryLogsSection } from "#client/diagnostics/debug_report/log_sectio
 import { joinDebugSections, makeSlowSection } from "#client/diagnostics/debug_report/report_format.ts";
 import { getRunningTimersDebugList } from "#client/runtime/named_timer.ts";
 import { redactDebugInfo } from "#libs/shared/redaction.ts";
+import { getTimeSavingToDatabaseStore } from "../documents/saves_counter.ts";
 import { getDatabaseErrorText } from "../jobs/database_error.ts";
 import { debugJobsAsString, getActiveJobs__SLOW__ } from "../jobs/job_tracker.ts";
-import { getConsumerStartPoint, getConsumerTopics } from "../locks/consumer_runner.ts";
+import { getConsumerStartPoint, getConsumerTopics, sortedTimePerConsumer } from "../locks/consumer_runner.ts";
 import { lockDebugInfo } from "../locks/lock_report.ts";
 import { getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
+import { getTimePerSyncPhase } from "../sync/collection_sync.ts";
 import { getTinyGraphCacheDebugState } from "../tinygraph/tiny_graph_cache.ts";
 import { TabSyncedSession } from "./tab_synced_session.ts";
 
@@ -26,6 +28,13 @@ export async function heavyWorkerReport(): Promise<string> {
   ]);
   return redactDebugInfo(joinDebugSections(sections));
 }
+
+/** In the heavy worker, where changes are stored, exchanged and worked on: how long that took since it started. */
+export const readWorkTimes = () => ({
+  saving: getTimeSavingToDatabaseStore(),
+  syncPhases: getTimePerSyncPhase(),
+  consumers: sortedTimePerConsumer(),
+});
 
 /** How far each has come in what is written. */
 async function consumers(): Promise<string[]> {
