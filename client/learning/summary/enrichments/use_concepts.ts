@@ -3,12 +3,16 @@ import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { Cards } from "#client/cards/card/card_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { parseConceptMapping, parseKeyConcepts } from "../text/enrichment_replies.ts";
 import { type ConceptCards, conceptNamesInNotes, findFlashcards, type SummaryConcepts } from "./note_concepts.ts";
 import { useAsked } from "./use_asked.ts";
+
+/** All notes below the source are read for it, and an import or a practice changes one card after the other. */
+const COUNT_AFTER_MS = 500;
 
 /** The concepts of a section, and which of them the notes of the source have already. */
 export function useConcepts(source: ZibObject, outline: string, isReady: boolean): SummaryConcepts | undefined {
@@ -51,7 +55,14 @@ export function useConceptCards(
   const key = JSON.stringify(noteIds);
   // A new note has its cards a little later.
   const [changes, setChanges] = useState(0);
-  useEffect(() => Cards(source.owner).ReactiveStore.changes.addListener(() => setChanges((n) => n + 1)), [source]);
+  useEffect(() => {
+    const timer = new NamedTimer("countConceptCards", () => setChanges((n) => n + 1), COUNT_AFTER_MS);
+    const endListening = Cards(source.owner).ReactiveStore.changes.addListener(() => timer.startOrRestart());
+    return () => {
+      endListening();
+      timer.cancel();
+    };
+  }, [source]);
   return useAsync(
     async () => (concepts && noteIds.length > 0 ? findFlashcards(source, concepts) : undefined),
     [source, concepts, key, changes],
