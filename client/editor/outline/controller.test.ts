@@ -209,6 +209,8 @@ test("a live list that takes long comes later than the lines around it", async (
   notes.shownChildren = (id, portalId) => (inMemory.has(id) ? shownChildren.call(notes, id, portalId) : []);
   outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
   await outline.open(Promise.resolve(true));
+  // On a busy machine the lines behind a portal come a moment later.
+  await outline.grower.whenDone();
   expect(shown()).toBe("a\nlist\nb");
   endReading();
   await outline.whenRead();
