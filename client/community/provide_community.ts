@@ -1,6 +1,5 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { sharedArticles } from "#client/learning/needs.ts";
-import { savedStudyDecks } from "#client/learning/summary/needs.ts";
+import { savedStudyDecks, sharedArticles } from "#client/learning/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";

@@ -1,8 +1,7 @@
 import { recordingSummaries } from "#client/audio/needs.ts";
 import { lessonsOnText } from "#client/drawing/needs.ts";
-import { learningPlace, type ReadablePdf, sourceReading } from "#client/learning/needs.ts";
+import { learningPlace, type ReadablePdf, sourceOnScreen, sourceReading } from "#client/learning/needs.ts";
 import { quizDocumentsOf } from "#client/learning/source_page/quiz_documents.ts";
-import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

@@ -1,7 +1,5 @@
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
-import { sourceReading } from "#client/learning/needs.ts";
-import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
-import { pagePictures, summaryWindow } from "#client/learning/summary/needs.ts";
+import { pagePictures, sourceOnScreen, sourceReading, summaryWindow } from "#client/learning/needs.ts";
 import { learnSummaryTutorSidebarState } from "#client/learning/summary/summary_states.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";

@@ -1,6 +1,5 @@
-import { learningPlace } from "#client/learning/needs.ts";
+import { learningPlace, sourceOnScreen } from "#client/learning/needs.ts";
 import { learningPhone } from "#client/learning/phone/needs.ts";
-import { sourceOnScreen } from "#client/learning/source_summary/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { PasteIcon } from "#client/ui/icons/icons.ts";

@@ -15,10 +15,10 @@ import {
   TextDocumentIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { sourceOnScreen } from "../needs.ts";
 import { PanelOfSource } from "../panel/learn_pdf_panel.tsx";
 import { PlanMenu } from "../panel/panel_menu.tsx";
 import { QuizzesOfSource } from "../source_page/quizzes_tab.tsx";
-import { sourceOnScreen } from "../source_summary/needs.ts";
 import { SourceSummaryTab } from "../source_summary/source_summary_panel.tsx";
 import { countPhoneStep } from "./phone_steps.ts";
 import { RecordingWithoutWords } from "./recording_without_words.tsx";

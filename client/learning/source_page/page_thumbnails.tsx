@@ -3,8 +3,8 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { pagePictures } from "../needs.ts";
 import { nameOfPlace } from "../source_text/source_places.ts";
-import { pagePictures } from "../summary/needs.ts";
 
 interface PageThumbnailsProps {
   source: ZibObject | undefined;

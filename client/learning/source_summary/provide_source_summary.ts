@@ -6,7 +6,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { provide } from "#libs/shared/service.ts";
-import { sourceOnScreen } from "./needs.ts";
+import { sourceOnScreen } from "../needs.ts";
 
 const { AudioRecording, Video } = BuiltInPowerupCode;
 

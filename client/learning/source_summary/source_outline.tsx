@@ -6,8 +6,7 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { ChevronDownIcon, ChevronRightIcon, CopyReferenceIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { type PdfBookmark, sourceReading } from "../needs.ts";
-import { sourceOnScreen } from "./needs.ts";
+import { type PdfBookmark, sourceOnScreen, sourceReading } from "../needs.ts";
 
 export interface OutlineItem {
   title: string;

@@ -1,8 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import { learningPlace } from "../needs.ts";
+import { learningPlace, summaryWindow } from "../needs.ts";
 import { buildWholeScopeSection, learnPdfPageGetSectionsInOrder } from "../state/sections.ts";
-import { summaryWindow } from "./needs.ts";
 import { learnSummaryPageStoreData } from "./summary_data.ts";
 import { paneOfSummary } from "./summary_keys.ts";
 

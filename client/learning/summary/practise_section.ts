@@ -3,10 +3,10 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import type { SavedStudyDeck } from "../needs.ts";
 import { isAiCallError } from "../pipeline/learning_prompt.ts";
 import { practiseAfterWait } from "../pipeline/section_cards.ts";
 import { SectionActions } from "../sections/section_actions.ts";
-import type { SavedStudyDeck } from "./needs.ts";
 
 /** With its cards, which are written first where there are none. */
 export async function practiseSection(

@@ -18,8 +18,8 @@ import { readingAloud } from "#client/ui/needs.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
+import { summaryWindow } from "../needs.ts";
 import { resolveLearningSourceFileParent } from "../source_summary/notes_of_source.ts";
-import { summaryWindow } from "./needs.ts";
 import { isTutorBesideSummary, summarySettings } from "./summary_settings.ts";
 import { plainTextOfSummary } from "./text/summary_markdown.ts";
 

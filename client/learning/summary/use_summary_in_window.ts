@@ -13,11 +13,10 @@ import {
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
 import { Env } from "#libs/shared/env.ts";
-import { sourceReading } from "../needs.ts";
+import { sourceReading, summaryWindow } from "../needs.ts";
 import { beginGuidedReading, sectionBeingRead } from "../panel/guided_reading.tsx";
 import { learnPdfPageSetSectionDidOpenRead } from "../state/sections.ts";
 import type { WayOn } from "./after_reading.tsx";
-import { summaryWindow } from "./needs.ts";
 import {
   clearLearnSummaryHeader,
   clearLearnSummaryTutor,

@@ -1,6 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type SavedStudyDeck, savedStudyDecks } from "../needs.ts";
 import { useAsked } from "./enrichments/use_asked.ts";
-import { type SavedStudyDeck, savedStudyDecks } from "./needs.ts";
 import { type LearnSummaryVariant, useLearnSummaryFromOutline, type WrittenSummary } from "./summary_request.ts";
 
 interface Options {

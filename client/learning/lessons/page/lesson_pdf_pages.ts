@@ -1,12 +1,12 @@
 import { findFigureForPage } from "#client/ai_agent/tools/pdf_figures.ts";
 import { uploadPipelineImage } from "#client/ai_calls/runs/pipeline_images.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
-import { type PagePictures, type PageWords, pagePictures } from "#client/learning/summary/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { type PagePictures, type PageWords, pagePictures } from "../../needs.ts";
 import { LESSON_PIPELINE } from "../run/lesson_run.ts";
 import { figureCaptionOn, linesOfWords, type PageRect } from "./page_items.ts";
 

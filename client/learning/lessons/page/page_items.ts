@@ -1,4 +1,4 @@
-import type { PageWords } from "#client/learning/summary/needs.ts";
+import type { PageWords } from "../../needs.ts";
 
 /*
  * What stands on a page of a PDF, point by point. The file knows only pieces of text and their places.

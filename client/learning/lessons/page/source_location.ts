@@ -4,9 +4,8 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { sourceReading } from "../../needs.ts";
+import { sourceOnScreen, sourceReading } from "../../needs.ts";
 import { getLearnPdfOutlineBulletText } from "../../outline/outline_lines.ts";
-import { sourceOnScreen } from "../../source_summary/needs.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 
 const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;

@@ -1,5 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { pagePictures } from "../../needs.ts";
 import type { PageText } from "../../source_text/source_places.ts";
 import {
   getFileTextForSourceFile,
@@ -7,7 +8,6 @@ import {
   joinPages,
   readWholePdf,
 } from "../../source_text/source_text.ts";
-import { pagePictures } from "../../summary/needs.ts";
 
 /** What questions are written from. */
 export interface QuizSource {

@@ -4,8 +4,8 @@ import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
+import { type PagePictures, pagePictures } from "../../needs.ts";
 import { distinctPages } from "../../source_text/distinct_pages.ts";
-import { type PagePictures, pagePictures } from "../needs.ts";
 import { parsePagesOfHeaders } from "../text/enrichment_replies.ts";
 import { type Asked, useAsked } from "./use_asked.ts";
 

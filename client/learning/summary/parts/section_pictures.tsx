@@ -3,9 +3,9 @@ import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
+import type { PagePictures } from "../../needs.ts";
 import { reportSummaryFailure } from "../enrichments/use_asked.ts";
 import type { SourcePages } from "../enrichments/use_source_pages.ts";
-import type { PagePictures } from "../needs.ts";
 import { type ScreenshotAnswers, selectUsefulScreenshots } from "../useful_screenshots.ts";
 import { openZoomedSummaryImage } from "./zoomed_image.tsx";
 

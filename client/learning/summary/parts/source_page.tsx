@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import type { PagePictures, PageWords } from "../needs.ts";
+import type { PagePictures, PageWords } from "../../needs.ts";
 
 interface SourcePageProps {
   pictures: PagePictures;
