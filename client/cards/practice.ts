@@ -1,4 +1,5 @@
-import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { grades } from "#client/records/grades.ts";
+import { type GradeName, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { afterNextPaint } from "#client/runtime/sleep.ts";
 import {
@@ -19,8 +20,8 @@ export { countTodaysCards, type TodaysCardsOptions, todaysCards } from "./todays
 export type { Answer, QueueCardData, RecordedAnswer };
 export { loadQueueCards };
 
-const previewedAnswers = ["TOO_EARLY", "AGAIN", "HARD", "GOOD", "EASY"] as const;
-export type PreviewedAnswer = (typeof previewedAnswers)[number];
+export type PreviewedAnswer = "TOO_EARLY" | GradeName;
+const previewedAnswers: readonly PreviewedAnswer[] = ["TOO_EARLY", ...grades.map(({ name }) => name)];
 
 /** For the grading buttons: when the card would come back after each answer, and that as "10 min" or "4 days". */
 export async function previewAnswers(

@@ -1,12 +1,14 @@
+/** What a user can answer; `grades.ts` has all else that is known of them. They are added up to tell how well a card is known. */
+export const gradeScores = { AGAIN: 0, HARD: 0.5, GOOD: 1, EASY: 1.5 } as const;
+export type GradeName = keyof typeof gradeScores;
+export type Grade = (typeof gradeScores)[GradeName];
+
 /**
- * What can happen to a card. Histories hold the numbers: never change or reuse one. Those of the four grades are added up
- * to tell how well a card is known; the other events begin at 10 and are never part of a sum.
+ * What can happen to a card. Histories hold the numbers: never change or reuse one. The events that are no grades begin at 10
+ * and are never part of a sum.
  */
 export const RepetitionScore = {
-  AGAIN: 0,
-  HARD: 0.5,
-  GOOD: 1,
-  EASY: 1.5,
+  ...gradeScores,
   /** Skipped before its time. */
   TOO_EARLY: 10,
   /** Shown as one that is forgotten again and again. */
@@ -20,36 +22,20 @@ export const RepetitionScore = {
 } as const;
 export type RepetitionScore = (typeof RepetitionScore)[keyof typeof RepetitionScore];
 
-const { AGAIN, HARD, GOOD, EASY, MANUAL_DATE } = RepetitionScore;
-export type Grade = typeof AGAIN | typeof HARD | typeof GOOD | typeof EASY;
+/** What else can happen to a card than an answer. */
+export type EventScore = Exclude<RepetitionScore, Grade>;
+
+const { AGAIN, MANUAL_DATE } = RepetitionScore;
+const grades: readonly unknown[] = Object.values(gradeScores);
 
 /** An answer, in contrast to an event. */
 export function isGradeScore(score: number | undefined): score is Grade {
-  return score === AGAIN || isPassingScore(score);
+  return grades.includes(score);
 }
 
-export function isPassingScore(score: number | undefined): score is typeof HARD | typeof GOOD | typeof EASY {
-  return score === HARD || score === GOOD || score === EASY;
+export function isPassingScore(score: number | undefined): score is Exclude<Grade, typeof AGAIN> {
+  return score !== AGAIN && isGradeScore(score);
 }
 
 /** The answer keys 0 to 4. */
-export const answerKindToScore: Readonly<Record<number, RepetitionScore | undefined>> = {
-  0: MANUAL_DATE,
-  1: AGAIN,
-  2: HARD,
-  3: GOOD,
-  4: EASY,
-};
-
-/** English texts for `translate`. */
-export const repetitionScoreLabels: Readonly<Record<RepetitionScore, string>> = {
-  [AGAIN]: "Forgot",
-  [HARD]: "Partially Recalled",
-  [GOOD]: "Recalled With Effort",
-  [EASY]: "Easily Recalled",
-  [RepetitionScore.TOO_EARLY]: "Skip",
-  [RepetitionScore.VIEWED_AS_LEECH]: "Leech",
-  [RepetitionScore.RESET]: "Reset",
-  [MANUAL_DATE]: "Manual Date",
-  [RepetitionScore.MANUAL_EASE]: "Manual Ease",
-};
+export const answerKindToScore: readonly RepetitionScore[] = [MANUAL_DATE, ...Object.values(gradeScores)];

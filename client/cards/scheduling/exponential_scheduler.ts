@@ -1,6 +1,7 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { consecutiveCorrectScoreSum, trailingRunWithoutScores } from "#client/records/card_rules.ts";
+import { gradeOf } from "#client/records/grades.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
@@ -10,9 +11,7 @@ import type { NextDate } from "./schedule_request.ts";
 
 const LONGEST_DAYS = 1825;
 
-const { AGAIN, EASY, GOOD, HARD, RESET, VIEWED_AS_LEECH } = RepetitionScore;
-
-const firstStepMinutes: Readonly<Record<number, number | undefined>> = { [HARD]: 30, [GOOD]: 1440, [EASY]: 5760 };
+const { AGAIN, RESET, VIEWED_AS_LEECH } = RepetitionScore;
 
 /** Each good answer doubles the interval. The history holds at least one entry. */
 export function exponentialNextDate(history: readonly RepetitionInteraction[], fuzz: boolean): NextDate {
@@ -25,7 +24,7 @@ export function exponentialNextDate(history: readonly RepetitionInteraction[], f
     base = currentTimeMs();
   }
   if (answers.length <= 1) {
-    const minutes = firstStepMinutes[answers[0]?.score ?? AGAIN] ?? 0;
+    const minutes = gradeOf(answers[0]?.score ?? AGAIN)?.firstStepMinutes ?? 0;
     return { nextDate: base + minutes * ONE_MINUTE_MS, explanation: explain("Initial spacing.") };
   }
   const count = consecutiveCorrectScoreSum(answers);

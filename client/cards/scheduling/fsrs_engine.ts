@@ -1,15 +1,6 @@
-import {
-  type Card,
-  createEmptyCard,
-  default_w,
-  type FSRS,
-  fsrs,
-  type Grade,
-  Rating,
-  State,
-  type StepUnit,
-} from "ts-fsrs";
-import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { type Card, createEmptyCard, default_w, type FSRS, fsrs, type Grade, State, type StepUnit } from "ts-fsrs";
+import { gradeOf } from "#client/records/grades.ts";
+import type { RepetitionScore } from "#client/records/repetition_scores.ts";
 
 // The library adds methods to every date, which it does not use itself.
 for (const name of ["scheduler", "diff", "format", "dueFormat"])
@@ -50,13 +41,6 @@ export function createFsrsEngine(parameters: FsrsParameters): FSRS {
   });
 }
 
-const ratings: Readonly<Record<number, Grade | undefined>> = {
-  [RepetitionScore.AGAIN]: Rating.Again,
-  [RepetitionScore.HARD]: Rating.Hard,
-  [RepetitionScore.GOOD]: Rating.Good,
-  [RepetitionScore.EASY]: Rating.Easy,
-};
-
-export function scoreToFsrsRating(score: number): Grade | undefined {
-  return ratings[score];
+export function scoreToFsrsRating(score: RepetitionScore): Grade | undefined {
+  return gradeOf(score)?.fsrsRating;
 }

@@ -1,6 +1,7 @@
 import { toasts } from "#client/model/needs.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
-import { RepetitionScore, repetitionScoreLabels } from "#client/records/repetition_scores.ts";
+import { gradeOf, labelsOf } from "#client/records/grades.ts";
+import { type Grade, isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import {
   type CompleteSchedulerConfig,
   type SchedulerConfig,
@@ -46,7 +47,22 @@ const DAY_MS = SECONDS_PER_DAY * 1000;
 const SHORTEST_LEARNING_DAYS = 1 / 60 / 24;
 
 const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
-const easeChanges: Readonly<Record<number, number | undefined>> = { [AGAIN]: -0.2, [HARD]: -0.15, [EASY]: 0.15 };
+
+interface IntervalChange {
+  multiplier(state: PhaseSchedulerState): number;
+  overduenessBonus(config: CompleteSchedulerConfig): number;
+}
+
+/** Once a card is past its steps. */
+const intervalChanges: Readonly<Record<Grade, IntervalChange>> = {
+  [AGAIN]: { multiplier: () => 1, overduenessBonus: () => 0 },
+  [HARD]: { multiplier: () => 1.2, overduenessBonus: (config) => config.overduenessBonusHard },
+  [GOOD]: { multiplier: (state) => roundedEase(state), overduenessBonus: (config) => config.overduenessBonusGood },
+  [EASY]: {
+    multiplier: (state) => roundedEase(state) * Math.max(1, state.schedulerConfig.easyBonus),
+    overduenessBonus: (config) => config.overduenessBonusEasy,
+  },
+};
 
 export function phaseSchedulerNextDate(
   fallbackTime: number | undefined,
@@ -107,7 +123,7 @@ export function applyInteractionToPhaseSchedulerState(state: PhaseSchedulerState
   const previous = state.lastInteraction;
   if (answer.forceEase !== undefined) state.ease = answer.forceEase;
   if (state.phaseState.phase !== SchedulerPhase.Learning || answer.score === EASY) {
-    state.ease = Math.min(2.5, Math.max(1.3, state.ease + (easeChanges[answer.score] ?? 0)));
+    state.ease = Math.min(2.5, Math.max(1.3, state.ease + (gradeOf(answer.score)?.easeChange ?? 0)));
   }
   moveToNextPhase(state.phaseState, answer, previous, state.schedulerConfig);
 
@@ -174,7 +190,7 @@ function daysUntilNext(
   const { phase, currentFixedIntervalI: step } = phaseState;
   const { score } = answer;
   if (phase === SchedulerPhase.Learning) {
-    const label = repetitionScoreLabels[score];
+    const label = labelsOf(score)?.reasonLabel;
     const explanation = `Initial intervals. Step ${step}. Last response ${label}. Full history length: ${historyLength}`;
     if (score === AGAIN || step === -1) return [0, explanation];
     const days = config.initialFixedSteps[step]! * (score === HARD ? 0.5 : 1);
@@ -189,8 +205,10 @@ function daysUntilNext(
   // Right after forgetting there is no interval yet: the one that led here stands in for it.
   const scheduledInterval = state.largestScheduledIntervalAfterLastForget || state.days;
   const daysLate = Math.max(0, daysBetween(previous.date, answer.date) - scheduledInterval);
-  const overduenessBonus = overduenessBonusOf(score, config);
-  const multiplier = Math.max(1, answerMultiplier(state, score) * Math.max(1, config.intervalMultiplier));
+  // Some callers give the whole history: an event lets nothing grow.
+  const change = intervalChanges[isGradeScore(score) ? score : AGAIN];
+  const overduenessBonus = change.overduenessBonus(config);
+  const multiplier = Math.max(1, change.multiplier(state) * Math.max(1, config.intervalMultiplier));
   const formerInterval = (phaseState.lastExponentialIntervalDays ?? 0) * config.relearningNewIntervalMultiplier;
   const bonus = phaseState.isInitialAfterFixed ? formerInterval / multiplier : 0;
   const days = Math.max(shortest, (scheduledInterval + (daysLate + bonus) * overduenessBonus) * multiplier);
@@ -202,18 +220,6 @@ function daysUntilNext(
     `Multiplier: ${multiplier}`,
   ];
   return [days, explanation.join("\n")];
-}
-
-function answerMultiplier(state: PhaseSchedulerState, score: number): number {
-  if (score === HARD) return 1.2;
-  if (score === GOOD) return roundedEase(state);
-  return score === EASY ? roundedEase(state) * Math.max(1, state.schedulerConfig.easyBonus) : 1;
-}
-
-function overduenessBonusOf(score: number, config: CompleteSchedulerConfig): number {
-  if (score === HARD) return config.overduenessBonusHard;
-  if (score === GOOD) return config.overduenessBonusGood;
-  return score === EASY ? config.overduenessBonusEasy : 0;
 }
 
 const roundedEase = ({ ease }: PhaseSchedulerState): number => Math.round(ease * 100) / 100;

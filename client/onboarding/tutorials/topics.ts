@@ -1,5 +1,6 @@
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { pages } from "#client/model/decks/needs.ts";
+import { grades } from "#client/records/grades.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 
@@ -45,12 +46,7 @@ export const tutorials = (): readonly Tutorial[] => [
       ),
       translate("Be honest rather than kind: a card that comes back too late has to be learned again."),
     ],
-    keys: [
-      { label: translate("Again"), action: "QueueDontKnowIt" },
-      { label: translate("Hard"), action: "QueueHard" },
-      { label: translate("Good"), action: "QueueMediumKnowIt" },
-      { label: translate("Easy"), action: "QueueKnowIt" },
-    ],
+    keys: grades.map(({ keys, label }) => ({ label: translate(label), action: keys[0] })),
   },
   {
     topic: TutorialTopic.FindAndFilter,

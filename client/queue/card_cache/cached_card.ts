@@ -2,6 +2,7 @@ import { previewAnswers, type QueueCardData } from "#client/cards/practice.ts";
 import { escapeHTML, toHTML } from "#client/model/rich_text/html.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { GradeName } from "#client/records/repetition_scores.ts";
 import type { ThemeBackground } from "#client/ui/theme/background_themes.ts";
 import { askedFaceOf } from "../card/asked_face.ts";
 import { hiddenAncestorOf } from "../card/card_hierarchy.ts";
@@ -20,7 +21,7 @@ export interface NativeQueueCardCacheInfo extends CardCacheOptions {
   frontHTML: string;
   backHTML: string;
   /** When the card would come back after each answer. */
-  timeLabels: Record<"early" | "again" | "hard" | "good" | "easy", string>;
+  timeLabels: Record<"early" | Lowercase<GradeName>, string>;
   /** Of a deck's own cards. */
   deckId?: string;
 }

@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { setShowFourGradingButtons, shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
+import type { GradeName } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, CloseIcon, FlashOnIcon, StopwatchOutlineIcon } from "#client/ui/icons/icons.ts";
@@ -21,12 +22,12 @@ const twoButtons = (): Tile[] => [
   tile(CloseIcon, red, translate("Forgot"), translate("Again soon")),
   tile(CheckIcon, green, translate("Remembered"), translate("Later")),
 ];
-const fourButtons = (): Tile[] => [
-  tile(CloseIcon, red, translate("Forgot"), translate("Soon")),
-  tile(StopwatchOutlineIcon, "zq-clr-content-warning", translate("Hard"), translate("A bit later")),
-  tile(CheckIcon, green, translate("Good"), translate("Later")),
-  tile(FlashOnIcon, "zq-clr-content-accent", translate("Easy"), translate("Much later")),
-];
+const fourButtons = (): Record<GradeName, Tile> => ({
+  AGAIN: tile(CloseIcon, red, translate("Forgot"), translate("Soon")),
+  HARD: tile(StopwatchOutlineIcon, "zq-clr-content-warning", translate("Hard"), translate("A bit later")),
+  GOOD: tile(CheckIcon, green, translate("Good"), translate("Later")),
+  EASY: tile(FlashOnIcon, "zq-clr-content-accent", translate("Easy"), translate("Much later")),
+});
 
 interface GradingModePickerProps {
   /** The queue practises all cards of a document. */
@@ -76,7 +77,7 @@ export function GradingModePicker({ layout = "stacked", ...queue }: GradingModeP
       onClick={(event) => event.stopPropagation()}
     >
       {option(translate("Two buttons"), twoButtons(), !isFour, false)}
-      {option(translate("Four buttons"), fourButtons(), isFour, true)}
+      {option(translate("Four buttons"), Object.values(fourButtons()), isFour, true)}
     </div>
   );
 }

@@ -4,7 +4,8 @@ import {
   NextTimeExplanationType,
   type RepetitionInteraction,
 } from "#client/records/card_fields.ts";
-import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { labelsOf } from "#client/records/grades.ts";
+import type { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { dateWords, durationWords, relativeWords } from "#client/ui/display/time_words.ts";
@@ -50,18 +51,8 @@ export function repetitionRows(
 }
 
 export function ratingName(score: RepetitionScore): string {
-  const names: Record<RepetitionScore, string> = {
-    [RepetitionScore.AGAIN]: translate("Forgot"),
-    [RepetitionScore.HARD]: translate("Hard"),
-    [RepetitionScore.GOOD]: translate("Good"),
-    [RepetitionScore.EASY]: translate("Solid"),
-    [RepetitionScore.TOO_EARLY]: translate("Early"),
-    [RepetitionScore.VIEWED_AS_LEECH]: translate("Shown as struggling"),
-    [RepetitionScore.RESET]: translate("Reset"),
-    [RepetitionScore.MANUAL_DATE]: translate("Date set by hand"),
-    [RepetitionScore.MANUAL_EASE]: translate("Ease set by hand"),
-  };
-  return names[score] ?? String(score);
+  const labels = labelsOf(score);
+  return labels ? translate(labels.historyLabel) : String(score);
 }
 
 /** 1299 ms are 1.2 seconds. */

@@ -1,12 +1,12 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { gradeOf, grades } from "#client/records/grades.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
-import { gradeOf, grades } from "../grades.ts";
 import { intervalsOf, upcomingSchedule } from "./scheduler_changes.ts";
 
 const forecastPractice = registerHeavyFunction<

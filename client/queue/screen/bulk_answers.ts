@@ -1,11 +1,11 @@
 import { answerCard } from "#client/cards/practice.ts";
+import { gradeOf } from "#client/records/grades.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { loadCardsOfQueue } from "../controller/card_sources.ts";
 import { getRemainingTowardCurrentGoal } from "../goal/goal_display.ts";
-import { gradeOf } from "../grades.ts";
 import { openPractices } from "../open_practices.ts";
 
 interface BulkAnswer {

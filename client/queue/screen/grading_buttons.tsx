@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactElement, useEffect, useState } from "react";
 import { previewAnswers } from "#client/cards/practice.ts";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { type GradeDescription, gradeOf, grades } from "#client/records/grades.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
 import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -9,7 +10,6 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { CardAnswer, SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
-import { type GradeDescription, gradeOf, grades } from "../grades.ts";
 import type { CardItem } from "../queue_items.ts";
 import type { Practice } from "./practice.ts";
 

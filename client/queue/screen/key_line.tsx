@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
+import { gradeOf } from "#client/records/grades.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
@@ -9,7 +10,6 @@ import { ListCard } from "../card/list_card.ts";
 import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isReadOnlyQueue } from "../controller/queue_props.ts";
-import { gradeOf } from "../grades.ts";
 import type { Practice } from "./practice.ts";
 
 interface Hint {

@@ -10,6 +10,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { type GradeDescription, grades } from "#client/records/grades.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
@@ -29,7 +30,6 @@ import { openStoredQueue, type StoredQueue } from "../controller/stored_queue.ts
 import { isBeautifulQueueDisplayMode, isIntroPopupDue } from "../display_mode.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
-import { type GradeDescription, grades } from "../grades.ts";
 import { currentRoute, examProgress, queueEvents } from "../needs.ts";
 import { openPractices } from "../open_practices.ts";
 import { tellCardsInOpenQueue } from "../queue_count.ts";

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from "react";
 import { actionsForKey, matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
+import { type GradeDescription, grades } from "#client/records/grades.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -13,7 +14,6 @@ import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { SetCard } from "../card/set_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
-import { type GradeDescription, grades } from "../grades.ts";
 import type { QueueItem } from "../queue_items.ts";
 import type { CheckpointHandle } from "../slides/queue_slide.tsx";
 import { cardActionGroups } from "./card_menu.ts";

@@ -2,9 +2,9 @@ import { getActionsInQueueCounter, getTimeInQueueCounter } from "#client/cards/g
 import { getDeviceLabel } from "#client/cards/goals/device_names.ts";
 import { goalSettings } from "#client/cards/goals/goal_settings.ts";
 import { getStartOfDay } from "#client/cards/learning_days.ts";
+import { grades } from "#client/records/grades.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
-import { grades } from "../grades.ts";
 
 export const statisticsPeriods = { lastDay: 1, lastWeek: 7, lastMonth: 30 } as const;
 export type StatisticsPeriod = keyof typeof statisticsPeriods;

@@ -1,9 +1,9 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import { grades } from "#client/records/grades.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { durationWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { grades } from "../grades.ts";
 import { getPracticeFigures, type StatisticsPeriod, type StatisticsPlatform } from "./practice_figures.ts";
 
 const colours = {

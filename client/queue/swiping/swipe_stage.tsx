@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useRef } from "react";
+import { type GradeDescription, gradeOf } from "#client/records/grades.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -10,7 +11,6 @@ import { followFinger } from "#client/ui/swiping/follow_finger.ts";
 import { leaningOf, type Movement } from "#client/ui/swiping/swipe_direction.ts";
 import { Env } from "#libs/shared/env.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { type GradeDescription, gradeOf } from "../grades.ts";
 import { queueSettings } from "../queue_settings.ts";
 import type { Practice } from "../screen/practice.ts";
 import "./swiping.css";

@@ -1,9 +1,4 @@
-import {
-  getQueueTutorCard,
-  noteQueueTutorListening,
-  type PublishedCard,
-  type SpokenGrade,
-} from "#client/ai/queue_tutor/queue_tutor.ts";
+import { getQueueTutorCard, noteQueueTutorListening, type PublishedCard } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "#client/ai/queue_tutor/tutor_message.ts";
 import {
   buildGradingPayload,
@@ -11,6 +6,7 @@ import {
   decideQueueAnswerOrQuestion,
 } from "#client/ai_calls/grading/grading.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { grades } from "#client/records/grades.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -27,8 +23,6 @@ export const queueVoiceAutoAdvance = createSetting<boolean>({
   syncType: SettingSyncType.Sync,
   defaultValue: false,
 });
-
-const grades: readonly string[] = ["forgot", "hard", "good", "easy"] satisfies SpokenGrade[];
 
 /**
  * The tutor of one card. What the student writes or says is an answer, a grade or a question: the first two go to the card, the last to a
@@ -199,7 +193,8 @@ export class CardTutor {
     }
     if (!isStillThere()) return;
     if (intent === "next") return this.grading.rateCardBySpeech("suggested");
-    if (grades.includes(intent)) return this.grading.rateCardBySpeech(intent as SpokenGrade);
+    const grade = grades.find(({ word }) => word === intent);
+    if (grade) return this.grading.rateCardBySpeech(grade.word);
     // They may go on speaking.
     if (!isLastTry)
       this.countdown.checkAfterQuiet(() => isStillThere() && void this.classifySpokenAnswer(speech, true));
