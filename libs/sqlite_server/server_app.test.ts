@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { QueryReply } from "#libs/shared/sqlite_wire.ts";
 import { TestServer } from "./test_server.ts";
@@ -32,6 +33,9 @@ test.each<[number, string, RequestInit]>([
   // A browser asks first, without the token, whether the page may send it.
   [204, "/queries", { method: "OPTIONS", headers: { Authorization: "", Origin: "http://js.kessaro.localhost" } }],
   [500, "/debug", {}],
+  [404, "/nowhere", {}],
+  [400, "/queries", { method: "POST", body: '{"type"' }],
+  [200, "/sentry-tags", { method: "POST", headers: { "Content-Encoding": "gzip" }, body: gzipSync("{}") }],
 ])("status %i for %s", async (status, route, init) => {
   expect((await server.fetch(route, init)).status).toBe(status);
 });

@@ -1,16 +1,15 @@
+import type { RequestListener } from "node:http";
 import Database from "better-sqlite3";
-import cors from "cors";
-import express, { type Express, type NextFunction, type Request, type RequestHandler, type Response } from "express";
 import { RefusedQueries } from "#libs/shared/query_runner.ts";
 import {
   BACKUP_FAILED,
   type BackupRequest,
-  type CommandReply,
   type ErrorReply,
   executionCount,
   type IExecQueriesCommand,
   type IQuery,
   type PaginatedQueriesDone,
+  type PaginatedQueryAdd,
   type QueryBatch,
   type QueryReply,
   type QueryResult,
@@ -19,6 +18,7 @@ import {
 import type { DatabaseCommands } from "./database_commands.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import type { ErrorReports } from "./error_reports.ts";
+import { answerByRoutes } from "./http_routes.ts";
 import { rebuildIndexes } from "./index_repair.ts";
 import { sendErrorToRenderer } from "./parent_process.ts";
 
@@ -32,7 +32,7 @@ interface ServerAppOptions {
 }
 
 interface ServerApp {
-  app: Express;
+  app: RequestListener;
   /** Runs what a page sends, in whatever way it came. */
   answerQueries(command: IExecQueriesCommand): Promise<QueryReply>;
 }
@@ -40,14 +40,6 @@ interface ServerApp {
 /** The server's HTTP interface. Its clients are on the same computer, so compressing replies would only cost time. */
 export function createServerApp(options: ServerAppOptions): ServerApp {
   const { authToken, databases, commands, reports, showDiagnosticErrors } = options;
-  const app = express().disable("etag").disable("x-powered-by");
-  // A page whose connection breaks waits for the next server. An answer would tell it that its queries have failed.
-  app.use((request, _response, next) => (databases.isClosed ? void request.socket.destroy() : next()));
-  // Browsers ask for permission before each request, and without the token, unless they may remember the answer.
-  // Pages ask with and without credentials, to have two sets of connections. Only the token counts, never a cookie.
-  app.use(cors({ maxAge: 7200, origin: true, credentials: true }));
-  app.use(requireToken(authToken));
-  app.use(express.json({ limit: "10000mb" }), express.urlencoded({ limit: "10000mb" }));
 
   /** Makes a reply of what `run` makes of the request's fields. A failure is reported, and shown to the user after the words of `toast`. */
   function replying<Fields, Result>(
@@ -68,9 +60,6 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
     };
   }
 
-  const answer = <Fields>(...how: Parameters<typeof replying<Fields, unknown>>): RequestHandler =>
-    answerWith(replying(...how));
-
   const captureQueryError =
     (sqliteOperation: string) =>
     (error: unknown, { dbName, queries }: { dbName: string; queries?: QueryBatch }) => {
@@ -84,40 +73,36 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
       });
     };
 
-  app.get("/health", (_request, response) => {
-    response.type("text").send("ok");
-  });
-
-  app.post("/sentry-tags", (request, response) => {
-    // A signed-out user's tags come without a user.
-    const tags: Record<string, string | undefined> = { userId: undefined, ...request.body };
-    for (const [name, value] of Object.entries(tags)) reports.setTag(name, value);
-    response.end();
-  });
-
   const answerQueries = replying<IExecQueriesCommand, QueryResult>(
     "Database error (queries): ",
     (command) => commands.handleQueries(command),
     captureQueryError("queries"),
   );
-  app.post("/queries", answerWith(answerQueries));
 
   // A batch that is too large for one request comes statement by statement, and is run by a last request.
   const paginatedUsualQueriesMap = new Map<string, IQuery[]>();
 
-  app.post("/paginated_usual_queries_add", (request, response) => {
-    const { query, randId } = request.body;
-    const queries = paginatedUsualQueriesMap.get(randId);
-    if (queries) queries.push(query);
-    else paginatedUsualQueriesMap.set(randId, [query]);
-    response.type("text").send("ACCEPT");
-  });
+  const routes = {
+    "GET /health": () => "ok",
 
-  app.post(
-    "/paginated_usual_queries_done",
-    answer<PaginatedQueriesDone>(
+    "POST /sentry-tags": (tags: Record<string, string | undefined>) => {
+      // A signed-out user's tags come without a user.
+      for (const [name, value] of Object.entries({ userId: undefined, ...tags })) reports.setTag(name, value);
+      return undefined;
+    },
+
+    "POST /queries": answerQueries,
+
+    "POST /paginated_usual_queries_add": ({ query, randId }: PaginatedQueryAdd) => {
+      const queries = paginatedUsualQueriesMap.get(randId);
+      if (queries) queries.push(query);
+      else paginatedUsualQueriesMap.set(randId, [query]);
+      return "ACCEPT";
+    },
+
+    "POST /paginated_usual_queries_done": replying(
       "Database error (query execution): ",
-      async ({ randId, dbName, transactionOpts }) => {
+      async ({ randId, dbName, transactionOpts }: PaginatedQueriesDone) => {
         const values = paginatedUsualQueriesMap.get(randId);
         if (!values) throw new Error(`Failed to find values for randId=${randId}`);
         paginatedUsualQueriesMap.delete(randId);
@@ -130,90 +115,59 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
       },
       captureQueryError("paginated-queries"),
     ),
-  );
 
-  app.post(
-    "/load_chinese_fts_tokenizer",
-    answer<{ dbName: string }>("Database error (Chinese FTS tokenizer): ", ({ dbName }) =>
-      commands.loadChineseFTSTokenizer(dbName),
+    "POST /load_chinese_fts_tokenizer": replying(
+      "Database error (Chinese FTS tokenizer): ",
+      ({ dbName }: { dbName: string }) => commands.loadChineseFTSTokenizer(dbName),
     ),
-  );
 
-  app.post(
-    "/replace_database_from_url",
-    answer<ReplaceDatabaseRequest>("Error replacing database: ", (request) =>
+    "POST /replace_database_from_url": replying("Error replacing database: ", (request: ReplaceDatabaseRequest) =>
       commands.replaceAndLoadDBFromURL(request),
     ),
-  );
 
-  app.post(
-    "/backups",
-    answer<BackupRequest>(BACKUP_FAILED, (request) => commands.handleBackup(request)),
-  );
+    "POST /backups": replying(BACKUP_FAILED, (request: BackupRequest) => commands.handleBackup(request)),
 
-  // Databases hold people's notes: none is deleted on request.
-  app.delete("/dbs", (_request, response) => {
-    response.json({ status: "success" });
-  });
+    // Databases hold people's notes: none is deleted on request.
+    "DELETE /dbs": () => ({ status: "success" as const }),
 
-  app.get(
-    "/debug",
-    answer<{ dbName?: unknown }>(
+    "GET /debug": replying(
       showDiagnosticErrors ? "Database debug info error: " : undefined,
-      async ({ dbName }) => {
+      async ({ dbName }: { dbName?: unknown }) => {
         if (typeof dbName !== "string" || !dbName) throw new Error("dbName query parameter is required");
         return { data: await commands.getDebugInfo(dbName) };
       },
     ),
-  );
 
-  app.get(
-    "/open_transactions",
-    answer<{ dbName: string }>(undefined, async ({ dbName }) => ({ transactions: databases.openTransactions(dbName) })),
-  );
+    "GET /open_transactions": replying(undefined, async ({ dbName }: { dbName: string }) => ({
+      transactions: databases.openTransactions(dbName),
+    })),
 
-  app.get("/db-path", (request, response) => {
-    response.type("text").send(databases.getDbFilePath(String(request.query.dbName ?? "")));
-  });
+    "GET /db-path": ({ dbName }: DatabaseName) => databases.getDbFilePath(String(dbName ?? "")),
 
-  app.get("/db-close", (request, response) => {
-    const dbName = String(request.query.dbName);
-    console.log("Closing db", dbName);
-    databases.closeDb(dbName);
-    response.type("text").send("ok");
-  });
+    "GET /db-close": ({ dbName }: DatabaseName) => {
+      console.log("Closing db", dbName);
+      databases.closeDb(String(dbName));
+      return "ok";
+    },
 
-  app.get("/db-move-aside", (request, response) => {
-    response.type("text").send(databases.moveAside(String(request.query.dbName)));
-  });
+    "GET /db-move-aside": ({ dbName }: DatabaseName) => databases.moveAside(String(dbName)),
 
-  app.get("/rebuild-indexes", async (request, response) => {
-    const dbName = String(request.query.dbName);
-    await databases.whileClosed(dbName, async () => rebuildIndexes(databases.getDbFilePath(dbName)));
-    response.type("text").send("ok");
-  });
+    "GET /rebuild-indexes": async ({ dbName }: DatabaseName) => {
+      const name = String(dbName);
+      await databases.whileClosed(name, async () => rebuildIndexes(databases.getDbFilePath(name)));
+      return "ok";
+    },
+  };
 
-  // Express knows a handler for failures by its four parameters.
-  app.use((error: Error & { status?: number }, _request: Request, response: Response, _next: NextFunction) => {
-    const status = error.status ?? 500;
-    if (status >= 500) reports.capture(error);
-    response.status(status).json({ status: "error", message: error.message });
+  const app = answerByRoutes(routes, {
+    authToken,
+    isClosed: () => databases.isClosed,
+    reportFailure: (error) => reports.capture(error),
   });
   return { app, answerQueries };
 }
 
-function answerWith<Fields>(reply: (fields: Fields) => Promise<CommandReply>): RequestHandler {
-  return async (request, response) => {
-    const answer = await reply(request.body ?? request.query);
-    response.status(answer.status === "error" ? 500 : 200).json(answer);
-  };
-}
-
-/** Only the application's own windows know the token. Asking whether the server lives needs none. */
-function requireToken(authToken: string): RequestHandler {
-  return (request, response, next) => {
-    if (request.url === "/health" || request.headers.authorization === `Basic ${authToken}`) return next();
-    console.warn("Not authed access to", request.url);
-    response.status(401).end();
-  };
+/** As an address has it: missing, or there several times. */
+interface DatabaseName {
+  dbName?: string | string[];
 }
