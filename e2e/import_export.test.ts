@@ -68,23 +68,15 @@ const shownImages = () =>
 const lines = [expect.stringMatching(/^Capital of France\? →Paris /), "Capital of Peru?→Lima"];
 
 test("an Anki package arrives with its pictures and sounds, once", async () => {
-  const picture = "à la carte 50%.png";
-  const file = await oldestPackage("Geo::Capitals", (made) => {
-    made.addMedia(picture, Buffer.from(PICTURE, "base64"));
-    made.addMedia("hi.mp3", Buffer.from("sound"));
-    made.addCard(`Capital of France? <img src="${picture}">`, "Paris [sound:hi.mp3]", { tags: ["eu", "city"] });
-    made.addCard("Capital of Peru?", "Lima");
-  });
-  const content = Buffer.from(await file.arrayBuffer());
   const storedFiles = () =>
     readdirSync(application.homeFolder, { recursive: true, encoding: "utf8" }).filter((name) => /files.*\./.test(name));
 
-  await importFile("Geo.apkg", content);
+  await importFile("Geo.apkg", oldestPackage());
   await expect.poll(() => indentedLines(page)).toEqual(lines);
   await expect.poll(shownImages).toBe(1);
   expect(storedFiles()).toHaveLength(2);
 
-  await importFile("Geo.apkg", content);
+  await importFile("Geo.apkg", oldestPackage());
   await page.getByText("0 added").waitFor();
   expect(await indentedLines(page)).toEqual(lines);
   expect(storedFiles()).toHaveLength(2);
@@ -171,7 +163,7 @@ test("two files of one name are two sources, each with its own content", async (
   await expect.poll(contents).toBe(2);
 });
 
-async function importThatHangs(name: string): Promise<void> {
+async function importThatHangs(): Promise<void> {
   // The package's worker is never asked for its notes.
   await page.evaluate(() => {
     const post = Worker.prototype.postMessage as (...message: unknown[]) => void;
@@ -179,8 +171,7 @@ async function importThatHangs(name: string): Promise<void> {
       if ((message[0] as { name?: string }).name !== "readNotes") post.apply(this, message);
     };
   });
-  const file = await oldestPackage(name, (made) => made.addCard("Longest?", "Nile"));
-  await importFile(`${name}.apkg`, Buffer.from(await file.arrayBuffer()));
+  await importFile("Geo.apkg", oldestPackage());
 }
 const texts = () => [...storedTexts(application.homeFolder).values()];
 
@@ -196,7 +187,7 @@ test("what is written while an import hangs is told of in time, and stored once 
   const other = (await application.windows(2)).find((each) => each !== page)!;
   await other.getByText("Mine").first().waitFor();
   const change = await holdLine(other, "one line");
-  await importThatHangs("Rivers");
+  await importThatHangs();
   await other.getByText("Importing cards").waitFor();
   const stop = other.getByRole("dialog").getByRole("button", { name: "Stop the import" });
   // What is written before the import holds the database is still stored.
@@ -215,7 +206,7 @@ test("what is written while an import hangs is told of in time, and stored once 
 
 test("a kill while an import holds everything up takes nothing that has waited for long", async () => {
   const change = await holdLine(page, "changed meanwhile");
-  await importThatHangs("Lakes");
+  await importThatHangs();
   await page.getByText("Importing cards").waitFor();
   const isTold = page.getByRole("dialog").getByText("Your latest changes are saved when the import ends.");
   let kept = "";

@@ -7,13 +7,7 @@ const open = (file: Blob) => AnkiPackageReader.open(file, engineInNode());
 const text = (bytes: Uint8Array | undefined) => bytes && new TextDecoder().decode(bytes);
 
 test("a package of the oldest form", async () => {
-  const picture = "à la carte 50%.png";
-  const file = await oldestPackage("Geo::Capitals", (made) => {
-    made.addMedia(picture.normalize("NFD"), Buffer.from("png"));
-    made.addCard(`France? <img src="${picture}">`, "Paris", { tags: ["eu", "city"] });
-    made.addCard("Peru?", "Lima");
-  });
-  const reader = await open(file);
+  const reader = await open(new Blob([oldestPackage()]));
   const { decks, tags, noteTypes, noteCount } = await reader.summary();
   expect(decks.map(({ name, cardCount }) => [name, cardCount])).toEqual([
     ["Default", 0],
@@ -26,12 +20,16 @@ test("a package of the oldest form", async () => {
   ]);
   expect([noteCount, noteTypes[0]!.fieldNames]).toEqual([2, ["Front", "Back"]]);
   const [first, second] = await reader.readNotes(0, 9);
-  expect([first!.tags, second!.fieldValues, second!.cards.length]).toEqual([["eu", "city"], ["Peru?", "Lima"], 1]);
-  expect(await reader.readNotes(second!.id, 9)).toEqual([]);
-  expect([text(await reader.archive.readMedia(picture)), await reader.archive.readMedia("gone")]).toEqual([
-    "png",
-    undefined,
+  expect([first!.tags, second!.fieldValues, second!.cards.length]).toEqual([
+    ["eu", "city"],
+    ["Capital of Peru?", "Lima"],
+    1,
   ]);
+  expect(await reader.readNotes(second!.id, 9)).toEqual([]);
+  const sizes = ["à la carte 50%.png", "hi.mp3", "gone"].map(
+    async (name) => (await reader.archive.readMedia(name))?.length,
+  );
+  expect(await Promise.all(sizes)).toEqual([70, 5, undefined]);
   await reader.close();
 });
 

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
+import path from "node:path";
 import { compress, init } from "@bokuweb/zstd-wasm";
 import { BlobReader, BlobWriter, Uint8ArrayReader, ZipReader, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js";
 import { openDatabaseInMemory } from "../sqlite/sqlite_file.ts";
@@ -11,19 +12,11 @@ export const engineInNode = () => ({
   wasmBinary: new Uint8Array(readFileSync(require.resolve("@journeyapps/wa-sqlite/dist/wa-sqlite.wasm"))),
 });
 
-interface OldestPackage {
-  addMedia(name: string, content: Buffer): void;
-  addCard(front: string, back: string, options?: { tags?: string[] }): void;
-  save(): Promise<Buffer>;
-}
-
-/** As a public tool writes it: the oldest form. */
-export async function oldestPackage(deck: string, fill: (made: OldestPackage) => void): Promise<Blob> {
-  const { default: AnkiExport } = require("anki-apkg-export") as { default: new (deck: string) => OldestPackage };
-  const made = new AnkiExport(deck);
-  fill(made);
-  return new Blob([new Uint8Array(await made.save())]);
-}
+/**
+ * As a public tool wrote it: the oldest form. In the deck "Geo::Capitals" it has the cards "Capital of France?", with a picture, a
+ * sound and the tags "eu" and "city", and "Capital of Peru?". The picture's name is spelled in another way than on the card.
+ */
+export const oldestPackage = () => readFileSync(path.join(import.meta.dirname, "oldest_form.apkg"));
 
 export async function zipOf(members: Record<string, Uint8Array>): Promise<Blob> {
   const writer = new ZipWriter(new BlobWriter("application/zip"), { useWebWorkers: false });
