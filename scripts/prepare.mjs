@@ -20,7 +20,7 @@ const stampFile = path.join(root, "dist", "built_from.json");
 
 export class SetupProblem extends Error {}
 
-export function say(text) {
+function say(text) {
   process.stderr.write(`kessaro: ${text}\n`);
 }
 

@@ -19,9 +19,9 @@ const terms = new Random(1).shuffled(
 );
 
 /** Some words stand in every other line, thousands of others in a handful. */
-export const vocabulary: readonly string[] = [...common, ...terms];
+const vocabulary: readonly string[] = [...common, ...terms];
 
-export function wordsOf(random: Random, count: number): string {
+function wordsOf(random: Random, count: number): string {
   return Array.from({ length: count }, () => random.popular(vocabulary)).join(" ");
 }
 

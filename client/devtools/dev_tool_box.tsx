@@ -66,7 +66,7 @@ interface DevToolBoxSectionProps extends Omit<Section, "Body"> {
   children: ReactNode;
 }
 
-export function DevToolBoxSection(props: DevToolBoxSectionProps): ReactElement {
+function DevToolBoxSection(props: DevToolBoxSectionProps): ReactElement {
   const { label, containerId, className = "", fastSessionKey, children } = props;
   const [isOpenHere, setOpenHere] = useState(false);
   const flag = fastSessionKey && FastSession.debug[fastSessionKey];

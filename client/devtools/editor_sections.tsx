@@ -11,7 +11,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 const namesOfFields = new Map(Object.entries(ZibFieldKeys).map(([name, key]) => [key as string, name]));
 
 /** Stored keys are short: their names stand beside them, and what follows a comma stays behind. */
-export const readableFieldKeys = (record: object): Record<string, unknown> =>
+const readableFieldKeys = (record: object): Record<string, unknown> =>
   Object.fromEntries(
     Object.entries(record).map(([key, value]) => {
       const [code = "", ...rest] = key.split(/(?=,)/);

@@ -33,7 +33,7 @@ export function reportCriticalError(message: string, cause: unknown, context: Ca
   return captureException(error, { ...context, level: "error", tags: { ...context.tags, critical: "true" } });
 }
 
-export function isCriticalReport(event: Pick<ErrorEvent, "tags">): boolean {
+function isCriticalReport(event: Pick<ErrorEvent, "tags">): boolean {
   return event.tags.critical === "true" || event.tags.critical === true;
 }
 

@@ -16,7 +16,7 @@ export function addPersistedLog(namespace: string, message: string, data?: unkno
 }
 
 /** Never fails: a log that cannot be written must not disturb what it tells of. */
-export async function flushPersistedLogs(): Promise<void> {
+async function flushPersistedLogs(): Promise<void> {
   flushTimer.cancel();
   const entries = unwritten.splice(0);
   if (entries.length === 0) return;

@@ -17,7 +17,7 @@ export function keysBetween(low: Bound, high: Bound, n: number): string[] {
   return generateNKeysBetween(lower, lower !== null && upper !== null && lower >= upper ? null : upper, n);
 }
 
-export const keysBefore = (first: Bound, n: number) => keysBetween(null, first, n);
+const keysBefore = (first: Bound, n: number) => keysBetween(null, first, n);
 export const keysAfter = (last: Bound, n: number) => keysBetween(last, null, n);
 export const keyBetween = (low: Bound, high: Bound) => keysBetween(low, high, 1)[0]!;
 export const keyBefore = (high?: Bound) => keyBetween(null, high);

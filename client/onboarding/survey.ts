@@ -37,8 +37,8 @@ export const storeSurveyAnswer = (question: SurveyQuestion, answer: string): Pro
 export const storeLearnerName = (name: string): Promise<void> =>
   UserDataStore.realUserNameForAi.set(name, NOT_FOR_UNDO);
 
-export const onboardingDec2025PageKey = "onboarding_dec_2025_experiment_1_page";
-export const onboardingDec2025StateKey = "onboarding_dec_2025_experiment_1_state";
+const onboardingDec2025PageKey = "onboarding_dec_2025_experiment_1_page";
+const onboardingDec2025StateKey = "onboarding_dec_2025_experiment_1_state";
 
 /** From now on the first steps are those about notes. */
 export async function chooseOnlyNotes(): Promise<void> {

@@ -71,7 +71,7 @@ export function hasBeautifulQueueRolloutReached(user = accountOnBackend(), now =
   return getExperimentOverride(ROLLOUT, user._id) ?? now >= beautifulQueueRolloutDate(user._id).getTime();
 }
 
-export function isExistingUserReachedByRollout(user = accountOnBackend()): boolean {
+function isExistingUserReachedByRollout(user = accountOnBackend()): boolean {
   if (!user?.createdAt || isUserInBeautifulQueueExperiment(user._id)) return false;
   return getExperimentOverride(ROLLOUT, user._id) === true || user.createdAt < beautifulQueueRolloutDate(user._id);
 }

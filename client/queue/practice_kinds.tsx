@@ -52,7 +52,7 @@ function WhatHappens({ items, ...ofCards }: OfCards & { items: readonly ReactNod
   );
 }
 
-export function RecordAnswersTooltip(ofCards: OfCards): ReactElement {
+function RecordAnswersTooltip(ofCards: OfCards): ReactElement {
   return (
     <div className="text-start">
       <WhatHappens
@@ -76,7 +76,7 @@ export function RecordAnswersTooltip(ofCards: OfCards): ReactElement {
   );
 }
 
-export function DontRecordAnswersTooltip(ofCards: OfCards): ReactElement {
+function DontRecordAnswersTooltip(ofCards: OfCards): ReactElement {
   return (
     <div className="text-start">
       <WhatHappens

@@ -52,5 +52,5 @@ export const HighlightTextColors: Record<HighlightColor, string> = {
  * The colours offered to the user, each with commands of its own (`client/editor/commands/`). Purple is 5 and Blue is 6, so
  * spectrum order is not number order. Readers offer four of them (`client/reader/view/highlight_colours.tsx`).
  */
-export const HighlightSpectrumOrder: readonly HighlightColor[] = [1, 2, 3, 4, 6, 5];
+const HighlightSpectrumOrder: readonly HighlightColor[] = [1, 2, 3, 4, 6, 5];
 export const HighlightChoiceOrder: readonly HighlightColor[] = [7, ...HighlightSpectrumOrder];

@@ -26,7 +26,7 @@ export function startApp(): void {
 }
 
 /** Rises ten short timers from now. */
-export function makeFirstTickFlag(): WaitableFlag {
+function makeFirstTickFlag(): WaitableFlag {
   const flag = new WaitableFlag("firstTickWaiterFlag");
   afterFirstTicks(() => flag.set(true));
   return flag;

@@ -19,7 +19,7 @@ const unspacedRun = new RegExp(`^[${unspacedScripts}]`, "u");
 const looseMark = /^(?:%7E|(?![#&*@%])\p{P})$/u;
 
 /** Without accents and invisible characters. Lower-case the text before: the stand-in for brackets holds a capital letter. */
-export function normalizeSearchText(text: string): string {
+function normalizeSearchText(text: string): string {
   const cut = text.slice(0, LONGEST_TEXT);
   if (isPlain(cut)) return cut;
   return foldLetters(cut.normalize("NFD"))

@@ -5,7 +5,7 @@ import { FastSessionStore } from "#client/storage/documents/settings_stores.ts";
 import { frozen } from "./frozen.ts";
 
 /** One named value of this page. It is neither stored nor shared with other windows. */
-export class SessionVar<T> {
+class SessionVar<T> {
   readonly defaultValue: T;
 
   constructor(

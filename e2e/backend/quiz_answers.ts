@@ -2,7 +2,7 @@ import type { OutputOperation } from "#client/ai_calls/runs/pipeline_output.ts";
 import type { Call } from "./answers.ts";
 
 /** One question for each bullet of the outline, which comes as "- [3] text", up to the number that is wanted. */
-export function writtenQuestions({ body }: Call): string {
+function writtenQuestions({ body }: Call): string {
   const { outline, question_types, selected_question_count = Number.POSITIVE_INFINITY } = body.args;
   const bullets = [...String(outline).matchAll(/^- \[(\d+)\] (.+)$/gm)].slice(0, selected_question_count);
   const questions = bullets.map(([, number, text], n) => {

@@ -1,6 +1,6 @@
 import type { Shell, ShellWindow } from "#libs/shell/shell.ts";
 
-export function isWebUrl(address: string): boolean {
+function isWebUrl(address: string): boolean {
   return /^https?:\/\//i.test(address);
 }
 

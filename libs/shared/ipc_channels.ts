@@ -125,9 +125,9 @@ export const UNFINISHED_SUFFIX = ".unfinished";
 /** Read by the page's first script, by `sendSync`. */
 export const READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL = "read_file_origin_migration_data";
 
-export const DESKTOP_MENU_ACTION_CHANNEL = "desktop_menu_action";
-export const DESKTOP_MENU_APPEARANCE_CHANNEL = "desktop_menu_appearance";
-export const DESKTOP_MENU_FLASHCARDS_DUE_COUNT_CHANNEL = "desktop_menu_flashcards_due_count";
+const DESKTOP_MENU_ACTION_CHANNEL = "desktop_menu_action";
+const DESKTOP_MENU_APPEARANCE_CHANNEL = "desktop_menu_appearance";
+const DESKTOP_MENU_FLASHCARDS_DUE_COUNT_CHANNEL = "desktop_menu_flashcards_due_count";
 
 export type DesktopMenuAppearance = "light" | "dark" | "system";
 

@@ -8,7 +8,7 @@ export type RunnerWindowState =
 
 type WindowType = RunnerWindowState["type"];
 
-export const possibleTransitions: Record<WindowType, readonly WindowType[]> = {
+const possibleTransitions: Record<WindowType, readonly WindowType[]> = {
   Idle: ["InSwitchWindow", "InReadWindow", "Paused"],
   InReadWindow: ["InSwitchWindow"],
   InWriteWindow: ["InSwitchWindow"],

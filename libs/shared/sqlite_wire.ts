@@ -157,7 +157,7 @@ export interface ErrorReportTags {
   userId?: string;
 }
 
-export const SQLITE_BACKUP_STAGES = [
+const SQLITE_BACKUP_STAGES = [
   "prepare-directory",
   "copy-database",
   "archive-database",

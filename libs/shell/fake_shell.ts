@@ -54,7 +54,7 @@ export interface FakeShellOptions {
   locked?: boolean;
 }
 
-export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
+class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   readonly version: string;
   readonly packaged: boolean;
   started = false;
@@ -110,7 +110,7 @@ export class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   }
 }
 
-export class FakeWindows implements ShellWindows {
+class FakeWindows implements ShellWindows {
   areas: Rect[] = [{ x: 0, y: 0, width: 1920, height: 1080 }];
   /** What the hidden page's script answers; a function may fail. */
   hiddenAnswer: (address: string) => any = () => undefined;
@@ -272,7 +272,7 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
 }
 
 /** The page of a fake window, with the calls of `PageBridge`. Its address can be changed to play a foreign page. */
-export class FakePage {
+class FakePage {
   isMainFrame = true;
   url: string | undefined;
   private listeners = new EventEmitter();
@@ -318,7 +318,7 @@ export class FakePage {
 
 type Handler = (sender: Sender, ...args: any[]) => any;
 
-export class FakeIpc implements ShellIpc {
+class FakeIpc implements ShellIpc {
   handlers = new Map<string, Handler>();
   syncHandlers = new Map<string, Handler>();
   listeners = new Map<string, Set<Handler>>();
@@ -375,7 +375,7 @@ export class FakeSession implements ShellSession {
   };
 }
 
-export class FakeDialogs implements ShellDialogs {
+class FakeDialogs implements ShellDialogs {
   openAnswer: { canceled: boolean; filePaths: string[] } = { canceled: true, filePaths: [] };
   saveAnswer: { canceled: boolean; filePath?: string } = { canceled: true };
   confirmAnswer = false;
@@ -395,7 +395,7 @@ export class FakeDialogs implements ShellDialogs {
   }
 }
 
-export class FakeMenus implements ShellMenus {
+class FakeMenus implements ShellMenus {
   application: MenuItem[] = [];
   dock: MenuItem[] = [];
   editable: EditableMenuItem[] = [];
@@ -411,7 +411,7 @@ export class FakeMenus implements ShellMenus {
   }
 }
 
-export class FakeShortcuts implements ShellShortcuts {
+class FakeShortcuts implements ShellShortcuts {
   registered = new Map<string, () => void>();
   /** Accelerators that the system cannot read. */
   unreadable = new Set<string>();
@@ -429,7 +429,7 @@ export class FakeShortcuts implements ShellShortcuts {
   }
 }
 
-export class FakeSystem implements ShellSystem {
+class FakeSystem implements ShellSystem {
   opened: string[] = [];
   revealed: string[] = [];
   theme = "system";

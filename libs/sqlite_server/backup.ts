@@ -183,7 +183,7 @@ function flushAlong(target: string): (state: BackupMetadata) => number {
 }
 
 /** Zips the plain database files that earlier versions left in the backups folders of all knowledge bases. */
-export async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
+async function convertBackupDBsToZip(rootFolder: string): Promise<void> {
   reportBackupStage("scan-legacy-folders");
   const databaseNames = existsSync(rootFolder) ? await readdir(rootFolder) : [];
   reportBackupStage("check-legacy-folders");

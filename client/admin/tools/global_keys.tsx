@@ -8,7 +8,7 @@ import { AdminSectionButton, Loaded } from "../cells/sections.tsx";
 import { adminPost, useAdminLoadOnOpen } from "../requests.ts";
 
 /** Values that the backend keeps once for everybody. */
-export const GlobalKey = {
+const GlobalKey = {
   LiveCallLink: "live_call_link",
   LiveCallActive: "live_call_active",
   LiveCallName: "live_call_name",

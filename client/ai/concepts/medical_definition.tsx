@@ -27,7 +27,7 @@ const LEAST_PROBABILITY = 0.5;
  * What the medical encyclopedia says of a term. Many of them have several meanings: a definition that clearly doesn't belong to the text is
  * left out, and one that nobody could check in time is shown.
  */
-export async function fetchMedicalVendorDefinition(
+async function fetchMedicalVendorDefinition(
   concept: string,
   context: string,
   about: readonly ZibObject[],

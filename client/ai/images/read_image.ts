@@ -26,6 +26,6 @@ export async function convertImageToText(
   return parseCleanTranscription(output)?.replace(/<br\/>\n?<br\/>/g, "<br/>");
 }
 
-export function parseCleanTranscription(output: string): string | undefined {
+function parseCleanTranscription(output: string): string | undefined {
   return extractTaggedSections(output, ["CLEAN_TRANSCRIPTION"]).CLEAN_TRANSCRIPTION?.trim() || undefined;
 }

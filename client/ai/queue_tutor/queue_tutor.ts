@@ -91,11 +91,11 @@ const isVoiceOn = new ReactiveVar<boolean>(false, Object.is, "queueTutorVoice");
 let ownsKeyboard = false;
 
 /** Reactive, as all that reads here. */
-export const isQueueTutorEnabled = (): boolean =>
+const isQueueTutorEnabled = (): boolean =>
   enableOct2026PDFAITutorRightSidebar() && practiceOnScreen().isRedesigned() && enableAIFeatures(AiFeature.AiTutor);
 
-export const isPhoneQueueTutorEnabled = (): boolean => Env.mobile.mode.isPhone && isQueueTutorEnabled();
-export const isComputerQueueTutorEnabled = (): boolean => !Env.mobile.mode.isPhone && isQueueTutorEnabled();
+const isPhoneQueueTutorEnabled = (): boolean => Env.mobile.mode.isPhone && isQueueTutorEnabled();
+const isComputerQueueTutorEnabled = (): boolean => !Env.mobile.mode.isPhone && isQueueTutorEnabled();
 
 export const isComputerQueueTutorShown = (): boolean => practiceOnScreen().isOpen() && isComputerQueueTutorEnabled();
 /** On phones it waits behind a button, which does not count as shown. */

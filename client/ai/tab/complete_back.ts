@@ -89,7 +89,7 @@ export async function completeFlashcardBack(
 const listOf = (text: string | null) => (text === null ? null : [text]);
 
 /** Signs before the items come all the same. */
-export function readItems(output: string): readonly string[] | null {
+function readItems(output: string): readonly string[] | null {
   const rows = output.split("\n").map((row) => row.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, ""));
   const items = rows.filter((row) => row.trim()).map(readCompletion);
   return items.length > 0 && !items.includes(null) ? (items as string[]) : null;

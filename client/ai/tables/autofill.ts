@@ -40,7 +40,7 @@ const filledTypes: readonly (FieldType | undefined)[] = [
   NUMBER,
 ];
 
-export const isAutofillColumnType = (column: ZibObject): boolean => filledTypes.includes(column[FIELD_TYPE] ?? TEXT);
+const isAutofillColumnType = (column: ZibObject): boolean => filledTypes.includes(column[FIELD_TYPE] ?? TEXT);
 
 interface Cell {
   row: ZibObject;

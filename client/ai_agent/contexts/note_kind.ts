@@ -68,7 +68,7 @@ export function mostLikelyKind(probabilities: Readonly<Record<string, number>> =
 }
 
 /** It need not be safe, only quick. */
-export function hashOf(text: string): string {
+function hashOf(text: string): string {
   let hash = 5381;
   for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) + text.charCodeAt(i)) | 0;
   return String(hash);

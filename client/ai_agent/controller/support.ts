@@ -35,7 +35,7 @@ export async function confirmSupportReviewNoticeIfNeeded(): Promise<boolean> {
 }
 
 /** From now on support can read the chat. Answers where. */
-export async function shareCurrentSessionWithSupport(conversation: AgentConversation): Promise<string> {
+async function shareCurrentSessionWithSupport(conversation: AgentConversation): Promise<string> {
   const { sessionId } = conversation.current;
   if (!sessionId) throw new Error(translate("Start a chat before reporting an issue."));
   const reply = await callServerApi("/ai_agent/share_support_access", { method: "POST", data: { sessionId } }).catch(
@@ -49,7 +49,7 @@ export async function shareCurrentSessionWithSupport(conversation: AgentConversa
 }
 
 /** What the chat holds and how its connections broke off, as a file. A report goes on without it. */
-export async function uploadSupportTraceFile(conversation: AgentConversation): Promise<string> {
+async function uploadSupportTraceFile(conversation: AgentConversation): Promise<string> {
   const { sessionId, events, errorText, errorType, isStreaming } = conversation.current;
   const exportedAtMs = Date.now();
   const trace = {

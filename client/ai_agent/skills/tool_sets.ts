@@ -6,7 +6,7 @@ export const CORE_AGENT_TOOL_NAMES = [
 ] as const;
 
 /** Tools for a situation. They work while what is on screen names their set. */
-export const AgentSkillToolSets = {
+const AgentSkillToolSets = {
   "lesson.whiteboard": [
     ...["lesson_whiteboard_view", "lesson_whiteboard_camera", "lesson_whiteboard_mark", "lesson_whiteboard_write"],
     ...["lesson_whiteboard_draw", "lesson_whiteboard_add_picture", "lesson_whiteboard_resume"],
@@ -23,7 +23,7 @@ export const AgentSkillToolSets = {
 } as const;
 
 export type AgentToolSetName = keyof typeof AgentSkillToolSets;
-export const AGENT_TOOL_SET_NAMES = Object.keys(AgentSkillToolSets) as AgentToolSetName[];
+const AGENT_TOOL_SET_NAMES = Object.keys(AgentSkillToolSets) as AgentToolSetName[];
 
 export const toolSetOfTool: ReadonlyMap<string, AgentToolSetName> = new Map(
   AGENT_TOOL_SET_NAMES.flatMap((name) => AgentSkillToolSets[name].map((tool) => [tool, name] as const)),

@@ -103,7 +103,7 @@ async function fetchHelpArticles(ids: readonly string[]): Promise<HelpArticle[]>
   }));
 }
 
-export async function listHelpArticles(queries: readonly string[]) {
+async function listHelpArticles(queries: readonly string[]) {
   const reply = await callHelpCentreRoute("list_help_articles", queries.length > 0 ? { queries } : {});
   if (reply.ok !== true) throw new Error(textOf(reply.error) || "Failed to list help articles.");
   const articles = Array.isArray(reply.articles) ? reply.articles.filter(isNamed) : [];

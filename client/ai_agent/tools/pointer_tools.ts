@@ -41,7 +41,7 @@ function elementOf(control: string): HTMLElement | undefined {
 }
 
 /** A ring around it, for as long as one needs to find it. */
-export function pointAt(element: HTMLElement): void {
+function pointAt(element: HTMLElement): void {
   const ring = { outline: "2px solid var(--content-accent)", outlineOffset: "3px" };
   element.animate([ring, ring, { ...ring, outlineColor: "transparent" }], { duration: SHOWN_MS });
 }

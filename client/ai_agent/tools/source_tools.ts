@@ -114,7 +114,7 @@ async function pageOfFigure(pdf: ZibObject, caption: string): Promise<number | u
 }
 
 /** The tutor must have been told of the session: it goes by its plan. */
-export function getActiveStudySessionForTools({
+function getActiveStudySessionForTools({
   snapshot,
   loadedSkillNames,
 }: AIAgentRuntimeContext): StudySession | undefined {
@@ -126,7 +126,7 @@ export function getActiveStudySessionForTools({
 }
 
 /** Those of its course. */
-export async function getStudySessionPdfs({ courseId }: StudySession): Promise<ZibObject[]> {
+async function getStudySessionPdfs({ courseId }: StudySession): Promise<ZibObject[]> {
   const graph = getTinygraphForCurrentKB();
   await graph.waitUntilLoaded();
   const pdfs: ZibObject[] = await graph.getZibTaggedWithPowerupAsync(UploadedFile);

@@ -153,7 +153,7 @@ function offerOf(action: Exclude<OfferedAction, { kind: "lesson_topics" | "pdf_p
   }
 }
 
-export function AILearnModeButton({ onClick }: { onClick(): Promise<void> }): ReactElement {
+function AILearnModeButton({ onClick }: { onClick(): Promise<void> }): ReactElement {
   const { isLoading, run } = useAsyncAction(onClick);
   return (
     <button

@@ -56,7 +56,7 @@ export function TutorAudioToggle({ silence }: TutorAudioToggleProps): ReactEleme
   );
 }
 
-export function TutorSpeechRateControl({ className }: { className?: string }): ReactElement {
+function TutorSpeechRateControl({ className }: { className?: string }): ReactElement {
   const rate = useReactive(() => tutorVoice().rate(), [], "tutorSpeechRate");
   return (
     <SpeedChip surface="tutor" rate={rate} onChange={(next) => tutorVoice().setRate(next)} className={className} />

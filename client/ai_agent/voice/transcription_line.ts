@@ -2,7 +2,7 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import type { HeardWords, OpenLine } from "./voice_input.ts";
 
-export const AI_AGENT_VOICE_TOKEN_PATH = "/ai_agent/voice_token";
+const AI_AGENT_VOICE_TOKEN_PATH = "/ai_agent/voice_token";
 /** How many samples a second the service hears. */
 export const SAMPLE_RATE = 16_000;
 const LONGEST_START_MS = 15_000;

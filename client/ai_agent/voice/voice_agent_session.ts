@@ -10,7 +10,7 @@ import { openTranscriptionLine, SAMPLE_RATE } from "./transcription_line.ts";
 import { openTutorSpeaker, type TutorSpeaker } from "./tutor_speaker.ts";
 import { type HeardWords, type OpenLine, PIECE_MS, VoiceInput } from "./voice_input.ts";
 
-export const AI_AGENT_VOICE_REPLY_PATH = "/ai_agent/voice_reply";
+const AI_AGENT_VOICE_REPLY_PATH = "/ai_agent/voice_reply";
 
 export type VoiceState = "idle" | "connecting" | "listening" | "speaking" | "error";
 

@@ -153,7 +153,7 @@ export function isReportableAiCallError(error: AiCallError): boolean {
   return !error.recoveredByCaller && isReportableAiCallErrorType(error.type);
 }
 
-export function isReportableAiCallErrorType(type: AiCallErrorType): boolean {
+function isReportableAiCallErrorType(type: AiCallErrorType): boolean {
   return ["server-error", "timed-out", "unknown", "provider-unavailable", "input-length"].includes(type);
 }
 

@@ -11,7 +11,7 @@ type ServerProcedure = (args: any, context: RpcContext) => Promise<RpcReply>;
 const proceduresByName = new Map<string, ServerProcedure>();
 
 /** For the side that runs procedures. Pages ask the backend for them. */
-export function registerServerRpcCall(name: string, run: ServerProcedure): void {
+function registerServerRpcCall(name: string, run: ServerProcedure): void {
   if (proceduresByName.has(name)) throw new Error(`${name} server rpc call already registered`);
   proceduresByName.set(name, run);
 }

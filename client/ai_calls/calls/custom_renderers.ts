@@ -14,7 +14,7 @@ export const customRendererArguments = {
   exam_scheduler: z.strictObject({ sourceZibId: filledText.optional() }),
 };
 
-export const AIAgentCustomRendererType = {
+const AIAgentCustomRendererType = {
   Explain: "explain",
   TutorialsPage: "tutorials_page",
   ExamScheduler: "exam_scheduler",

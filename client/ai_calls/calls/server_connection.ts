@@ -4,7 +4,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Env } from "#libs/shared/env.ts";
 import { lastingNotices } from "../needs.ts";
 
-export const SERVER_UNREACHABLE_TOAST_ID = "server-unreachable";
+const SERVER_UNREACHABLE_TOAST_ID = "server-unreachable";
 const LONGEST_WAIT_MS = 300_000;
 /** All calls share one notice. */
 let waiting = 0;

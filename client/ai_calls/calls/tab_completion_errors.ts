@@ -16,7 +16,7 @@ export function makeTabCompletionErrorHandlers(promptName: string, shouldShow: (
 }
 
 /** Lets the makers see how often texts are too long, and by how much. */
-export function trackAiInputLengthError({ tokens, maxInputTokens, error }: AiCallError, promptName: string): void {
+function trackAiInputLengthError({ tokens, maxInputTokens, error }: AiCallError, promptName: string): void {
   reportErrorToSentry(`[Tracking Collection] AI input too long for ${promptName}`, {
     level: "warning",
     tags: { promptName, aiErrorType: "input-length", sentryDisposition: "tracking" },

@@ -123,7 +123,7 @@ interface Comparison {
 }
 
 /** Grades first, and then says what is missing. The grade stands also without a reason. */
-export async function compareQueueAnswer(comparison: Comparison): Promise<GradingDecision> {
+async function compareQueueAnswer(comparison: Comparison): Promise<GradingDecision> {
   const { contextZib, payload, bucket, signal, precomputedDecision, onGrade, onExplanation } = comparison;
   const decision =
     decideLocally(payload) ??
@@ -174,7 +174,7 @@ export async function explainFlashcardAnswer(
   return { missing: [], ...explanation, facets };
 }
 
-export async function explainFlashcardAnswerPayload({
+async function explainFlashcardAnswerPayload({
   gradingOverrides = [],
   ...request
 }: GradingRequest & { gradingOverrides?: readonly GradeOverride[] }): Promise<Record<string, unknown>> {

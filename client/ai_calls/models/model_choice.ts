@@ -90,7 +90,7 @@ export function getAiModelLabel(modelId: string): string {
   return info ? `${info.size} - ${info.displayName}` : "";
 }
 
-export function getDefaultAiModelForFeature(feature: FeatureWithModelChoice): AiModelId {
+function getDefaultAiModelForFeature(feature: FeatureWithModelChoice): AiModelId {
   return choices[feature].defaultModel;
 }
 

@@ -90,7 +90,7 @@ export const modelsByPrompt = {
 
 type ModelledPrompt = keyof typeof modelsByPrompt;
 
-export function getClientPromptModelConfig<Prompt extends ModelledPrompt>(
+function getClientPromptModelConfig<Prompt extends ModelledPrompt>(
   promptName: Prompt,
   variant?: keyof (typeof modelsByPrompt)[Prompt],
 ): PromptModelConfig {
@@ -122,7 +122,7 @@ const useExpensiveDocumentSummaryModel = createSetting<boolean>({
   defaultValue: false,
 });
 
-export function getSummaryModelType(): "advanced" | "standard" {
+function getSummaryModelType(): "advanced" | "standard" {
   return useExpensiveDocumentSummaryModel.getNonReactive() ? "advanced" : "standard";
 }
 

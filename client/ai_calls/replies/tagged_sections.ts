@@ -38,7 +38,7 @@ export type SpanKind = "remember" | "concept";
 const openings = { remember: /<remember>/gi, concept: /<concept(?:\s[^>]*)?>/gi };
 
 /** Puts other text in the place of what stands between the tags. One that is not closed ends it there. */
-export function replaceRememberAndConceptTags(
+function replaceRememberAndConceptTags(
   text: string,
   kind: SpanKind,
   replace: (span: string, content: string) => string,

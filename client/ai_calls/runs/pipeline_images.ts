@@ -2,7 +2,7 @@ import { z } from "zod";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { pipelinePath, requestFromPipeline } from "./pipeline_requests.ts";
 
-export const PROMPT_PIPELINE_IMAGE_LIMIT_BYTES = 3 * 1024 * 1024;
+const PROMPT_PIPELINE_IMAGE_LIMIT_BYTES = 3 * 1024 * 1024;
 
 /** From large and fine to small and coarse, until it fits. */
 const sizes = [
@@ -32,7 +32,7 @@ export async function uploadPipelineImage(
   return z.object({ imageId: z.string() }).parse(answer).imageId;
 }
 
-export async function loadPipelineImageBytes(address: string, imageIndex: number): Promise<PipelineImage | undefined> {
+async function loadPipelineImageBytes(address: string, imageIndex: number): Promise<PipelineImage | undefined> {
   const original = await (await fetch(address)).blob();
   let fitting: Blob | undefined = original;
   if (original.size > PROMPT_PIPELINE_IMAGE_LIMIT_BYTES) {

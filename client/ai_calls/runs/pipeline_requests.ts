@@ -14,7 +14,7 @@ import { onlineFlag } from "#client/storage/sync/online.ts";
 import type { DomainError } from "#libs/shared/domain_error.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 
-export const PROMPT_PIPELINE_ROUTE_PREFIX = "/prompt_pipelines";
+const PROMPT_PIPELINE_ROUTE_PREFIX = "/prompt_pipelines";
 /** The backend had to stop the run. It can go on. */
 export const RUN_INTERRUPTED = "PROMPT_PIPELINE_RUN_INTERRUPTED";
 const RUN_RESTARTED = "PROMPT_PIPELINE_RUN_RESTARTED";

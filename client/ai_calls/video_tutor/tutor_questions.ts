@@ -59,7 +59,7 @@ export async function getYoutubeTutorQuestionsOnServer<Section>(
   return makeTutorQuestionsForOutline({ ...request, parsedOutline }, aiContext, steps);
 }
 
-export async function makeTutorQuestionsForOutline<Section>(
+async function makeTutorQuestionsForOutline<Section>(
   { outlineType, parsedOutline, ...request }: TutorQuestionsRequest & { parsedOutline: readonly TranscriptLine[] },
   aiContext: AiContext,
   { advancedGoals, generateQuestions }: Pick<VideoTutorSteps<Section>, "advancedGoals" | "generateQuestions">,

@@ -76,7 +76,7 @@ interface DocumentLevelRecordTabProps {
 }
 
 /** Records a lecture whose notes go into the document, and lists the earlier ones. */
-export function DocumentLevelRecordTab({ document, readOnly }: DocumentLevelRecordTabProps): ReactElement | null {
+function DocumentLevelRecordTab({ document, readOnly }: DocumentLevelRecordTabProps): ReactElement | null {
   useRecorderOnScreen();
   const state = LectureRecordingSession.useRecordingState("document-level-record-tab");
   const audioRecordings = useReactive(

@@ -39,14 +39,14 @@ const iconsByMode: Record<TranscriptionMode, Icon> = {
   none: RecordLectureIcon,
 };
 
-export const transcriptionModeLabel = (mode: TranscriptionMode): string =>
+const transcriptionModeLabel = (mode: TranscriptionMode): string =>
   ({
     post: translate("After Recording"),
     live: translate("Live Transcription"),
     none: translate("No Transcription"),
   })[mode];
 
-export async function setLectureTranscriptionMode(mode: TranscriptionMode): Promise<void> {
+async function setLectureTranscriptionMode(mode: TranscriptionMode): Promise<void> {
   await recordingSettings.lectureTranscriptionMode.set(mode);
   if (mode !== "live") await UserDataStore.useMultilingualStreamingTranscription.set(false);
 }

@@ -499,7 +499,7 @@ function tellOfFailedStore(error: unknown, { capture }: Segment): void {
 
 export const GlobalAudioRecordingController = new RecordingController();
 
-export async function showMicrophoneAccessPopup(): Promise<void> {
+async function showMicrophoneAccessPopup(): Promise<void> {
   await confirmUser(translate("Please provide microphone access to continue."), {
     title: translate("Microphone Access Required"),
     hint: translate("Give Kessaro access in your system settings"),

@@ -18,7 +18,7 @@ export async function notesTakenDuring(
   return taken;
 }
 
-export function isWithin(timeline: readonly TimelineSegment[], time: number): boolean {
+function isWithin(timeline: readonly TimelineSegment[], time: number): boolean {
   return timeline.some(({ startTime, endTime = Number.POSITIVE_INFINITY }) => time >= startTime && time <= endTime);
 }
 

@@ -19,7 +19,7 @@ const SILENCE_MS = 20_000;
 let context: AudioContext | undefined;
 
 /** One for the whole page: a browser allows only a few. */
-export function getSharedAudioContext(): AudioContext {
+function getSharedAudioContext(): AudioContext {
   if (!context || context.state === "closed") context = new AudioContext();
   if (context.state === "suspended") void context.resume();
   return context;

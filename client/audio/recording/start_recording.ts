@@ -107,7 +107,7 @@ export async function continueRecording(recordingId: string, focusId?: FocusId):
   return startRecordingForDocument(notes, focusId, { audioRecordingDocument: recording });
 }
 
-export async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise<void> {
+async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise<void> {
   if (await phoneScreens().expandRecorder?.()) return;
   const recordingId = session.getAudioRecordingDocumentId();
   if (!recordingId) {

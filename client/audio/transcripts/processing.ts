@@ -132,7 +132,7 @@ function stateIn(stored: string | null, documentId: string): RecordingProcessing
   }
 }
 
-export function getCurrentProcessingStep({
+function getCurrentProcessingStep({
   completedSegmentCountByStep: counts,
   totalSegmentCount,
 }: Pick<RecordingProcessingState, "completedSegmentCountByStep" | "totalSegmentCount">): RecordingProcessingStep {

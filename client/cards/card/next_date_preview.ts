@@ -17,7 +17,7 @@ export interface PreviewOptions {
 }
 
 /** When the card would come back after that answer. */
-export async function nextSpacingDate(
+async function nextSpacingDate(
   card: Card,
   zib: ZibObject,
   context: SchedulingContext,

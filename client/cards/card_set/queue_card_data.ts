@@ -5,7 +5,7 @@ import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 
 /** The kinds of cards that a queue shows. Queues add kinds of their own for slides. */
-export const QueueType = { ForwardCard: "ForwardCard", BackwardCard: "BackwardCard", ClozeCard: "ClozeCard" } as const;
+const QueueType = { ForwardCard: "ForwardCard", BackwardCard: "BackwardCard", ClozeCard: "ClozeCard" } as const;
 
 /** A card as practice takes it: with its note at hand. */
 export interface QueueCardData {

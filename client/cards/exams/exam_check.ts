@@ -92,7 +92,7 @@ async function refresh(owner: string): Promise<void> {
   });
 }
 
-export async function computeExamProgressSnapshotIfStale(
+async function computeExamProgressSnapshotIfStale(
   deck: ZibObject,
   config: ExamConfig,
 ): Promise<ExamProgressSnapshot | undefined> {

@@ -60,7 +60,7 @@ const storedUnder: Record<ExamWarningType, string> = {
 };
 
 /** Those that still hold. Reactive, like the next ones. */
-export function getStoredExamWarningsOfType<T extends ExamWarningType>(
+function getStoredExamWarningsOfType<T extends ExamWarningType>(
   type: T,
   owner: string = CURRENT_KNOWLEDGE_BASE,
 ): ExamWarningOf<T>[] {

@@ -47,7 +47,7 @@ export async function computeExamNewContentWarning(deck: ZibObject): Promise<New
   };
 }
 
-export function getExamNewContentWarningPlanTotals(cardsPerWeek: CardsPerWeek, currentWeek: string) {
+function getExamNewContentWarningPlanTotals(cardsPerWeek: CardsPerWeek, currentWeek: string) {
   const weeks = Object.entries(cardsPerWeek).map(([week, count]) => ({ week, count: Math.max(0, Math.round(count)) }));
   const past = weeks.filter(({ week }) => week < currentWeek);
   return {

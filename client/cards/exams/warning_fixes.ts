@@ -118,7 +118,7 @@ const MOST_ANSWERS = 2000;
 const MOST_DAYS = 60;
 
 /** For a small exam that is near, the recommended way is taken with one tap. For others the user looks first. */
-export async function computeEligibleExamWarningRecommendedAction(
+async function computeEligibleExamWarningRecommendedAction(
   deck: ZibObject,
   config: ExamConfig,
   estimatedRemainingInteractions: number | undefined,
@@ -132,10 +132,7 @@ export async function computeEligibleExamWarningRecommendedAction(
 }
 
 /** Nothing when the exam has caught up meanwhile: then the user is told. */
-export function getCurrentBehindWarningToApply(
-  deck: ZibObject,
-  shown: BehindWarning,
-): Promise<BehindWarning | undefined> {
+function getCurrentBehindWarningToApply(deck: ZibObject, shown: BehindWarning): Promise<BehindWarning | undefined> {
   const recompute = async () => (isUpcomingExamDeck(deck) ? computeExamBehindWarning(deck) : undefined);
   return refreshExamWarningBeforeAction("behind_on_schedule", shown, recompute, deck.owner);
 }

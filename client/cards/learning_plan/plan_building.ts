@@ -269,13 +269,13 @@ export async function planForSetup(
 }
 
 /** How many cards the user expects to add in a week. */
-export function getWeeklyNewCardAmount({ newAmountAddedDaily }: StoredConfig): number {
+function getWeeklyNewCardAmount({ newAmountAddedDaily }: StoredConfig): number {
   const amounts: unknown[] = Object.values(newAmountAddedDaily ?? {});
   return sum(amounts.map((count) => (typeof count === "number" ? Math.max(0, count) : 0)));
 }
 
 /** From today to the end of learning. */
-export async function estimateExpectedNewCards(
+async function estimateExpectedNewCards(
   projects: readonly ZibObject[],
   config: StoredConfig,
   end: Date,

@@ -33,7 +33,7 @@ export function getWeeksBetween(start: Date, end: Date): Date[] {
 }
 
 /** How long before the exam everything has to be learnt, if the user chooses nothing else. */
-export function getDefaultLearningBufferDays(examDate: Date, today: Date): number {
+function getDefaultLearningBufferDays(examDate: Date, today: Date): number {
   const daysLeft = daysBetween(today, examDate);
   return [7, 3].find((days) => days <= daysLeft - 1) ?? Math.max(1, daysLeft - 1);
 }

@@ -11,7 +11,6 @@ export {
   createEmptyCard,
   default_w as builtInFsrsWeights,
   type FSRS as FsrsEngine,
-  type Grade as FsrsRating,
   State as FsrsCardState,
 };
 

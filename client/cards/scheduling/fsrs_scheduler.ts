@@ -116,7 +116,7 @@ export function getFsrsDifficulty(history: History, config: SchedulerConfig): nu
 }
 
 /** From days, separated by commas, to the engine's steps in minutes. */
-export function parseFsrsSteps(text: string | null | undefined): string[] {
+function parseFsrsSteps(text: string | null | undefined): string[] {
   return (text ?? "")
     .split(",")
     .map((days) => Math.round(24 * 60 * Number.parseFloat(days)))

@@ -78,7 +78,7 @@ export function nextSpacingDateForPreparedHistory(request: ScheduleRequest, prec
 }
 
 /** Before exams are taken into account. */
-export function nextSpacingDateForSchedulerSyncInner(
+function nextSpacingDateForSchedulerSyncInner(
   request: ScheduleRequest,
   { isOrdered = false, precomputed }: { isOrdered?: boolean; precomputed?: NextDate } = {},
 ): NextDate {
@@ -112,7 +112,7 @@ function nextDateOfRun(request: ScheduleRequest, run: readonly RepetitionInterac
   return valid(adjustNextDateForExams(result, run, request.args), "Main card");
 }
 
-export const snoozeOneHour = (time: number): number => time + SNOOZE_MS;
+const snoozeOneHour = (time: number): number => time + SNOOZE_MS;
 
 /** A card that was skipped early keeps its date; one that was due comes back in an hour. */
 function nextDateAfterSkip(skip: RepetitionInteraction): number {

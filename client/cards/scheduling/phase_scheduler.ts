@@ -74,7 +74,7 @@ export function phaseSchedulerNextDate(
   return phaseSchedulerStateNextDate(fallbackTime, fuzz, createPhaseSchedulerState(answers, config));
 }
 
-export function phaseSchedulerStateNextDate(
+function phaseSchedulerStateNextDate(
   fallbackTime: number | undefined,
   fuzz: boolean,
   state: PhaseSchedulerState,
@@ -95,7 +95,7 @@ export function phaseSchedulerStateNextDate(
 }
 
 /** The history holds answers only, as `prepareGradedHistory` leaves them. */
-export function createPhaseSchedulerState(history: History, config: SchedulerConfig): PhaseSchedulerState {
+function createPhaseSchedulerState(history: History, config: SchedulerConfig): PhaseSchedulerState {
   const schedulerConfig = withSchedulerDefaults(config);
   const state: PhaseSchedulerState = {
     schedulerConfig,
@@ -119,7 +119,7 @@ export function clonePhaseSchedulerState(state: PhaseSchedulerState): PhaseSched
   return { ...state, phaseState: { ...state.phaseState } };
 }
 
-export function applyInteractionToPhaseSchedulerState(state: PhaseSchedulerState, answer: RepetitionInteraction): void {
+function applyInteractionToPhaseSchedulerState(state: PhaseSchedulerState, answer: RepetitionInteraction): void {
   const previous = state.lastInteraction;
   if (answer.forceEase !== undefined) state.ease = answer.forceEase;
   if (state.phaseState.phase !== SchedulerPhase.Learning || answer.score === EASY) {

@@ -20,7 +20,7 @@ export function streakRewardOf(today: {
 }
 
 /** Of right answers in a row: 5, 15, 30, 50, 75, each step longer by five. 0 before the first. */
-export function runMilestoneAtOrBelow(length: number): number {
+function runMilestoneAtOrBelow(length: number): number {
   let milestone = 0;
   for (let step = 5; milestone + step <= length; step += 5) milestone += step;
   return milestone;

@@ -141,7 +141,7 @@ export class StreakDays {
 }
 
 /** Older entries name the day by a time in milliseconds. */
-export function getCreditedStreakDays(entries: NestedEntries<boolean> | undefined): Set<string> {
+function getCreditedStreakDays(entries: NestedEntries<boolean> | undefined): Set<string> {
   const days = Object.entries(entries ?? {}).filter(([, entry]) => entry?.v);
   return new Set(days.map(([day]) => (/^\d+$/.test(day) ? new Date(Number(day)).toDateString() : day)));
 }

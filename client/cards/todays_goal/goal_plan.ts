@@ -145,7 +145,7 @@ export function planTodaysGoal(figures: GoalFigures): GoalPlan {
 }
 
 /** During a day the part of the other cards never shrinks below what is still due, and the streak goal stays. */
-export function mergeDailyGoalRecords(stored: DailyGoalRecord, fresh: DailyGoalRecord): DailyGoalRecord {
+function mergeDailyGoalRecords(stored: DailyGoalRecord, fresh: DailyGoalRecord): DailyGoalRecord {
   const dueOf = (record: DailyGoalRecord) => record.totalGoalWithDueCount?.numCurrentlyDue ?? record.totalGoal;
   const due = Math.max(dueOf(stored), dueOf(fresh));
   const examTotal = sum(Object.values(fresh.examGoalsByExamId ?? {}));

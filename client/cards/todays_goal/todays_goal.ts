@@ -100,7 +100,7 @@ export async function resetAndComputeTodaysDailyGoalParts(
   await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: parts.reason });
 }
 
-export async function resetTodaysDailyGoalParts(
+async function resetTodaysDailyGoalParts(
   parts: GoalParts,
   knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
 ): Promise<void> {
@@ -142,7 +142,7 @@ export async function clearAndComputeAndSaveTodaysTargetNumberOfItems(
   await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
 }
 
-export async function clearTodaysDailyGoalRecords(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+async function clearTodaysDailyGoalRecords(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, async () => {
     for (const [key, { totalGoal: previousTotalGoal }] of recordsOfToday(owner)) {

@@ -103,7 +103,7 @@ const quizQuestion = z
   );
 
 /** Their places are their ids: a deck never changes the order of its questions. */
-export const studyDeckBuiltInQuestionIds = ({ quiz }: Pick<StudyDeck, "quiz">): string[] =>
+const studyDeckBuiltInQuestionIds = ({ quiz }: Pick<StudyDeck, "quiz">): string[] =>
   quiz.map((_, index) => String(index));
 
 interface QuizOfDeck {

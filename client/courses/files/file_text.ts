@@ -39,7 +39,7 @@ const blocks =
   "address, article, aside, blockquote, caption, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, table, tr, ul";
 
 /** With its lines and cells apart: "Week 1 | 2 Sep" must not become "Week 12 Sep". */
-export function textOfHtml(html: string): string {
+function textOfHtml(html: string): string {
   const { body } = new DOMParser().parseFromString(html, "text/html");
   for (const element of body.querySelectorAll(unseen)) element.remove();
   for (const cell of body.querySelectorAll("td, th")) cell.append("\t");

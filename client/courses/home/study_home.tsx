@@ -136,7 +136,7 @@ function StudyPlanGreeting({ classesToday }: { classesToday: number }): ReactEle
   );
 }
 
-export function greeting(hour: number, name = ""): string {
+function greeting(hour: number, name = ""): string {
   if (hour < 12) return name ? translate("Good morning, {{name}}", { name }) : translate("Good morning");
   if (hour < 18) return name ? translate("Good afternoon, {{name}}", { name }) : translate("Good afternoon");
   return name ? translate("Good evening, {{name}}", { name }) : translate("Good evening");

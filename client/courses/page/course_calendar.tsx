@@ -100,7 +100,7 @@ export function DeadlineIcon({ colour, kind }: Pick<Deadline, "kind"> & { colour
   return <Icon size={16} className="shrink-0 zq-clr-content-secondary" />;
 }
 
-export function daysLeft(count: number): string {
+function daysLeft(count: number): string {
   if (count === 0) return translate("Today");
   if (count === 1) return translate("Tomorrow");
   if (count === -1) return translate("Yesterday");

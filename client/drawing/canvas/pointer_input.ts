@@ -306,7 +306,7 @@ const sampleOf = ({ clientX, clientY, pressure, timeStamp }: PointerEvent): Poin
   timeStamp,
 });
 
-export function normalizeCanvasPointerEvent(event: PointerEvent): DrawingCanvasPointerEvent {
+function normalizeCanvasPointerEvent(event: PointerEvent): DrawingCanvasPointerEvent {
   const coalesced = event.getCoalescedEvents?.() ?? [];
   const { clientX, clientY, pointerId, ctrlKey, metaKey, altKey, shiftKey } = event;
   return {

@@ -148,4 +148,4 @@ export class SvgPathSink implements PathSink {
 }
 
 /** The nearest multiple of 0.001, in its shortest form. */
-export const formatTo3Decimals = (value: number): string => String(Math.round(value * 1000) / 1000 || 0);
+const formatTo3Decimals = (value: number): string => String(Math.round(value * 1000) / 1000 || 0);

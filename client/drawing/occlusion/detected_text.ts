@@ -34,7 +34,7 @@ export function readDetectedText(answer: string, size: { width: number; height: 
   return mergeNeighbours(blocks);
 }
 
-export function expandToMinHeightWidth(block: DetectedTextBlock, width: number, height: number): DetectedTextBlock {
+function expandToMinHeightWidth(block: DetectedTextBlock, width: number, height: number): DetectedTextBlock {
   const [across, down] = [Math.max(block.width, width), Math.max(block.height, height)];
   const [x, y] = [block.x - (across - block.width) / 2, block.y - (down - block.height) / 2];
   return { ...block, x, y, width: across, height: down };
@@ -63,7 +63,7 @@ const isBeside = (a: Box, { x, y, width, height }: Box): boolean =>
   doBoxesMeet(a, { x: x - GAP.x, y: y - GAP.y, width: width + 2 * GAP.x, height: height + 2 * GAP.y });
 
 /** The words of the left one come first. */
-export function mergeToSharedBoundingBlock(a: DetectedTextBlock, b: DetectedTextBlock): DetectedTextBlock {
+function mergeToSharedBoundingBlock(a: DetectedTextBlock, b: DetectedTextBlock): DetectedTextBlock {
   const [left, right] = a.x < b.x ? [a, b] : [b, a];
   const { x, y, width, height } = boxAround([a, b])!;
   return { x, y, width, height, detectedText: `${left.detectedText} ${right.detectedText}`.trim() };

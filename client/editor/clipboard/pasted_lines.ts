@@ -46,7 +46,7 @@ interface ClipboardPayload {
   codeLanguage?: string;
 }
 
-export function readClipboardPayload({ text, html, entries }: Paste): ClipboardPayload {
+function readClipboardPayload({ text, html, entries }: Paste): ClipboardPayload {
   const urls = (entries["text/uri-list"] ?? "").split(/\r?\n/).filter((url) => /^https?:\/\//i.test(url));
   // A dragged image or link comes with its address too, and is more than that.
   if (urls.length > 0 && !html.trim()) {

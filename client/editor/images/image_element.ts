@@ -44,7 +44,7 @@ export function isImageAddress(text: string): boolean {
   return /^(https?:\/\/\S|data:image\/)/i.test(text);
 }
 
-export function isPositiveFiniteNumber(value: unknown): value is number {
+function isPositiveFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && value > 0 && Number.isFinite(value);
 }
 

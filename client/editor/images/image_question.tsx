@@ -35,7 +35,7 @@ export function askForImages(anchor: DOMRect, options: ImageQuestionOptions = {}
   });
 }
 
-export function imageInsertPlaceholderText(width: number): string {
+function imageInsertPlaceholderText(width: number): string {
   if (width > 250) return translate("Insert an Image URL, or drag-and-drop any image from your desktop");
   if (width > 200) return translate("Insert Image URL / drag-and-drop image");
   return width > 100 ? translate("Insert Image") : "";

@@ -65,7 +65,7 @@ const nameOfWord = (): Record<RelativeDateWord, string> => ({
 });
 
 /** A day of the calendar, or one that goes with the days: "yesterday". */
-export function DateQuerySelector({ day, choose }: { day?: string; choose(day: string): void }): ReactElement {
+function DateQuerySelector({ day, choose }: { day?: string; choose(day: string): void }): ReactElement {
   const [isPicking, setPicking] = useState(false);
   const box = useRef<HTMLButtonElement>(null);
   const names = nameOfWord();
@@ -117,7 +117,7 @@ function toText(day: Date): string {
 }
 
 /** "this week", "the past 7 days". */
-export function RelativeDateQuerySelector({ expression, setExpression }: DateEditorProps): ReactElement {
+function RelativeDateQuerySelector({ expression, setExpression }: DateEditorProps): ReactElement {
   const { relativeDateModifier = "this", relativeDatePeriod = "day", relativePeriodOffset } = expression;
   const modifiers = {
     [RelativeDateModifier.This]: translate("this"),

@@ -12,7 +12,7 @@ import { openBuilderOf } from "./search_portal_header.tsx";
 const { PORTAL_TYPE, SEARCH_PORTAL_ORDER, TYPE } = ZibFieldKeys;
 
 /** A search portal among the children of a note, grouped by the documents that its results stand in. */
-export function insertEmbeddedSearch(parent: ZibObject, position?: number): Promise<ZibObject> {
+function insertEmbeddedSearch(parent: ZibObject, position?: number): Promise<ZibObject> {
   return createChildZib(
     parent,
     {

@@ -16,7 +16,7 @@ interface LinkPreviewCardProps {
 const LONGEST_DESCRIPTION = 100;
 
 /** What is known about a page. Nothing is fetched for it: the page's owner would learn of every look. */
-export function LinkPreviewCard({ title, description = "", image, siteName }: LinkPreviewCardProps): ReactElement {
+function LinkPreviewCard({ title, description = "", image, siteName }: LinkPreviewCardProps): ReactElement {
   const signs = [...description];
   return (
     <div className="max-w-[360px]">

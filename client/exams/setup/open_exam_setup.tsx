@@ -53,7 +53,7 @@ export const openExamContentEditor = (deck: ZibObject, onComplete?: () => void):
   openExamSchedulerForDeck(deck, { startOn: "content", onComplete });
 
 /** Answers whether the exam was over, and its plan gone with it. */
-export async function handlePassedExamDate(deck: ZibObject): Promise<boolean> {
+async function handlePassedExamDate(deck: ZibObject): Promise<boolean> {
   const isRemoved = await removePassedExamDate(deck);
   if (isRemoved) {
     toast.info(translate("This exam's date has passed, so its plan was removed. Set a new exam date to plan again."));

@@ -89,7 +89,7 @@ interface LearnNewContentCustomDaysProps {
   setDayCount(days: number): void;
 }
 
-export function LearnNewContentCustomDays({
+function LearnNewContentCustomDays({
   dayCount,
   maxDayCount,
   sections,

@@ -85,7 +85,7 @@ async function fixNewContentPlan(deck: ZibObject, warning: NewContentWarning): P
   else await fixLearningPlan(deck);
 }
 
-export function reasonOf({ sections, state }: NewContentWarning): string {
+function reasonOf({ sections, state }: NewContentWarning): string {
   const cards = formatRoundedCardCount(sections);
   switch (state) {
     case "new_content":

@@ -48,7 +48,7 @@ export async function findEntries(
 }
 
 /** Notes of the same name as the one that is to be merged away. */
-export async function getMergeCandidates({ kind, zibIds = [] }: OmnibarRequest): Promise<SearchHit[]> {
+async function getMergeCandidates({ kind, zibIds = [] }: OmnibarRequest): Promise<SearchHit[]> {
   if (kind !== "merge" || !zibIds[0]) return [];
   const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibIds[0]);
   if (!zib?.key?.length) return [];

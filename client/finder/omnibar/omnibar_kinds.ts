@@ -60,7 +60,7 @@ export function searchOptionsOf(request: OmnibarRequest): SearchOptions {
 }
 
 /** Which notes can be chosen. */
-export function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFolders }: OmnibarRequest): boolean {
+function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFolders }: OmnibarRequest): boolean {
   switch (kind) {
     case "publishToCommunity":
     case "ai-agent-context-document":

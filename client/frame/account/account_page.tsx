@@ -16,7 +16,7 @@ interface AccountPageHeaderProps {
 }
 
 /** Phones have a way back of their own. */
-export function AccountPageHeader({
+function AccountPageHeader({
   backRoute,
   hideBackButton = false,
   className = "",

@@ -179,7 +179,7 @@ function providerRows(provider: Provider): SettingsOption[] {
   ];
 }
 
-export async function disconnectLoginProvider(provider: Provider): Promise<void> {
+async function disconnectLoginProvider(provider: Provider): Promise<void> {
   const providerName = providerNames[provider];
   const question = translate(
     "Are you sure you want to disconnect your {{providerName}} account? You will only be able to log in with your username and password.",

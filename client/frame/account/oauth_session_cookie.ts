@@ -31,7 +31,7 @@ export function removeStaleOauthSessionCookie(path = location.pathname): void {
   }
 }
 
-export function isFresh(session: string, now = currentTimeMs()): boolean {
+function isFresh(session: string, now = currentTimeMs()): boolean {
   const issuedAt = issueTimeOf(session);
   return issuedAt !== undefined && now / 1000 - issuedAt < KEPT_SECONDS;
 }

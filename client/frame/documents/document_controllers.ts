@@ -17,7 +17,7 @@ import { openDocument } from "./documents.ts";
 const LONGEST_OPENING_MS = 10_000;
 
 /** In a pane, else beside the page or in a popup. Reactive. */
-export function getControllerForDocument(documentId: string | undefined): HierarchyEditorTreeController | undefined {
+function getControllerForDocument(documentId: string | undefined): HierarchyEditorTreeController | undefined {
   if (!documentId) return undefined;
   const inPane = paneControllers.get(panes.findShowing(documentId) ?? "");
   return [inPane, ...paneControllers.entries().map(([, each]) => each)].find(

@@ -19,7 +19,7 @@ export function tellOfMissingEditor(error: unknown): void {
 }
 
 /** It does not understand the editor's code. */
-export function showOutdatedBrowserMessage(): void {
+function showOutdatedBrowserMessage(): void {
   const browser = browserOf(navigator.userAgent);
   const text = translate(
     "Error loading editor imports. The browser you're using ({{browser}}) is out of date and not supported by Kessaro. Please use Google Chrome instead or download the Kessaro app.",

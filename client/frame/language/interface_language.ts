@@ -73,7 +73,7 @@ export async function applyStoredInterfaceLanguage(): Promise<void> {
 }
 
 /** Texts that are on screen stay as they are until the application starts again. */
-export async function setTranslationLanguageCode(code: string): Promise<void> {
+async function setTranslationLanguageCode(code: string): Promise<void> {
   await globalRTLMode.set(getLanguageDirection(code) === "rtl", NOT_FOR_UNDO);
   speak(code);
   await storeLanguage({ languageCode: code, lastChangedAt: currentTimeMs() });

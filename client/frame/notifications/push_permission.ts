@@ -20,7 +20,7 @@ interface PrePrompt {
  * A phone asks for a permission once, and takes the answer for good. So the page asks first, and again another day. Once the
  * phone knows, nobody is asked.
  */
-export async function requestPermissionWithPrePrompt(
+async function requestPermissionWithPrePrompt(
   kind: "notifications",
   check: () => Promise<PermissionAnswer>,
   request: () => Promise<PermissionAnswer>,

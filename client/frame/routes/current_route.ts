@@ -1,7 +1,7 @@
 import { router } from "./page_router.ts";
 
 /** The query parameter that names the alias by which a note is opened. */
-export const ALIAS_ID_PARAM = "aliasId";
+const ALIAS_ID_PARAM = "aliasId";
 export const ALIAS_ID_QUERY_PREFIX = `?${ALIAS_ID_PARAM}=`;
 
 /** Reactive. Practice, its home, and the list of cards. */

@@ -43,7 +43,7 @@ const overrides: readonly Override[] = [
   },
 ];
 
-export function findZibOverride(zib: ZibObject): Override | undefined {
+function findZibOverride(zib: ZibObject): Override | undefined {
   return overrides.find(({ route, appliesTo }) => router.has(route) && appliesTo(zib));
 }
 

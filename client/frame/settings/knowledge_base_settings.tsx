@@ -43,7 +43,7 @@ export function openKnowledgeBaseSettings(knowledgebase: KnowledgeBaseRecord): v
 }
 
 /** Name, place, members and end of one knowledge base, which need not be the one that the window shows. */
-export function KnowledgeBaseSettings({ knowledgebase }: { knowledgebase: KnowledgeBaseRecord }): ReactElement {
+function KnowledgeBaseSettings({ knowledgebase }: { knowledgebase: KnowledgeBaseRecord }): ReactElement {
   const { _id } = knowledgebase;
   const record = useReactive(
     () => {

@@ -93,7 +93,7 @@ function ButtonsRow({ title, description, buttons }: ButtonsOption): ReactElemen
   );
 }
 
-export function SettingButton({ settingButtonName, action, kind, startEnhancer }: SettingsButton): ReactElement {
+function SettingButton({ settingButtonName, action, kind, startEnhancer }: SettingsButton): ReactElement {
   const { isLoading, run } = useAsyncAction(async () => action());
   return (
     <Button kind={kind} startEnhancer={startEnhancer} isLoading={isLoading} onClick={run}>

@@ -210,7 +210,7 @@ function tapeHTML({ path, width, height }: NonNullable<PictureCover["tape"]>, lo
 const inks = { asked: "#ff8e8e", hidden: "#ffeba2", shown: "#ff8e8e40" };
 
 /** Each line stands in the one before. Tables, and others without words, are left out. */
-export function buildAncestorListHtml(lines: readonly string[]): string {
+function buildAncestorListHtml(lines: readonly string[]): string {
   return lines.filter((line) => line !== "").reduceRight((inner, line) => `<ul><li>${line}${inner}</li></ul>`, "");
 }
 

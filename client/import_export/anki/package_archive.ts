@@ -54,7 +54,7 @@ export class PackageArchive {
 }
 
 /** Computers write letters with accents in two ways. */
-export const normalizeMediaName = (name: string): string => name.normalize("NFC");
+const normalizeMediaName = (name: string): string => name.normalize("NFC");
 
 async function readVersion(meta: FileEntry | undefined): Promise<number> {
   const bytes = await readMember(meta, false);

@@ -231,7 +231,7 @@ interface StoredNoteType {
 }
 
 /** As the older forms keep them, by id. */
-export function readNoteTypes(models: Record<string, StoredNoteType>): AnkiNoteType[] {
+function readNoteTypes(models: Record<string, StoredNoteType>): AnkiNoteType[] {
   const inOrder = <T extends { ord?: number }>(list: T[]) => list.toSorted((a, b) => (a.ord ?? 0) - (b.ord ?? 0));
   return Object.entries(models).map(([id, { name, type, flds, tmpls }]) => ({
     id,

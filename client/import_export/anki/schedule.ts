@@ -16,7 +16,7 @@ const scores: readonly (RepetitionScore | undefined)[] = [
  * The answers as they were given, and at the end the date that the card has now: every scheduler would find another one, and
  * thousands of cards would move on one day. The next answer goes by the whole history again.
  */
-export function historyOf({ reviews, dueTime, interval }: AnkiCard): RepetitionInteraction[] {
+function historyOf({ reviews, dueTime, interval }: AnkiCard): RepetitionInteraction[] {
   const history = reviews.flatMap((review) => interactionOf(review) ?? []);
   if (dueTime === undefined) return history;
   const date = history.at(-1)?.date ?? dueTime - interval * ONE_DAY_MS;

@@ -103,7 +103,7 @@ export async function writeJsonBackup({
 }
 
 /** The ids of all that has to travel along with a document, and the notes themselves. */
-export async function collectExportZibIds(document: ZibObject): Promise<Map<string, ZibObject>> {
+async function collectExportZibIds(document: ZibObject): Promise<Map<string, ZibObject>> {
   const handled = new Map();
   const zibs = new Map<string, ZibObject>();
   for (const zib of [document, ...(await document.allDescendantsAsync())]) {

@@ -104,7 +104,7 @@ function outcomeOf({ addedNotes, addedCards, cardsLeftOut, missingMedia, ...rest
 }
 
 /** Whether cards that were practised elsewhere are to begin anew. */
-export async function askEraseImportedHistory(cardCount: number): Promise<boolean> {
+async function askEraseImportedHistory(cardCount: number): Promise<boolean> {
   if (cardCount === 0) return false;
   const text =
     "{{cardCount, number}} imported cards have existing spaced repetition history. Do you want to erase this history to start fresh?";

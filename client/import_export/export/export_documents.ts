@@ -127,7 +127,7 @@ async function collect(zib: ZibObject, folders: string[], found: Map<string, Fou
 }
 
 /** `isAtTop`: there, other notes are pages too. */
-export function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
+function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
   if (zib.isPortal() || zib.isPowerupHiddenInEditor()) return false;
   if (zib.isPowerup() && zib.childrenZibUnsortedIds().length === 0) return false;
   return isAtTop || zib.isTaggedAsDocument();

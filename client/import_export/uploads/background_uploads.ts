@@ -64,7 +64,7 @@ export async function filesWaitingForUpload(): Promise<string[]> {
 }
 
 /** One pass over what waits. What fails waits for the next one. Of several windows one does it. */
-export async function uploadFilesInBackground(): Promise<void> {
+async function uploadFilesInBackground(): Promise<void> {
   if (!accountId() || !Tracker.nonreactive(isBackendInReach)) return;
   await navigator.locks.request("uploadFilesInBackground", { ifAvailable: true }, async (lock) => {
     const tried = new Set<string>();

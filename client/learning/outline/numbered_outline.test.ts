@@ -1,7 +1,7 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import * as outline from "./numbered_outline.ts";
-import { isSourceBulletLine, normalizeHeaderKey } from "./outline_lines.ts";
+import { isPagesBulletLine, isSourceBulletLine, normalizeHeaderKey } from "./outline_lines.ts";
 import { readPageReference } from "./page_reference.ts";
 
 const lines = (...all: string[]) => all.join("\n");
@@ -25,7 +25,7 @@ test.each([
   ["- See pages 3-4 on mitosis", false],
   ["PAGES 3", false],
 ])("whether a bullet only names pages: %s", (line, expected) => {
-  expect(outline.isPagesBulletLine(line)).toBe(expected);
+  expect(isPagesBulletLine(line)).toBe(expected);
 });
 
 test("pages go to the heading above them, and a title keeps a number of its own", () => {

@@ -13,8 +13,6 @@ import {
   titleOfHeader,
 } from "./outline_lines.ts";
 
-export { extractPagesFromBulletLine, getHeaderLevel, getLearnPdfOutlineBulletText, isPagesBulletLine };
-
 /**
  * Outlines that a model wrote from a source: headings, and bullets below them. Others point into them by number. Two counts
  * are in use: prompts that cite count the bullets with a dash; the choice of what matters counts all that say something.
@@ -259,7 +257,7 @@ export function mapPageNumbersToFilteredH1Sections(
   );
 }
 
-export const stripLearnPdfSourceBulletNumberBulletsFromOutline = (outline: string): string =>
+const stripLearnPdfSourceBulletNumberBulletsFromOutline = (outline: string): string =>
   outline
     .split("\n")
     .filter((line) => !isSourceBulletLine(line))

@@ -5,7 +5,7 @@
 const WITHOUT_BLANKS = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}`;
 const WORD = new RegExp(String.raw`[${WITHOUT_BLANKS}]{1,2}|[^\s${WITHOUT_BLANKS}]+`, "gu");
 
-export const countLearnPdfWords = (text: string): number => text.match(WORD)?.length ?? 0;
+const countLearnPdfWords = (text: string): number => text.match(WORD)?.length ?? 0;
 
 interface Part {
   /** Nothing in a source without pages, which has a part for each paragraph. */

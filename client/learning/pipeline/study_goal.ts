@@ -21,7 +21,7 @@ export function clearLearnPdfGeneratedContentCaches(zibId: string): void {
 }
 
 /** The beginning of the source's text, without the marks of its pages. */
-export async function getLearnPdfTextSample(source: ZibObject, sourceText?: string): Promise<string> {
+async function getLearnPdfTextSample(source: ZibObject, sourceText?: string): Promise<string> {
   const revision = sourceRevisionOf(source);
   const known = samplesBySource.get(source._id);
   if (known?.revision === revision) return known.value;

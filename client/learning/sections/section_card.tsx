@@ -284,7 +284,7 @@ function ActivityRow({ icon: Sign, title, detail, isDone, isRecommended, childre
   );
 }
 
-export const RecommendedNextBadge = () => (
+const RecommendedNextBadge = () => (
   <span className="ms-2 whitespace-nowrap rounded-xs px-1.5 font-semibold text-xs/[18px] zq-clr-background-accent zq-clr-content-accent">
     {translate("Recommended next")}
   </span>

@@ -199,10 +199,7 @@ async function readPages(
 const readableReply = z.object({ html: z.string().optional(), error: z.unknown().optional() });
 
 /** The copy that was kept, else the page as a server sees it. */
-export async function getLinkSourceHtml(
-  link: ZibObject,
-  { htmlMode }: Pick<FileTextOptions, "htmlMode">,
-): Promise<string> {
+async function getLinkSourceHtml(link: ZibObject, { htmlMode }: Pick<FileTextOptions, "htmlMode">): Promise<string> {
   const kept = link.getPowerupProperty(Link, PowerupSlotCodes.Link.FileURL);
   if (kept && nameOfStoredFile(kept) !== undefined) {
     try {

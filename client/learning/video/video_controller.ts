@@ -239,7 +239,7 @@ export class VideoLearningPageController {
 const { AGAIN, VIEWED_AS_LEECH } = RepetitionScore;
 
 /** Not known again since it was forgotten. */
-export function isForgotten({ history }: Pick<Card, "history">): boolean {
+function isForgotten({ history }: Pick<Card, "history">): boolean {
   if (!history.some(({ score }) => score === AGAIN)) return false;
   const last = history.findLastIndex(({ score }) => score === AGAIN || score === VIEWED_AS_LEECH);
   const since = history.slice(last + 1).filter(({ score }) => isGradeScore(score));

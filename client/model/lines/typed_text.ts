@@ -29,8 +29,8 @@ declare module "../zib/zib_object.ts" {
 }
 
 /** What the user has done since the page loaded. Tutorials wait for it. */
-export const hasTypedFrontOfCardFlag = new WaitableFlag("hasTypedFrontOfCardFlag");
-export const hasCreatedCardFlag = new WaitableFlag("hasCreatedCardFlag");
+const hasTypedFrontOfCardFlag = new WaitableFlag("hasTypedFrontOfCardFlag");
+const hasCreatedCardFlag = new WaitableFlag("hasCreatedCardFlag");
 
 const LONG_TEXT = 250;
 const SHORTEST_DEFINED_TEXT = 2;

@@ -36,7 +36,7 @@ const ITEMS_LIKE_A_LINE = 8;
  * Keeps the lists while the user draws a selection rectangle over an outline that does not change meanwhile. Switching it
  * off forgets them.
  */
-export const descendantsInViewCache = {
+const descendantsInViewCache = {
   idsByZib: undefined as Map<string, string[]> | undefined,
   setIsOn(isOn: boolean) {
     this.idsByZib = isOn ? new Map() : undefined;

@@ -20,7 +20,7 @@ export function listMarkerPrefix(position: number | undefined, depth: number): s
   return position === undefined ? "-" : `${listMarkerForDepth(depth, position)}.`;
 }
 
-export function listMarkerForDepth(depth: number, position: number): string {
+function listMarkerForDepth(depth: number, position: number): string {
   if (depth % 3 === 1) return String(position);
   return depth % 3 === 2 ? alphabeticListIndex(position - 1) : inRoman(position);
 }

@@ -11,7 +11,6 @@ export * from "./parsing.ts";
 export {
   deepGetZibIdsFromRichText,
   richTextToString as toString,
-  type ToStringOptions,
   toStringAsync,
   toStringWithoutMedia,
 } from "./plain_text.ts";

@@ -73,7 +73,7 @@ export function groupZibByDeletedDate(
   return days;
 }
 
-export function hasZibToIncludeInPreview(zibs: readonly DeletedZib[], scope: TrashScope = canComeBack): boolean {
+function hasZibToIncludeInPreview(zibs: readonly DeletedZib[], scope: TrashScope = canComeBack): boolean {
   return zibs.some((zib) => hasContent(zib) && scope(zib));
 }
 

@@ -18,7 +18,7 @@ const finishedUpgradeChecks = new WaitableFlag("finishedUpgradeChecks");
 
 export const waitUntilHasFinishedUpgradeChecks = () => finishedUpgradeChecks.waitUntilTrue();
 /** For devices and tests that run no upgrades. */
-export const markUpgradeMigrationsFinished = () => finishedUpgradeChecks.set(true);
+const markUpgradeMigrationsFinished = () => finishedUpgradeChecks.set(true);
 
 const runInHeavyWorker = registerHeavyFunction<[string], void>("runUpgradeMigration", {
   startAfterElection: true,

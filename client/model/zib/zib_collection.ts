@@ -25,7 +25,7 @@ const DATE_OF_DAILY_DOCUMENT = powerupSlotStoreKey(
   PowerupSlotCodes.DailyDocument.Date,
 );
 
-export const zibSchema = Object.fromEntries(Object.values(ZibFieldSchema).map((field) => [field.key, field]));
+const zibSchema = Object.fromEntries(Object.values(ZibFieldSchema).map((field) => [field.key, field]));
 
 /** Fields by which Zibs in memory are looked up. */
 export const indexedZibFields: string[] = [

@@ -87,7 +87,7 @@ async function fetchSample(sampleId: string): Promise<SampleLesson> {
 }
 
 /** How likely a subject belongs to each area. Nothing is known of it where no model can be asked. */
-export async function classifyOnboardingSubject(topicTitle: string): Promise<Readonly<Record<string, number>>> {
+async function classifyOnboardingSubject(topicTitle: string): Promise<Readonly<Record<string, number>>> {
   if (!topicTitle.trim() || !Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF))) return {};
   try {
     const { answers } = await runAIDecisionCallAsync({

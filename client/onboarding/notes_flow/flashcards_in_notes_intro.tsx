@@ -92,7 +92,7 @@ interface FlashcardToolbarButtonProps {
 }
 
 /** Beside a line that is being written: the line keeps the focus. */
-export function FlashcardToolbarButton({
+function FlashcardToolbarButton({
   disabled,
   icon: Picture,
   onClick,

@@ -53,7 +53,7 @@ export interface InstalledPlugin {
 
 export type PluginStatus = "checking" | "skipped" | "error" | "latest";
 const updateStatuses = new ReactiveMap<string, PluginStatus>("pluginUpdateStatuses");
-export const setPluginUpdateStatus = (id: string, status: PluginStatus): void => void updateStatuses.set(id, status);
+const setPluginUpdateStatus = (id: string, status: PluginStatus): void => void updateStatuses.set(id, status);
 export const getPluginUpdateStatus = (id: string): PluginStatus | undefined => updateStatuses.get(id);
 
 /** Reactive. Records come from other devices, too: what is none is left out. */
@@ -169,7 +169,7 @@ export function updateInstalledPluginInfo(id: string, changes: Partial<Installed
 }
 
 /** Takes what is served now. What the user has allowed never grows by it. */
-export async function updatePlugin(id: string): Promise<{ notes: string; errors?: undefined } | { errors: string[] }> {
+async function updatePlugin(id: string): Promise<{ notes: string; errors?: undefined } | { errors: string[] }> {
   const plugin = installedNow()[id];
   if (!plugin) return { errors: [`There is no plugin '${id}'.`] };
   const fetched = await fetchPluginManifest(plugin.baseUrl);

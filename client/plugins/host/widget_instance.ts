@@ -4,7 +4,14 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import type { WidgetEmbeds } from "../embeds/widget_embeds.tsx";
 import { contributionPoints } from "./contributions.ts";
 import type { PluginHost } from "./plugin_host.ts";
-import { AppEvents, type EventMessage, listenerKey, type ReplyMessage, type WidgetMessage } from "./plugin_protocol.ts";
+import {
+  AppEvents,
+  type EventMessage,
+  listenerKey,
+  type ReplyMessage,
+  type RunMessage,
+  type WidgetMessage,
+} from "./plugin_protocol.ts";
 
 export interface Widget {
   fileName: string;
@@ -88,7 +95,7 @@ export class WidgetInstance {
     return new Promise((resolve, reject) => {
       if (!this.port) return reject(new Error(`The plugin ${this.pluginId} is not running`));
       this.waiting.set(callId, { resolve, reject });
-      this.port.postMessage({ callId, itemId, argument });
+      this.port.postMessage({ callId, itemId, argument } satisfies RunMessage);
     });
   }
 

@@ -58,7 +58,7 @@ interface MarketplaceLink {
 }
 
 /** Installs plugins or themes, and says what each may do. */
-export function PluginMarketplace({ kind, linkedId, linked }: MarketplaceLink & { kind: PageKind }): ReactElement {
+function PluginMarketplace({ kind, linkedId, linked }: MarketplaceLink & { kind: PageKind }): ReactElement {
   const [frame, { width }] = useElementSize<HTMLDivElement>();
   const [tab, setTab] = useState<Tab>(linked ? "browse" : "manage");
   const [query, setQuery] = useState("");

@@ -114,7 +114,7 @@ function nameOfNote(zibId: string): string {
   return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)?.getKeyAsString() || zibId;
 }
 
-export function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string }): ReactElement {
+function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string }): ReactElement {
   const heading = { component: "h2" as const, props: {} };
   const withAddresses = text.replace(/(!\[[^\]]*\]\()\//g, `$1${baseUrl}`);
   return (

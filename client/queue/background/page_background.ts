@@ -57,7 +57,7 @@ export async function savePendingBackground(): Promise<void> {
 }
 
 /** Shows at once. When it cannot be saved, the one before is back. */
-export async function saveBeautifulQueueBackground(choice: BackgroundChoice): Promise<void> {
+async function saveBeautifulQueueBackground(choice: BackgroundChoice): Promise<void> {
   pendingBackground.set(choice);
   try {
     const stored = "custom" in choice ? { custom: normalizeBackground(choice.custom) } : choice;

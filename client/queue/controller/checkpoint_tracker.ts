@@ -17,7 +17,7 @@ const CHECKPOINT_WINDOW_MS = 10 * 60_000;
 const MOST_ENTRIES = 200;
 
 const syncType = SettingSyncType.Sync;
-export const queueCheckpointData = createSetting<readonly CheckpointEntry[]>({
+const queueCheckpointData = createSetting<readonly CheckpointEntry[]>({
   key: "queueCheckpointData",
   syncType,
   defaultValue: [],

@@ -107,7 +107,7 @@ export function HiddenAnswer({ hint }: { hint?: string }): ReactElement {
   return isRedesigned && !hint ? <RecallChip /> : <FillInTheBlank hint={hint} dontScrollInfoView />;
 }
 
-export function RecallChip(props: RecallChipProps): ReactElement {
+function RecallChip(props: RecallChipProps): ReactElement {
   const variant = useRecallPlaceholderVariant();
   return (
     <span className="queue-beautiful-recall-chip" data-variant={variant}>

@@ -172,7 +172,7 @@ function dueDisplay(totalDue: number, studiedToday: number): GoalDisplayInfo {
   };
 }
 
-export function getCurrentGoalTarget(info: GoalDisplayInfo): number {
+function getCurrentGoalTarget(info: GoalDisplayInfo): number {
   if (info.goalKind === "due" || info.goalKind === "global") return info.goalTarget;
   return info.isFirstGoalDone ? info.studiedToday + info.totalDue : info.firstGoalTarget;
 }

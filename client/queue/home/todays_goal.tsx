@@ -79,7 +79,7 @@ function practiceExtraLabel(available: number, studyingDue: number): string {
 }
 
 /** A part of the day's goal. */
-export function Segment({ segment }: { segment: GoalSegment }): ReactElement {
+function Segment({ segment }: { segment: GoalSegment }): ReactElement {
   const target = Math.max(1, Math.ceil(segment.target));
   const left = target - Math.min(Math.max(0, segment.studied), target);
   const SegmentIcon = segment.examId

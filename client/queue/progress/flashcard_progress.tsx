@@ -184,7 +184,7 @@ interface GoalLadderProps {
 }
 
 /** The first step that is not reached is open; each opens and closes with a click. */
-export function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactElement {
+function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactElement {
   const [toggled, setToggled] = useState<Readonly<Record<string, boolean>>>({});
   const next = rows.find(({ done, studied }) => !done && studied !== undefined)?.id;
   return (

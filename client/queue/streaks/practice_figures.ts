@@ -6,7 +6,7 @@ import { grades } from "#client/records/grades.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 
-export const statisticsPeriods = { lastDay: 1, lastWeek: 7, lastMonth: 30 } as const;
+const statisticsPeriods = { lastDay: 1, lastWeek: 7, lastMonth: 30 } as const;
 export type StatisticsPeriod = keyof typeof statisticsPeriods;
 export type StatisticsPlatform = "all" | "desktop" | "mobile";
 

@@ -113,7 +113,7 @@ async function copyInCloud(pdfZib: ZibObject, url: string): Promise<string> {
 }
 
 /** The backend keeps what a job has made for a short time only. */
-export async function downloadAndUploadOnServer(externalUrl: string): Promise<string> {
+async function downloadAndUploadOnServer(externalUrl: string): Promise<string> {
   const schema = z.object({ url: z.string() });
   const data = { externalUrl };
   return (await callServerApi("/files/download_and_upload_on_server", { method: "POST", data, schema })).url;
@@ -180,7 +180,7 @@ export async function restoreOriginalPdf(pdfZib: ZibObject): Promise<boolean> {
   return true;
 }
 
-export class PdfOcrError extends Error {
+class PdfOcrError extends Error {
   override readonly name = "PdfOcrError";
 }
 

@@ -90,7 +90,7 @@ function differenceOfContext(text: string, { start, end }: TextRange, context: S
 }
 
 /** How many letters have to be changed, added or taken away. Gives up, with a larger number, once they are more than `most`. */
-export function editDistance(a: string, b: string, most = Number.POSITIVE_INFINITY): number {
+function editDistance(a: string, b: string, most = Number.POSITIVE_INFINITY): number {
   if (Math.abs(a.length - b.length) > most) return Number.POSITIVE_INFINITY;
   let before = Array.from({ length: b.length + 1 }, (_, i) => i);
   for (let i = 1; i <= a.length; i++) {

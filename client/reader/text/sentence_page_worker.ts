@@ -3,7 +3,7 @@ import { findPagesForSentences } from "./sentence_finder.ts";
 type Request = Parameters<typeof findPagesForSentences>;
 type Answer = ReturnType<typeof findPagesForSentences>;
 
-export function startPDFSentencePageFinderWorker(): Worker {
+function startPDFSentencePageFinderWorker(): Worker {
   return new Worker(new URL("../../../workers/pdf_sentence_page_finder/main.ts", import.meta.url), {
     type: "module",
     name: "pdf_sentence_page_finder",

@@ -51,7 +51,7 @@ export function kindOfFailure({ message }: Error): ArticleErrorKind {
   return navigator.onLine ? "Fetch" : "Offline";
 }
 
-export const getProtectedWebPageMessage = (): string =>
+const getProtectedWebPageMessage = (): string =>
   translate(
     "This page looks like it needs a login, so we can't read it. Download it as a PDF and upload that instead.",
   );

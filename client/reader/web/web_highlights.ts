@@ -40,7 +40,7 @@ export const sourceIdOfWebHighlight = (zib: ZibObject): string | undefined =>
     .find(Boolean);
 
 /** Nothing for a note that is no highlight of the source, or whose data cannot be read. */
-export function readWebHighlight(zib: ZibObject, source: ZibObject): WebHighlight | undefined {
+function readWebHighlight(zib: ZibObject, source: ZibObject): WebHighlight | undefined {
   if (sourceIdOfWebHighlight(zib) !== source._id) return undefined;
   const { dataSlot, powerupCode } = highlightKindOf(source);
   const stored = zib.getPowerupPropertyJSON(powerupCode, dataSlot);

@@ -42,7 +42,7 @@ export async function sortTableRowsBySlots(
 }
 
 /** Where the row's value for the column stands: the row itself for the column with the names. */
-export async function getTableCellForSort(
+async function getTableCellForSort(
   row: ZibObject,
   owner: string,
   columnId: string,

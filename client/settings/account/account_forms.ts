@@ -1,9 +1,9 @@
 /* What accounts, sharing and invitations exchange with a backend. The texts are stored there: never change one. */
 
-export const KnowledgeBaseRole = { ADMIN: "admin", EDIT: "edit" } as const;
+const KnowledgeBaseRole = { ADMIN: "admin", EDIT: "edit" } as const;
 export type KnowledgeBaseRole = (typeof KnowledgeBaseRole)[keyof typeof KnowledgeBaseRole];
 
-export const InvitationStatus = { PENDING: "pending", ACCEPTED: "accepted", REJECTED: "rejected" } as const;
+const InvitationStatus = { PENDING: "pending", ACCEPTED: "accepted", REJECTED: "rejected" } as const;
 export type InvitationStatus = (typeof InvitationStatus)[keyof typeof InvitationStatus];
 
 export const INVITABLE_ENTITY_TYPES = ["group"] as const;
@@ -22,5 +22,5 @@ export const ipAddressSchema = {
   },
 };
 
-export const JOB_OFFERS: readonly { title: string; url: string }[] = [];
+const JOB_OFFERS: readonly { title: string; url: string }[] = [];
 export const hasJobOffers = (): boolean => JOB_OFFERS.length > 0;

@@ -11,7 +11,7 @@ const RANDOM_ACCOUNT_EXPERIMENT_USER_ID = "randomAccountExperimentUserId";
 /** It stands there as long as nobody has made one. */
 const NEXT_ACCOUNT = "next";
 
-export const experimentOverridesDependency = new Tracker.Dependency();
+const experimentOverridesDependency = new Tracker.Dependency();
 
 /** While it is set, an override also turns on an experiment that has ended or not yet begun. */
 export const forceShowExperimentsFlag = new WaitableFlag("forceShowExperimentsInDevFlag_DUPE_1");
@@ -38,7 +38,7 @@ export function noteNewAccount(userId: string): void {
   localStorageIfAny()?.setItem(RANDOM_ACCOUNT_EXPERIMENT_USER_ID, userId);
 }
 
-export function storeExperimentOverride(key: ExperimentKey, value: boolean): void {
+function storeExperimentOverride(key: ExperimentKey, value: boolean): void {
   localStorageIfAny()?.setItem(STORED_BEFORE_KEY + key, String(value));
   storedByKey.set(key, value);
 }
@@ -53,7 +53,7 @@ export function getExperimentOverride(key: ExperimentKey, userId = Accounts.user
   return canUseExperimentOverrides(userId) || userId === tryOutAccountId ? stored : undefined;
 }
 
-export function canUseExperimentOverrides(userId = Accounts.userId()): boolean {
+function canUseExperimentOverrides(userId = Accounts.userId()): boolean {
   return Env.deploy.isDevelopment || isStaffAccount(userId);
 }
 

@@ -76,7 +76,7 @@ export function isUserInMobileInteractiveLearn(userId?: string): boolean {
 }
 
 /** On a phone the tools for learning have a screen of their own, in place of the right sidebar. */
-export function isMobileLearnScreenOn(): boolean {
+function isMobileLearnScreenOn(): boolean {
   return Env.mobile.mode.isPhone && isUserInMobileInteractiveLearn();
 }
 

@@ -15,7 +15,7 @@ import { Trackables } from "./trackables.ts";
  */
 
 /** No other event leaves the device in this way. */
-export const TrackableEvents: ReadonlySet<string> = new Set([
+const TrackableEvents: ReadonlySet<string> = new Set([
   Trackables.OnboardingSlideshowStarted,
   Trackables.OnboardingSlideshowCompleted,
   Trackables.SignUp,

@@ -13,7 +13,7 @@ export const actionsClickedNested = clickSetting("actionsClickedNested");
 const actionsClickedNestedMobile = clickSetting("actionsClickedNestedMobile");
 
 /** With the value "true", clicks on an element and on all that is in it are not counted. */
-export const CLICK_HEATMAP_IGNORE_ATTRIBUTE = "data-ignore-actions-click-heatmap";
+const CLICK_HEATMAP_IGNORE_ATTRIBUTE = "data-ignore-actions-click-heatmap";
 
 /** A handler that counts the click on the named control and then does what the given one does. */
 export function trackClick<Args extends unknown[], Result>(

@@ -47,7 +47,7 @@ const formatsByZone = new LazyKeyedMap<string, Intl.DateTimeFormat>((timeZone) =
 });
 
 /** As a clock there shows it. Months count from 1. */
-export function formatDateParts(time: Date | number, timeZone = FUNNEL_TIME_ZONE): DateParts {
+function formatDateParts(time: Date | number, timeZone = FUNNEL_TIME_ZONE): DateParts {
   const written = formatsByZone.get(timeZone).formatToParts(time);
   const read = (part: string) => {
     const text = written.find(({ type }) => type === part)?.value;

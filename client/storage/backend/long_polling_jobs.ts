@@ -24,7 +24,7 @@ export type LongPollingJobKind = (typeof LongPollingJobKind)[keyof typeof LongPo
 const LONG_POLLING_JOBS_PATH = "/long_polling_jobs";
 /** It still runs: ask again. */
 export const LONG_POLLING_JOB_BUSY = "LONG_POLLING_JOB_BUSY";
-export const LONG_POLLING_JOB_TIMED_OUT = "LONG_POLLING_JOB_TIMED_OUT";
+const LONG_POLLING_JOB_TIMED_OUT = "LONG_POLLING_JOB_TIMED_OUT";
 export const LONG_POLLING_JOB_NOT_FOUND = "LONG_POLLING_JOB_NOT_FOUND";
 
 export interface LongPollingJobReply {
@@ -118,7 +118,7 @@ export function isLongPollingJobReply(value: unknown): value is LongPollingJobRe
 }
 
 /** Remembers with a result which job it came from, for reports. */
-export function attachLongPollingJobInfo(value: unknown, info: LongPollingJobReply): void {
+function attachLongPollingJobInfo(value: unknown, info: LongPollingJobReply): void {
   if (typeof value !== "object" || value === null) return;
   infoByValue.set(value, { ...info, jobId: info.jobId.slice(0, LONGEST_JOB_ID) });
 }

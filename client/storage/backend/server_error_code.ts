@@ -1,5 +1,5 @@
 /** The `code` of errors that the backend answers with, as far as the application acts on them. */
-export const ServerErrorCode = {
+const ServerErrorCode = {
   AudioSourceUnavailable: "AUDIO_SOURCE_UNAVAILABLE",
   AudioFileHasNoAudio: "AUDIO_FILE_HAS_NO_AUDIO",
   AudioTranscriptionNoSpeech: "AUDIO_TRANSCRIPTION_NO_SPEECH",

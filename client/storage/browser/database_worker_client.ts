@@ -58,7 +58,7 @@ export function reachDatabasesThroughWindows(): void {
 }
 
 /** The link of this thread to the database worker, made at the first call. */
-export function getCrazyDBWorkerState(): Promise<CrazyDBWorkerState> {
+function getCrazyDBWorkerState(): Promise<CrazyDBWorkerState> {
   return linkLock.withLock(async () => {
     workerState ??= await navigator.locks.request(DOWNLOAD_LOCK, connect);
     return workerState;

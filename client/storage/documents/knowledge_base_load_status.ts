@@ -9,7 +9,7 @@ export function setKnowledgeBaseLoadStatus(id: KnowledgeBaseId, status: string):
   statusByKnowledgeBase.set(id, status);
 }
 
-export function getKnowledgeBaseLoadStatus(id: KnowledgeBaseId): string | undefined {
+function getKnowledgeBaseLoadStatus(id: KnowledgeBaseId): string | undefined {
   return statusByKnowledgeBase.get(id);
 }
 

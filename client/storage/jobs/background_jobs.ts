@@ -42,7 +42,7 @@ export async function flushAllBackgroundJobs(
   tryRunningConsumerJobs();
 }
 
-export function waitUntilAllBackgroundJobsFlushed(): Promise<void> {
+function waitUntilAllBackgroundJobsFlushed(): Promise<void> {
   return runJob(JobCategory.BACKGROUND_JOBS, "waitUntilAllBackgroundJobsFlushed", () =>
     backgroundJobRunOneFlag.waitUntilFalse(),
   );

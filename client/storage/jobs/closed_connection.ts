@@ -1,7 +1,7 @@
 import { isWorker } from "../locks/storage_mode.ts";
 import { setDatabaseError } from "./database_error.ts";
 
-export const databaseClosingMessage = "The database connection is closing";
+const databaseClosingMessage = "The database connection is closing";
 
 /** "blocked": somebody else wants to delete or to upgrade the database, and cannot while this thread holds it open. */
 export function handleDatabaseConnectionClosed({ fileName, reason }: { fileName: string; reason: string }): void {

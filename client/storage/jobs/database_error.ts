@@ -83,7 +83,7 @@ export function useGetDatabaseStoreError(): boolean {
   return hasErrorForViews.useHook("useGetDatabaseStoreError");
 }
 
-export function isDatabaseErrorPageSuppressed(): boolean {
+function isDatabaseErrorPageSuppressed(): boolean {
   return TabSyncedSession.preventShowingDatabaseErrorPage.get();
 }
 

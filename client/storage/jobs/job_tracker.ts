@@ -6,10 +6,10 @@ const REFRESH_MS = 1000;
 const INDICATOR_DELAY_MS = 5000;
 
 /** A job whose name ends with this never lights the long-job indicator. */
-export const DONT_SHOW_SPINNER_FOR_THIS_SUFFIX = "-noSpinner";
+const DONT_SHOW_SPINNER_FOR_THIS_SUFFIX = "-noSpinner";
 
 /** The jobs that were running at the last refresh, at most a second ago. */
-export const activeJobsReactiveVar = new ReactiveVar<readonly JobTracker[]>([], undefined, "activeJobs");
+const activeJobsReactiveVar = new ReactiveVar<readonly JobTracker[]>([], undefined, "activeJobs");
 export const shouldDisplayLongJobsIndicatorDelayed = new ReactiveVar(
   false,
   undefined,
@@ -66,7 +66,7 @@ export function debugJobsAsString(jobs: readonly JobTracker[]): string {
 }
 
 /** Seconds since the earliest start, with one decimal. */
-export function numSecsJobHasBeenRunning(jobs: readonly JobTracker[]): string {
+function numSecsJobHasBeenRunning(jobs: readonly JobTracker[]): string {
   const earliest = jobs.reduce((time, job) => Math.min(time, job.startTime), lastRefresh);
   return ((lastRefresh - earliest) / 1000).toFixed(1);
 }

@@ -28,7 +28,7 @@ export async function syncHttpCall<T>(
   return normalizeSyncReply<T>(data, status);
 }
 
-export function normalizeSyncReply<T>(value: unknown, status?: number): SyncReply<T> {
+function normalizeSyncReply<T>(value: unknown, status?: number): SyncReply<T> {
   const reply = isRecord(value) && "data" in value ? value.data : value;
   const fields = isRecord(reply) ? reply : {};
   const known = status ?? fields.status;

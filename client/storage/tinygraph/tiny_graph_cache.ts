@@ -41,7 +41,7 @@ export function createCardLinker(collection: LinkedCollection): CardNumberIdMapp
 }
 
 /** Only collections make graphs: a graph without its collections would never load. */
-export function getOrCreateTinyGraphForKBProtectedOnlyForClientCollection(
+function getOrCreateTinyGraphForKBProtectedOnlyForClientCollection(
   knowledgeBaseId: KnowledgeBaseId,
   useSQL: boolean,
 ): TinyGraph {

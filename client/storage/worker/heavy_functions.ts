@@ -28,7 +28,7 @@ export function registerHeavyFunction<A extends unknown[] = any[], R = any>(
   return (...args) => runHeavyWorkerFunction(name, args) as Promise<R>;
 }
 
-export async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
+async function runHeavyWorkerFunction(name: string, args: unknown[]): Promise<unknown> {
   if (ownsLocalStore) return runHeavyFunctionHere(name, args);
   const options = optionsByName.get(name) ?? {};
   if (!options.atOnce) await waitUntilHandedOver();

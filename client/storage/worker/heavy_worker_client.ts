@@ -51,7 +51,7 @@ export type HeavyWorkerClient = CommandsOf<HeavyWorkerCommands> & {
 /** Set once the worker answers. */
 export const heavyWorkerIsStartedFlag = new WaitableFlag("heavyWorkerIsStarted");
 /** Set once the worker knows what it needs from a window, and at once in threads that start none. */
-export const heavyWorkerInitFlag = new WaitableFlag("heavyWorkerInitFlag", isWorker || !useHeavyWorker);
+const heavyWorkerInitFlag = new WaitableFlag("heavyWorkerInitFlag", isWorker || !useHeavyWorker);
 /** Told with each worker that this window gets to serve it, the first one too. */
 export const heavyWorkerReadyEvent = new EventHub<void>("heavyWorkerReady");
 export const heavyWorkerEndedEvent = new EventHub<void>("heavyWorkerEnded");

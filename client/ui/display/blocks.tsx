@@ -67,7 +67,7 @@ export function BoxDiv({ className = "", ...rest }: ComponentProps<"div">): Reac
   return <div className={`box-border ${className}`} {...rest} />;
 }
 
-export function ConditionalRender({ isTrue, children }: { isTrue: boolean; children?: ReactNode }): ReactNode {
+function ConditionalRender({ isTrue, children }: { isTrue: boolean; children?: ReactNode }): ReactNode {
   return isTrue ? children : null;
 }
 

@@ -1,9 +1,9 @@
 import { Env } from "#libs/shared/env.ts";
 
-export const IconSize = { XSMALL: 0, SMALL: 1, DEFAULT: 2, LARGE: 3 } as const;
+const IconSize = { XSMALL: 0, SMALL: 1, DEFAULT: 2, LARGE: 3 } as const;
 export type IconSize = (typeof IconSize)[keyof typeof IconSize];
 
-export const Orientation = { VERTICAL: 0, HORIZONTAL: 1 } as const;
+const Orientation = { VERTICAL: 0, HORIZONTAL: 1 } as const;
 export type Orientation = (typeof Orientation)[keyof typeof Orientation];
 
 /** For what stands at the upper right of its container, clear of a rounded corner. */

@@ -75,7 +75,7 @@ export interface QuickReply {
   dataTest: string;
 }
 
-export function TutorQuickReplies({ replies }: { replies: readonly QuickReply[] }): ReactElement | null {
+function TutorQuickReplies({ replies }: { replies: readonly QuickReply[] }): ReactElement | null {
   if (replies.length === 0) return null;
   return (
     <section>

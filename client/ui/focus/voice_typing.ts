@@ -7,7 +7,7 @@ import { FocusManager } from "./focus_manager.ts";
 const isActive = new ReactiveVar<boolean>(false, Object.is, "isVoiceTypingActive");
 
 /** Somebody is heard right now. The voice cursor moves only then. */
-export const isUserSpeaking = new ReactiveVar<boolean>(false, Object.is, "isUserSpeaking");
+const isUserSpeaking = new ReactiveVar<boolean>(false, Object.is, "isUserSpeaking");
 
 export const isVoiceTypingActive = (): boolean => isActive.get();
 export const setUserSpeaking = (isSpeaking: boolean): void => isUserSpeaking.set(isSpeaking);

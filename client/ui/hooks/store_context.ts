@@ -7,7 +7,7 @@ export interface Store<T> {
 }
 
 /** Hands a store to every component below; each reads the part that it shows. */
-export const StoreSelectorContext = createContext<Store<any> | undefined>(undefined);
+const StoreSelectorContext = createContext<Store<any> | undefined>(undefined);
 
 /**
  * What `select` takes from the store, or from nothing where no store is provided. The component renders again only when

@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { useLatestRef } from "./use_latest_ref.ts";
 
 /** A failure is shown at once, and coming back to the window is no reason to ask a backend again. */
-export const queryClient = new QueryClient({
+const queryClient = new QueryClient({
   defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false } },
 });
 queryClient.mount();
@@ -13,7 +13,7 @@ export interface AppQueryOptions<T> extends UseQueryOptions<T, Error, T, QueryKe
 }
 
 /** What a backend answers. Components that ask with the same key share one request and its answer. */
-export function useAppQuery<T>({ onError, ...options }: AppQueryOptions<T>): UseQueryResult<T> {
+function useAppQuery<T>({ onError, ...options }: AppQueryOptions<T>): UseQueryResult<T> {
   const result = useQuery(options, queryClient);
   const latest = useLatestRef(onError);
   useEffect(() => {

@@ -13,9 +13,9 @@ export const windowSize = { windowInnerWidth: 1, windowInnerHeight: 1 };
 export const windowResizeHub = new EventHub("windowResizeHub");
 
 /** Told of every single resize event, for what must not be a frame late. */
-export const windowResizeEvents = new EventHub("windowResizeEvents");
+const windowResizeEvents = new EventHub("windowResizeEvents");
 
-export function refreshWindowSize(): void {
+function refreshWindowSize(): void {
   if (!hasWindow) return;
   windowSize.windowInnerWidth = window.innerWidth;
   windowSize.windowInnerHeight = window.innerHeight;

@@ -4,20 +4,20 @@ import { useLatestRef } from "../hooks/use_latest_ref.ts";
 /** What Escape closes, the topmost last. */
 const EscapeHandlerStack: (() => void)[] = [];
 
-export function pushEscapeHandler(handler: () => void): void {
+function pushEscapeHandler(handler: () => void): void {
   if (EscapeHandlerStack.length === 0) document.addEventListener("keydown", onKeyDown);
   EscapeHandlerStack.push(handler);
 }
 
 /** Removes the last registration of the handler. */
-export function removeEscapeHandler(handler: () => void): void {
+function removeEscapeHandler(handler: () => void): void {
   const index = EscapeHandlerStack.lastIndexOf(handler);
   if (index < 0) return;
   EscapeHandlerStack.splice(index, 1);
   if (EscapeHandlerStack.length === 0) document.removeEventListener("keydown", onKeyDown);
 }
 
-export function runTopEscapeHandler(): void {
+function runTopEscapeHandler(): void {
   EscapeHandlerStack.at(-1)?.();
 }
 

@@ -75,7 +75,7 @@ for (const hostId of Object.values(PopupHostId)) {
 }
 
 /** On phones a sheet from below takes the place of dialogs. */
-export function isBottomSheetMode(): boolean {
+function isBottomSheetMode(): boolean {
   return Env.mobile.mode.isPhone;
 }
 

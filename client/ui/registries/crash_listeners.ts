@@ -5,7 +5,7 @@ import { EventHub } from "#client/runtime/event_hub.ts";
 export const sectionCrashed = new EventHub<unknown>("lastDocumentSectionCrash");
 
 /** Answers the function that removes the listener. */
-export function addCrashListener(listener: (error: unknown) => void): () => void {
+function addCrashListener(listener: (error: unknown) => void): () => void {
   return sectionCrashed.addListener(listener);
 }
 

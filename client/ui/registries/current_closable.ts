@@ -1,7 +1,7 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 
 /** Of things of which only one may be open, the one that is. */
-export const currentClosable = new ReactiveVar<{ close(): void } | null>(null, Object.is, "currentClosable");
+const currentClosable = new ReactiveVar<{ close(): void } | null>(null, Object.is, "currentClosable");
 
 export function closeCurrentClosable(): void {
   currentClosable.getNonReactive()?.close();

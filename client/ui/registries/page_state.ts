@@ -4,7 +4,7 @@ import { useReactive } from "../hooks/use_reactive.ts";
 const valuesByKey = new Map<unknown, unknown>();
 
 /** The value that the first caller of the key made. It stays until the page reloads. */
-export function getOrCreateGlobal<T>(key: unknown, create: () => T): T {
+function getOrCreateGlobal<T>(key: unknown, create: () => T): T {
   if (!valuesByKey.has(key)) valuesByKey.set(key, create());
   return valuesByKey.get(key) as T;
 }

@@ -106,7 +106,7 @@ const forbidden = [
 const isForbidden = new Set(forbidden.map((name) => name.toLowerCase()));
 
 /** Takes out what runs, loads, moves or names something outside of the drawing, and gives its ids a prefix. */
-export function scrubSvgTree(svg: SVGSVGElement): void {
+function scrubSvgTree(svg: SVGSVGElement): void {
   const nodes = svg.ownerDocument.createNodeIterator(
     svg,
     NodeFilter.SHOW_COMMENT | NodeFilter.SHOW_PROCESSING_INSTRUCTION,
@@ -171,7 +171,7 @@ function keptStyle(element: Element): string | undefined {
 }
 
 /** The last step for drawings, also for those that the page itself has put together of cleaned ones. */
-export function sanitizeSvgMarkup(markup: string): string {
+function sanitizeSvgMarkup(markup: string): string {
   if (!purifier) {
     purifier = createPurifier(window);
     // Pictures that the page has made are named so.

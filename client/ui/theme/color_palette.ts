@@ -13,7 +13,7 @@ const mix = (color: string, percent: number, rest: string) =>
  * Colours that data names, such as "purple70": the higher the number, the further from the page's ground. They are mixed from
  * the roles, so they follow the theme. Screens name roles.
  */
-export const ColorPalette: ReadonlyMap<string, string> = new Map(
+const ColorPalette: ReadonlyMap<string, string> = new Map(
   shades.flatMap((shade) => [
     [`gray${shade}`, mix(INK, Math.max(2, shade), GROUND)] as const,
     ...hues.map((hue) => {

@@ -53,7 +53,7 @@ export function formatDesktopDebugLogLine({ data, date, level, scope }: LogMessa
     .join("\n");
 }
 
-export function formatLogTimestamp(date: Date): string {
+function formatLogTimestamp(date: Date): string {
   const two = (value: number) => String(value).padStart(2, "0");
   const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(":");

@@ -66,7 +66,7 @@ async function pageResponse(file: string, request: SchemeRequest): Promise<Respo
 }
 
 /** Whether a missing file is part of the program. Pictures and the user's content are missing for reasons of their own. */
-export function shouldClearBuildOverridesForMissingAppPath(resolvedPath: string, requestUrl: string): boolean {
+function shouldClearBuildOverridesForMissingAppPath(resolvedPath: string, requestUrl: string): boolean {
   const [, host, rest] = /^app:\/\/([^/?#]*)\/?([^?#]*)/.exec(requestUrl) ?? [];
   return (
     (BUNDLE_HOSTS.has(host) || rest === "") &&

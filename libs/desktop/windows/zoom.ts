@@ -11,7 +11,7 @@ export async function zoomWindow(window: ShellWindow | undefined, direction: Dir
   await window?.setZoomFactor(FACTOR_OF_ONE_LEVEL ** getNextZoomLevel(levelOf(window.zoomFactor()), direction));
 }
 
-export function getNextZoomLevel(level: number, direction: Direction): number {
+function getNextZoomLevel(level: number, direction: Direction): number {
   const next = level + (direction === "in" ? STEP : -STEP);
   return Math.min(levelOf(LARGEST_FACTOR), Math.max(levelOf(SMALLEST_FACTOR), next));
 }

@@ -24,7 +24,7 @@ const FOLDER = "/data/concept-indexes/";
 const TRY_AGAIN_MS = 60_000;
 
 /** Reactive through `getReactive`. */
-export const loadedConceptNames = new WaitableFlag("loadedConceptNames");
+const loadedConceptNames = new WaitableFlag("loadedConceptNames");
 const loadingConceptNames = new WaitableFlag("loadingConceptNames");
 let general: ConceptIndex | undefined;
 let medicalVendor: ConceptIndex | undefined;
@@ -86,7 +86,7 @@ export async function reloadConceptNames(): Promise<void> {
   await loadConceptNamesAsync(true);
 }
 
-export function loadConceptNamesAsync(force = false): Promise<void> {
+function loadConceptNamesAsync(force = false): Promise<void> {
   return loadingConceptNames.withLock(async () => {
     if (loadedConceptNames.triggered && !force) return;
     manifest ??= fetchManifest();

@@ -73,7 +73,7 @@ function readLine([first, ...rest]: RichText, options: ImportOptions, hasNote: b
 }
 
 /** Makes of the note what its text said that it is. */
-export async function applyImportedLineFormatting(zib: ZibObject, parsed: ParsedLine): Promise<ZibObject> {
+async function applyImportedLineFormatting(zib: ZibObject, parsed: ParsedLine): Promise<ZibObject> {
   const { delimiterInfo } = parsed;
   if (parsed.fontSize) await zib.setFontSize(parsed.fontSize);
   if (parsed.todo || parsed.finished) await zib.setTodoStatus(parsed.finished ? "Finished" : "Unfinished");
@@ -126,7 +126,7 @@ interface AnswerOptions {
 }
 
 /** A back that only says what kind of answers follow makes answers of the lines below. Answers the first one if it made it. */
-export async function postCreateFormatZib(
+async function postCreateFormatZib(
   zib: ZibObject,
   { source: { value } = zib, hasInlineAnswer, portalId }: AnswerOptions = {},
 ): Promise<ZibObject | undefined> {

@@ -32,7 +32,7 @@ function withBlocks(image: ImageElement): ImageElement {
 /** "#[image-occlusion:" and the image with what it covers, as JSON. */
 export const imageOcclusion = pair("#[image-occlusion:", "#]", (data) => [parseImageOcclusionJSON(data)]);
 
-export function parseImageOcclusionJSON(data: string): ImageElement {
+function parseImageOcclusionJSON(data: string): ImageElement {
   const read = parseJson(data);
   if (!isRecord(read) || !isRecord(read.state) || !Array.isArray(read.state.items)) {
     console.error("Error parsing image occlusion serialized state");

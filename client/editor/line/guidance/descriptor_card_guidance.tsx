@@ -24,7 +24,7 @@ const steps: readonly Step[] = [
   { text: "6. Type an answer", isDone: (zib) => Boolean(zib.value?.length), needsBack: true },
 ];
 
-export function DescriptorCardGuidance({ zib }: { zib: ZibObject }): ReactElement {
+function DescriptorCardGuidance({ zib }: { zib: ZibObject }): ReactElement {
   const shown = useReactive(
     () =>
       steps.filter(({ needsBack }) => !needsBack || zib.value).map(({ text, isDone }) => [text, isDone(zib)] as const),

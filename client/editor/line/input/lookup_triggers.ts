@@ -12,11 +12,11 @@ export function readTriggers(): LookupTriggers {
   };
 }
 
-export function referenceTriggerChar(): string {
+function referenceTriggerChar(): string {
   if (useBracketForCloze.getNonReactive()) return "@";
   return swapRefAndTag.getNonReactive() ? "#" : "[";
 }
 
-export function tagTriggerChar(): string {
+function tagTriggerChar(): string {
   return swapRefAndTag.getNonReactive() ? "[" : "#";
 }

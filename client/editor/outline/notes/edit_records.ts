@@ -11,14 +11,14 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 const MOST_RECENT_DOCUMENTS = 100;
 
 /** Ids, the newest first. */
-export const recentlyEditedDocuments = createSetting<readonly string[]>({
+const recentlyEditedDocuments = createSetting<readonly string[]>({
   key: "recentlyEditedDocuments",
   syncType: SettingSyncType.Sync,
   defaultValue: [],
 });
 
 /** By the number of the day: how often each document was left with changes. */
-export const frequentlyEditedDocumentsNested = createNestedSetting<Record<string, number>>({
+const frequentlyEditedDocumentsNested = createNestedSetting<Record<string, number>>({
   key: "frequentlyEditedDocumentsNested",
   syncType: SettingSyncType.Sync,
   defaultValue: {},

@@ -11,22 +11,22 @@ let returnRoute: string | undefined;
 let isBlocked = false;
 
 export const rememberNativeReturnRoute = (route: string): void => void (returnRoute = route);
-export const clearNativeReturnRoute = (): void => void (returnRoute = undefined);
+const clearNativeReturnRoute = (): void => void (returnRoute = undefined);
 export const blockNativeSwitchFromSheet = (value: boolean): void => void (isBlocked = value);
 
 /** Answers whether the switch was blocked, and lets the next one pass. */
-export function consumeNativeSwitchBlock(): boolean {
+function consumeNativeSwitchBlock(): boolean {
   const wasBlocked = isBlocked;
   isBlocked = false;
   return wasBlocked;
 }
 
 /** Screens that the shell has too. */
-export const isNativeHomeRoute = (name: string | undefined): boolean =>
+const isNativeHomeRoute = (name: string | undefined): boolean =>
   ["MobileHome", "NativeFlashcardsHome", "Flashcards.home"].includes(name ?? "");
 
 /** With `requireNativeRoute` only from a screen that the shell has too. */
-export async function switchToNativeAndNotifyKB({ requireNativeRoute = false } = {}): Promise<void> {
+async function switchToNativeAndNotifyKB({ requireNativeRoute = false } = {}): Promise<void> {
   const shell = phoneShell();
   const isAway = FastSession.switchingKnowledgebase.getNonReactive();
   if (!shell.isConnected() || isAway || (requireNativeRoute && consumeNativeSwitchBlock())) return;

@@ -1,5 +1,5 @@
 /** Whether pasted text is Markdown: its signs are then no part of the words. */
-export function detectPastedTextFormat(text: string): "MARKDOWN" | "TEXT" {
+function detectPastedTextFormat(text: string): "MARKDOWN" | "TEXT" {
   const trimmed = text.replace(/\r\n?/g, "\n").trim();
   const lines = trimmed.split("\n").filter((line) => line.trim() !== "");
   if (lines.length <= 1) return "MARKDOWN";

@@ -7,7 +7,7 @@ export interface ChoiceCard {
 
 const CARDS_OF_A_ROUND = 5;
 const OTHER_ANSWERS = 3;
-export const FEWEST_ANSWERS = 3;
+const FEWEST_ANSWERS = 3;
 
 /** As even as can be: the last round is no single card. */
 export function roundsOf<Card>(cards: readonly Card[]): Card[][] {

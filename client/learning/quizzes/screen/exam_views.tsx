@@ -14,7 +14,7 @@ import { canBeWrittenAgain } from "../exam/exam_operations.ts";
 import { unwrittenQuestionsOf } from "../exam/exam_progress.ts";
 
 /** Nobody knows how long it will take: the bar comes near its end and never reaches it. */
-export function SessionQuizWaitProgressBar({ seconds }: { seconds: number }): ReactElement {
+function SessionQuizWaitProgressBar({ seconds }: { seconds: number }): ReactElement {
   const [begun] = useState(() => ({ at: performance.now(), seconds }));
   const read = () => waitProgress((performance.now() - begun.at) / 1000, begun.seconds);
   const percentage = usePolling(read, 100, !Env.app.isAutomatedRun) ?? 0;
@@ -228,7 +228,7 @@ interface PracticeExamAnswerDotProps extends DotState {
   onClick(): void;
 }
 
-export function PracticeExamAnswerDot({ label, onClick, ...state }: PracticeExamAnswerDotProps): ReactElement {
+function PracticeExamAnswerDot({ label, onClick, ...state }: PracticeExamAnswerDotProps): ReactElement {
   return (
     <button
       type="button"

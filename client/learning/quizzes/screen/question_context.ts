@@ -6,7 +6,7 @@ import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
 import { gradeOfAnswer, type NormalizedExamQuestion, textOfSelectedAnswer } from "../questions/exam_questions.ts";
 
 /** A question with its answers, for somebody who is to explain it. */
-export function buildExplanationText(question: NormalizedExamQuestion, typedAnswer = ""): string {
+function buildExplanationText(question: NormalizedExamQuestion, typedAnswer = ""): string {
   const { answers, questionText, sampleAnswer, type } = question;
   const lines =
     type === "multiple_choice"

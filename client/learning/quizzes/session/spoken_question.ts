@@ -7,7 +7,7 @@ import { gradeOfAnswer, type NormalizedExamQuestion } from "../questions/exam_qu
 import { plainQuestion } from "../questions/plain_question.ts";
 
 /** What a voice says of a question: the question with its options, and once the right answer is shown, that and the reasons. */
-export function spokenTextsOf(question: NormalizedExamQuestion, stored: PracticeExamQuestion): string[] {
+function spokenTextsOf(question: NormalizedExamQuestion, stored: PracticeExamQuestion): string[] {
   if (!stored.answerRevealed) {
     const cloze = clozeOf(stored);
     // What is asked for is a pause.

@@ -62,7 +62,7 @@ interface ExpandRowProps {
   children: ReactNode;
 }
 
-export function QuizSetupExpandRow({ label, value, isOpen, onToggle, children }: ExpandRowProps): ReactElement {
+function QuizSetupExpandRow({ label, value, isOpen, onToggle, children }: ExpandRowProps): ReactElement {
   return (
     <div>
       <button

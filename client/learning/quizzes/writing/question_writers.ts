@@ -102,7 +102,7 @@ export async function generateRecallExamQuestions(
 
 const APPLICATION_TIME_LIMIT_MS = 60_000;
 
-export async function runPdfQuizApplicationPipeline(
+async function runPdfQuizApplicationPipeline(
   outline: string,
   styles: readonly string[],
   count: number,

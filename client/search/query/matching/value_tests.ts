@@ -144,7 +144,7 @@ function dayIn(text: string | undefined): Date | undefined {
 
 const today = () => startOfDay(new Date(currentTimeMs()));
 
-export function relativeDateWordToDate(word: string): Date | undefined {
+function relativeDateWordToDate(word: string): Date | undefined {
   const months = (count: number) => dayjs(today()).add(count, "month").toDate();
   switch (word.toLowerCase()) {
     case RelativeDateWord.Today:
@@ -167,11 +167,7 @@ export function relativeDateWordToDate(word: string): Date | undefined {
 }
 
 /** "This week" is the whole week; "past 7 days" ends and "next 7 days" begins today. */
-export function relativeDateRange(
-  modifier: RelativeDateModifier,
-  offset = 1,
-  period: RelativeDatePeriod = "day",
-): DayRange {
+function relativeDateRange(modifier: RelativeDateModifier, offset = 1, period: RelativeDatePeriod = "day"): DayRange {
   const now = dayjs(today());
   const range = (first: dayjs.Dayjs, last: dayjs.Dayjs) => ({
     first: toDayText(first.toDate()),
