@@ -1,9 +1,10 @@
 // Which folder may import which: one list, from which the rules in biome.json are made. `npm run check` fails when they
-// differ or when a folder of `client/` stands in no row; `npm run fix` writes them anew.
+// differ or when a folder of `client/` stands in no row; `npm run fix` writes them anew. Exports that nothing imports fail too.
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { root } from "./prepare.mjs";
+import { findUnusedExports } from "./unused_exports.mjs";
 
 /** From the ground up: a folder imports from itself and from rows before its own. */
 const rows = [
@@ -117,6 +118,13 @@ if (unlisted.length > 0) {
     writeFileSync(configurationFile, JSON.stringify({ ...configuration, overrides }));
   } else {
     console.error("The import rules in biome.json are not those of scripts/import_rules.mjs: run `npm run fix`.");
+    process.exitCode = 1;
+  }
+}
+
+if (!process.argv.includes("--write")) {
+  for (const complaint of findUnusedExports()) {
+    console.error(complaint);
     process.exitCode = 1;
   }
 }
