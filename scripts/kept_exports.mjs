@@ -56,16 +56,16 @@ const names = {
     useCardsPracticedCounts useIsActiveRecordingTimestamp waitForTranslationsLoaded`,
   "Every icon is also a file of its own, and `NamedIcon` draws it by its name": `
     AddCircleOutlineIcon AddDocument1Icon AddGroupIcon AirplaneTiltIcon AiSparkleCancelIcon AiSparkleColoredIcon
-    AlertTriangleWithGradientIcon ALetterIcon AllColoredIcon BeautifulQueueHintIcon BlockMathIcon BookFilledIcon BookmarkOutlineIcon
-    BottomMenuRecordIcon BusinessIcon CalendarRedIcon CashIcon CenterAlignedIcon CheckCircleActiveOneIcon CheckmarkSquiggleIcon
+    AlertTriangleWithGradientIcon AllColoredIcon BeautifulQueueHintIcon BlockMathIcon BookFilledIcon BookmarkOutlineIcon
+    BusinessIcon CalendarRedIcon CashIcon CenterAlignedIcon CheckCircleActiveOneIcon CheckmarkSquiggleIcon
     CheckpointIcon ChevronDoubleRightIcon ClockFillIcon CollapseDiagonalIcon CommunityV2CursorPointingHandIcon
     CommunityV2ExpandQuickPracticeIcon CommunityV2QuickPracticeIcon CreditCardIcon CreditCardOutlineIcon CurrentlyPlayingIcon
     CurvyLeftArrowIcon DailyStreakIcon DailyStreakV2FilledIcon DayIcon DesktopIcon DocumentAddIcon DocumentsIcon DownvoteIcon
     DrawingCanvasDrawToolsIcon DrawingColoredFlashcardsIcon DrawingColoredHighlightPenIcon DrawingColoredPasteIcon DrawingColoredPenIcon
-    DrawingColoredTextIcon DrawingImageIcon DueCardsFilledGradientIcon DueCardsFilledIcon ExistingZibPortalIcon FacebookIcon
+    DrawingColoredTextIcon DrawingImageIcon DueCardsFilledIcon ExistingZibPortalIcon FacebookIcon
     FeedbackOutlineIcon FewCardsStudiedIcon FinalReviewCheckmarkIcon FinalReviewUpdatedIcon FlagCheckeredIcon FlagSharpIcon
     FlashcardGenerateIcon FolderSimplePlusIcon ForgotCardIcon GenerateCardIcon GiftOutlineIcon GithubIcon GraphIcon GroupFillColoredIcon
-    HandIcon HandwritingToTextIcon HelpDocsIcon HitDailyTargetCardsStudiedIcon ImageThinIcon InboxIcon InlineMathIcon InsertIntoDocumentIcon
+    HandIcon HandwritingToTextIcon HelpDocsIcon HitDailyTargetCardsStudiedIcon InboxIcon InlineMathIcon InsertIntoDocumentIcon
     InstagramIcon LatexIcon LearnPdfReviewAccuracyIcon LearnPdfReviewBackIcon LearnPdfReviewBackSectionsIcon LearnPdfReviewCheckmarkIcon
     LearnPdfReviewChevronRightIcon LearnPdfReviewCloseIcon LearnPdfReviewConfettiIcon LearnPdfReviewCorrectIcon
     LearnPdfReviewCrossOutlineIcon LearnPdfReviewHeroSuccessIcon LearnPdfReviewHeroZeroIcon LearnPdfReviewMoreQuestionsIcon
@@ -74,7 +74,7 @@ const names = {
     NextSidebarCreateIcon NoCardsStudiedIcon NotHitStreakIcon OnlineIcon PaneAddLeftIcon PlaneIcon PlaybackSpeedIcon PlayCircleOutlineIcon
     PlayOutlineIcon QuickAddV2FilledIcon QuickAddV2Icon QuoteTwoIcon RecorderBookmarkIcon RecorderFolderIcon RecorderHintIcon
     RecorderListCheckIcon RecorderMicResumeFilledIcon RecorderNotesIcon RecorderRedoIcon RectangleTextMagnifyingglassIcon RedAlertIcon
-    RedditColoredIcon RedditIcon ReferenceTabIcon RevisionIcon RightAlignedIcon SaveOneIcon SidebarDailyGoalIcon SkipForwardIcon SlashIcon
+    RedditColoredIcon RedditIcon ReferenceTabIcon RevisionIcon RightAlignedIcon SaveOneIcon SkipForwardIcon SlashIcon
     SnapIcon SplitIcon StopOutlineIcon SyncDownIcon SyncUpIcon TagGreenFilledIcon Text2Icon Text3Icon ThanksIcon ThumbsUpIcon TiktokIcon
     TranslateIcon TwitterIcon TwoPersonsColoredIcon WatchedFlashcardDueIcon WaveIcon WeekIcon WhatsNewIcon WhyTrueShowAllIcon
     WhyTrueShowForgottenIcon WikipediaIcon XpIcon YoutubeColoredIcon ZibDocumentAdaptiveIco ZibFolderAdaptiveIcon`,

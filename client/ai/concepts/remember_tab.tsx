@@ -10,7 +10,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
-import { FlashcardsPlusIcon } from "#client/ui/icons/icons.ts";
+import {
+  ALetterIcon,
+  FlashcardsPlusIcon,
+  HistoryIcon,
+  ImageThinIcon,
+  OriginalTextIcon,
+} from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 
@@ -64,12 +71,17 @@ export function HelpMeRememberTab({
     visual: translate("Visual Association"),
     phrase: translate("Catchy phrase"),
   };
+  const icons: Record<Mnemonic["kind"], Icon> = {
+    alliteration: ALetterIcon,
+    visual: ImageThinIcon,
+    phrase: OriginalTextIcon,
+  };
   const place = { concept, ownConcept, note };
   if (written.error && !etymology) return <p>{translate("The AI could not be reached.")}</p>;
   return (
     <>
       {etymology && (
-        <Idea {...place} name={translate("Etymology")} text={etymology}>
+        <Idea {...place} name={translate("Etymology")} icon={HistoryIcon} text={etymology}>
           <ReplyView>{etymology}</ReplyView>
         </Idea>
       )}
@@ -77,7 +89,7 @@ export function HelpMeRememberTab({
       {mnemonics
         .filter(({ isBest }) => isBest || isExpanded)
         .map(({ kind, text }) => (
-          <Idea key={kind} {...place} name={names[kind]} text={text}>
+          <Idea key={kind} {...place} name={names[kind]} icon={icons[kind]} text={text}>
             {text}
           </Idea>
         ))}
@@ -92,11 +104,12 @@ export function HelpMeRememberTab({
 
 interface IdeaProps extends Pick<HelpMeRememberProps, "concept" | "ownConcept" | "note"> {
   name: string;
+  icon: Icon;
   text: string;
   children: ReactNode;
 }
 
-function Idea({ name, text, concept, ownConcept, note, children }: IdeaProps): ReactElement {
+function Idea({ name, icon: Picture, text, concept, ownConcept, note, children }: IdeaProps): ReactElement {
   const [isSaved, setSaved] = useState(false);
   const save = async () => {
     setSaved(true);
@@ -112,7 +125,10 @@ function Idea({ name, text, concept, ownConcept, note, children }: IdeaProps): R
   return (
     <section className="flex items-start gap-2">
       <div className="min-w-0 flex-1">
-        <h3 className="font-semibold">{name}</h3>
+        <h3 className="flex items-center gap-1.5 font-semibold">
+          <Picture size={16} className="zq-clr-content-secondary" />
+          {name}
+        </h3>
         {children}
       </div>
       {(ownConcept || note) && (

@@ -10,6 +10,7 @@ import {
   BottomMenuDocumentIcon,
   BottomMenuFolderIcon,
   BottomMenuLearnToolsIcon,
+  BottomMenuRecordIcon,
   ChevronRightIcon,
   ExplainAiTutorIcon,
   FileIcon,
@@ -17,6 +18,7 @@ import {
   LayersIcon,
   LearnPdfReviewQuizIcon,
   PlusIcon,
+  RecordLectureIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
@@ -100,7 +102,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
         {newDocumentKinds.all().map(({ create, getLabel, icon }) => (
           <Tile
             key={getLabel()}
-            icon={icon}
+            icon={icon === RecordLectureIcon ? BottomMenuRecordIcon : icon}
             label={getLabel()}
             onPress={begin(async () => {
               const zib = await create(folder);

@@ -22,11 +22,13 @@ import {
   ChevronDownIcon,
   ChevronRightIcon,
   CloseIcon,
+  DueCardsFilledGradientIcon,
   ExamPadFilledIcon,
   InfoIcon,
   LayersIcon,
-  TargetIcon,
+  SidebarDailyGoalIcon,
 } from "#client/ui/icons/icons.ts";
+import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { type GoalSegment, withinReach } from "../goal/goal_display.ts";
 import { getQueueGoalDisplay, getTodaysGoalSegments } from "../goal/queue_goal.ts";
@@ -237,6 +239,12 @@ function GoalLadder({ rows, segments = [] }: GoalLadderProps): ReactElement {
 
 const STREAK_COLOR = "#E8702E";
 
+const pictures: Readonly<Record<string, Icon>> = {
+  "scope-goal": ExamPadFilledIcon,
+  goal: SidebarDailyGoalIcon,
+  "due-here": DueCardsFilledGradientIcon,
+};
+
 function RowIcon({ row: { done, id } }: { row: GoalLadderRow }): ReactElement | null {
   if (id === "streak") {
     return (
@@ -246,7 +254,7 @@ function RowIcon({ row: { done, id } }: { row: GoalLadderRow }): ReactElement | 
     );
   }
   if (id.startsWith("stretch")) return <span aria-hidden>🏆</span>;
-  const Picture = id === "scope-goal" ? ExamPadFilledIcon : id === "goal" ? TargetIcon : LayersIcon;
+  const Picture = pictures[id] ?? LayersIcon;
   return <Picture size={16} className="shrink-0 zq-clr-content-tertiary" />;
 }
 
