@@ -4,6 +4,7 @@ import { beforeZibsAreRemoved } from "#client/model/removal/clean_ups.ts";
 import { cardUpgrades } from "#client/model/upgrades/needs.ts";
 import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
 import { isNewHistory, masteryLevelOfCard } from "#client/records/card_rules.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
 import { enableCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { cardReader, practiceTimes } from "#client/storage/tinygraph/needs.ts";
@@ -21,9 +22,25 @@ import "./zib_methods/deck_burden.ts";
 import "./zib_methods/deck_practice.ts";
 import "./zib_methods/zib_cards.ts";
 
+const { HARD, GOOD, EASY } = RepetitionScore;
+
 /** For windows and the heavy worker, before the first knowledge base opens. */
 export function provideCards(): void {
   provide(cardReader, {
+    readPart: {
+      only: [
+        CardFieldKeys.ZIB_ID,
+        CardFieldKeys.ACTIVE_NEXT_TIME,
+        CardFieldKeys.DOESNT_REQUIRE_INTERNET_ACTIVE_NEXT_TIME,
+        CardFieldKeys.NO_LONGER_NEEDED,
+        CardFieldKeys.NEXT_TIME,
+        CardFieldKeys.NOT_YET_LEARNED,
+        CardFieldKeys.STALE_TIME,
+        CardFieldKeys.LAST_REPETITION_TIME,
+      ],
+      // After a good answer the card is not new, whatever came before.
+      shortened: { list: CardFieldKeys.HISTORY, field: "score", numbers: [HARD, GOOD, EASY] },
+    },
     describeCard: (document) => {
       const card = document as CardDocument;
       const { activeNextTime, h = [], lastRepetitionTime, nextTime, notYetLearned, offlineActiveNextTime } = card;

@@ -1,5 +1,6 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { TransactionItem } from "../local_store/client_database_store.ts";
+import type { DocumentPart } from "../local_store/document_part.ts";
 import type { TinyGraph } from "../tinygraph/tiny_graph.ts";
 
 /** What the graph index knows of a number id: its document is here, only others name it, or nobody uses it. */
@@ -30,6 +31,10 @@ export type AddToTransaction = (item: TransactionItem) => void;
  */
 export interface Linker {
   readonly tinyGraph: TinyGraph;
+  /** What the graph needs of a document. */
+  readonly linkedPart: DocumentPart;
+  /** Whether there are links to these documents. */
+  readonly isNamedByOthers: boolean;
 
   /** Brings documents that already carry a number id, and everything they name, into reach of the graph. */
   onFindAllocateIdsAndEnsureIdsInCacheAndLoadOutgoingAndExistingIdsForDocs(
@@ -49,6 +54,8 @@ export interface Linker {
     options?: LinkOptions,
   ): Promise<void>;
 
+  /** Whether the graph can link the document at once, since all that it names is in reach. */
+  canLinkAtOnce(document: StoredDocument): boolean;
   upsert(document: StoredDocument): number;
   update(id: string, document: StoredDocument): void;
   remove(id: string, numberId: number, options?: RemoveLinkOptions): void;

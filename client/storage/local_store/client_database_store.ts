@@ -1,5 +1,6 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { IQuery } from "#libs/shared/sqlite_wire.ts";
+import type { DocumentPart } from "./document_part.ts";
 
 /** A part of a transaction, made before the transaction runs: later changes of the documents do not reach it. */
 export type TransactionItem =
@@ -18,6 +19,8 @@ export interface ClientDatabaseStore {
   readonly tableName: string;
 
   fetchAll(): Promise<StoredDocument[]>;
+  /** All documents, many at a time and in no particular order. There may be more of each than was asked for. */
+  readParts(part: DocumentPart): AsyncIterable<StoredDocument[]>;
   findOne(id: string): Promise<StoredDocument | undefined>;
   /** The first document whose fields equal the selector's. */
   get(selector: Record<string, unknown>): Promise<StoredDocument | undefined>;

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { DocumentPart } from "./document_part.ts";
 import { runMigrations } from "./migrations.ts";
 import { documentTable, localSchemaMigrations } from "./schema.ts";
 import type { SqlClient } from "./sql_client.ts";
@@ -62,6 +63,38 @@ test("a table is read in pages until one is not full", async () => {
   expect(await store.fetchAll()).toHaveLength(1000);
   expect(run).toHaveBeenCalledTimes(2);
   run.mockRestore();
+});
+
+test("parts of all documents hold what was asked for, and of a list no more than is needed", async () => {
+  const good = { score: 1, at: 3 };
+  const bad = { score: 0 };
+  const documents: StoredDocument[] = [
+    { _id: "known", x: 1, text: 'é\u0000"', h: [bad, good] },
+    { _id: "forgotten", x: 2, "key,u": 5, h: [good, bad] },
+    { _id: "never asked", x: 3, text: null, h: [] },
+    { _id: "without list", x: 4, text: undefined },
+  ];
+  const store = await storeWith(documents, "parts");
+  await server.query("stores", "UPDATE parts SET doc = json_set(doc, '$.text', '__UNDEFINED__') WHERE x = 4");
+  await server.query("stores", "UPDATE parts SET x = NULL WHERE x = 3");
+  const read = async (part: DocumentPart) => {
+    const found: StoredDocument[] = [];
+    for await (const page of store.readParts(part)) found.push(...page);
+    return found;
+  };
+  const shortened = { list: "h", field: "score", numbers: [0.5, 1] };
+  expect(await read({ only: ["text", "key,u"], shortened })).toEqual([
+    { _id: "known", x: 1, text: 'é\u0000"', h: [good] },
+    { _id: "forgotten", x: 2, "key,u": 5, h: [good, bad] },
+    { _id: "never asked", x: 0, h: [] },
+    { _id: "without list", x: 4 },
+  ]);
+  expect(await read({ without: ["text", "h"] })).toEqual([
+    { _id: "known", x: 1 },
+    { _id: "forgotten", x: 2, "key,u": 5 },
+    { _id: "never asked", x: 0 },
+    { _id: "without list", x: 4 },
+  ]);
 });
 
 test("rows are found by fields, ids and number ids", async () => {

@@ -7,11 +7,17 @@ const UNDEFINED_MARKER = "__UNDEFINED__";
 export function decodeStoredRow({ doc, x }: SqlRow): StoredDocument {
   const text = doc as string;
   const document = JSON.parse(text) as StoredDocument;
-  if (text.includes(UNDEFINED_MARKER)) {
-    for (const [field, value] of Object.entries(document)) if (value === UNDEFINED_MARKER) document[field] = undefined;
-  }
+  if (mayHoldUndefined(text)) restoreUndefined(document);
   if (x) document[X_NUMBER_ID] = x;
   return document;
+}
+
+export function mayHoldUndefined(text: string): boolean {
+  return text.includes(UNDEFINED_MARKER);
+}
+
+export function restoreUndefined(document: StoredDocument): void {
+  for (const [field, value] of Object.entries(document)) if (value === UNDEFINED_MARKER) document[field] = undefined;
 }
 
 export function encodeDocument(document: StoredDocument): string {

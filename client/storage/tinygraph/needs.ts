@@ -3,6 +3,7 @@ import type { StoredDocument } from "#client/records/document_fields.ts";
 import { nowSeconds } from "#client/runtime/app_clock.ts";
 import { service } from "#libs/shared/service.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import type { DocumentPart } from "../local_store/document_part.ts";
 
 /** What the graph keeps of a card document. Times in milliseconds. */
 export interface CardDescription {
@@ -25,6 +26,8 @@ export interface CardDescription {
 
 /** Reads card documents. Whoever makes the card collection provides it, in windows and in the heavy worker. */
 export const cardReader = service<{
+  /** Of a card document, all that the description comes from. */
+  readPart: DocumentPart & { only: readonly string[] };
   describeCard(document: StoredDocument): CardDescription;
   /** The Zib that a card document, or a `$set` record for one, names. */
   zibIdOfCard(documentOrChanges: Record<string, unknown>): string | undefined;

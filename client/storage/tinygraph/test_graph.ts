@@ -11,6 +11,7 @@ export type TestCard = Partial<CardDescription>;
 
 export function readTestCards(): void {
   provide(cardReader, {
+    readPart: { only: ["zibId", ...Object.keys(describeTestCard({})), "nextTime", "staleTime", "lastRepetitionTime"] },
     describeCard: (document) => document as unknown as CardDescription,
     zibIdOfCard: (document) => document.zibId as string | undefined,
   });

@@ -4,6 +4,7 @@ import { type RichText, RichTextElementKind, RichTextMark } from "#client/record
 import { getZibIdsFromRichText } from "#client/records/rich_text_ids.ts";
 import { ZibFieldKeys as Z, type ZibDocument } from "#client/records/zib_fields.ts";
 import { applySetChanges, unescapeDottedKey } from "../documents/nested_fields.ts";
+import type { DocumentPart } from "../local_store/document_part.ts";
 import type { ZibAttributes } from "./core/graph.ts";
 import { type ZibKind, ZibMark } from "./core/zib_kinds.ts";
 import { LinkType, PortalEntry } from "./graph_codes.ts";
@@ -15,6 +16,26 @@ export interface LinkList {
   data?: number[];
   orderKeys?: (string | undefined)[];
 }
+
+/** The first start reads every Zib. What long-lived notes hold most of is nothing that the graph knows. */
+export const partOfZibs: DocumentPart = {
+  without: [
+    Z.DUPLICATE_KEY_STRING,
+    Z.CONCEPT_DUPLICATE_KEY_STRING,
+    Z.NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING,
+    Z.DRAWING,
+    Z.EXTRA_DRAWING_INFO,
+    Z.HANDWRITING_TEXT,
+    Z.AI_DATA,
+    Z.APPLIED_POWERUPS_HISTORY,
+    Z.POWERUP_SLOTS_HISTORY,
+    Z.SEARCH_RESULTS,
+    Z.INTERACTIVE_LEARN_LESSON_CONTENT,
+    Z.LEARN_PDF_GENERATION,
+    Z.SHARED_ARTICLE_SOURCE_TEXT,
+    Z.SUMMARY_CONTENT,
+  ],
+};
 
 const slotKey = (powerup: string, slot: string) => `${powerup}_${slot}`;
 

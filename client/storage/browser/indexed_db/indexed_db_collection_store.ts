@@ -19,6 +19,10 @@ export class IndexedDbCollectionStore implements ClientDatabaseStore {
     return this.scan(() => true);
   }
 
+  async *readParts(): AsyncGenerator<StoredDocument[]> {
+    for await (const page of this.pages()) yield this.decode(page);
+  }
+
   async findOne(id: string): Promise<StoredDocument | undefined> {
     return (await this.bulkGet([id]))[0];
   }

@@ -1,6 +1,7 @@
 import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
+import type { ClientDatabaseStore } from "../../local_store/client_database_store.ts";
 import { indexedDbTables } from "../../local_store/needs.ts";
 import { missingIdsTableOf } from "../../local_store/schema.ts";
 import { ALWAYS_LOADED } from "../../local_store/table_columns.ts";
@@ -37,29 +38,82 @@ export async function loadGraphOfCollection(
       await renumberDocuments(collection);
     }
     const since = rebuildNumberIds ? 0 : linker.getLastFlushedTime();
-    if (!rebuildNumberIds && since === 0) graphMigration().show("show TinyGraph version upgrade migration page");
-    if (since > 0) await forgetRemovedDocuments(collection, linker, since);
-    const rows = (await readNumberIds(collection, since)).filter(({ _id }) => !collection.isStagedForDeletion(_id));
-    if (!rebuildNumberIds && !(await haveUsableNumbers(collection, rows))) {
-      linker.tinyGraph.requestRebuild(`Unusable number ids in ${collectionName}`);
-      // The thread ends for the rebuild.
-      await new Promise(() => {});
-    }
-    const isNew = (row: NumberedRow) => linker.getNodeLoadStatus(row[X_NUMBER_ID]) !== "Present";
-    const newIds = new Set(since > 0 ? rows.filter(isNew).map(({ _id }) => _id) : []);
-    for (const row of rows) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
-    let hasFormerNumbers = false;
-    await linkDocuments(collection, linker, rows, reportProgress, ({ _id, createdAt }) => {
-      hasFormerNumbers ||= newIds.has(_id) && Number(createdAt) < since;
-    });
-    if (hasFormerNumbers) await forgetFormerNumbers(collection, linker);
-    return !rebuildNumberIds && (since === 0 || rows.length > CHUNK_SIZE);
+    if (since > 0) return linkChanged(collection, linker, since, reportProgress);
+    if (!rebuildNumberIds) graphMigration().show("show TinyGraph version upgrade migration page");
+    await linkAll(collection, linker, !rebuildNumberIds, reportProgress);
+    return !rebuildNumberIds;
   });
+}
+
+/** For a graph that knows nothing yet. */
+async function linkAll(
+  collection: ClientCollection,
+  linker: Linker,
+  mustCheckNumbers: boolean,
+  reportProgress: ReportProgress,
+): Promise<void> {
+  const store = collection.DatabaseStore!;
+  const count = await store.count();
+  if (count > CHUNK_SIZE) graphMigration().show("show TinyGraph large load migration page");
+  const check = async (rows: NumberedRow[]) => {
+    if (mustCheckNumbers) await ensureUsableNumbers(collection, linker, rows);
+  };
+  // Then the links among them need no look into the local store.
+  if (linker.isNamedByOthers) {
+    const rows = await readNumberIds(collection, 0);
+    await check(rows);
+    for (const row of rows) {
+      if (!collection.isStagedForDeletion(row._id)) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
+    }
+  }
+  let linked = 0;
+  for await (const documents of store.readParts(linker.linkedPart)) {
+    if (!linker.isNamedByOthers) await check(documents as NumberedRow[]);
+    await linkDocuments(collection, linker, documents);
+    linked += documents.length;
+    if (count > CHUNK_SIZE) reportProgress(0.5 + linked / count / 2);
+    await waitOneTick();
+  }
+}
+
+/** Answers whether they were many. */
+async function linkChanged(
+  collection: ClientCollection,
+  linker: Linker,
+  since: number,
+  reportProgress: ReportProgress,
+): Promise<boolean> {
+  await forgetRemovedDocuments(collection, linker, since);
+  const rows = (await readNumberIds(collection, since)).filter(({ _id }) => !collection.isStagedForDeletion(_id));
+  await ensureUsableNumbers(collection, linker, rows);
+  const isMany = rows.length > CHUNK_SIZE;
+  if (isMany) graphMigration().show("show TinyGraph large load migration page");
+  const isNew = (row: NumberedRow) => linker.getNodeLoadStatus(row[X_NUMBER_ID]) !== "Present";
+  const newIds = new Set(rows.filter(isNew).map(({ _id }) => _id));
+  for (const row of rows) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
+  let hasFormerNumbers = false;
+  let linked = 0;
+  for await (const documents of readDocuments(collection.DatabaseStore!, rows)) {
+    await linkDocuments(collection, linker, documents);
+    hasFormerNumbers ||= documents.some(({ _id, createdAt }) => newIds.has(_id) && Number(createdAt) < since);
+    linked += documents.length;
+    if (isMany) reportProgress(0.5 + linked / rows.length / 2);
+    await waitOneTick();
+  }
+  if (hasFormerNumbers) await forgetFormerNumbers(collection, linker);
+  return isMany;
 }
 
 interface NumberedRow {
   _id: string;
   [X_NUMBER_ID]: number;
+}
+
+async function ensureUsableNumbers(collection: ClientCollection, linker: Linker, rows: NumberedRow[]): Promise<void> {
+  if (await haveUsableNumbers(collection, rows)) return;
+  linker.tinyGraph.requestRebuild(`Unusable number ids in ${collection.collectionName}`);
+  // The thread ends for the rebuild.
+  await new Promise(() => {});
 }
 
 /** Rows that another program has written may have no number, or one for which the graph would ask for gigabytes. */
@@ -120,50 +174,49 @@ async function readNumberIds({ owner, collectionName }: ClientCollection, since:
   const tables = indexedDbTables().of(owner);
   if (tables) return tables.readNumberIds(collectionName, since);
   const columns = `SELECT _id, ${X_NUMBER_ID} FROM ${collectionName}`;
-  if (since === 0) return execQuery<NumberedRow>(owner, query(columns));
+  if (since === 0) return readAllNumberIds(owner, collectionName);
   const rows = await execQuery<NumberedRow>(owner, query(`${columns} WHERE ${Y_LAST_LOCAL_TIME} >= ?`, since));
   if (collectionName !== "quanta") return rows;
   const always = await execQuery<NumberedRow>(owner, query(`${columns} WHERE ${ALWAYS_LOADED} = 1`));
   return [...new Map([...rows, ...always].map((row) => [row._id, row])).values()];
 }
 
-async function linkDocuments(
-  collection: ClientCollection,
-  linker: Linker,
-  rows: NumberedRow[],
-  reportProgress: ReportProgress,
-  onLinked: (document: StoredDocument) => void,
-): Promise<void> {
-  const numChunks = Math.ceil(rows.length / CHUNK_SIZE);
-  if (numChunks > 1) graphMigration().show("show TinyGraph large load migration page");
-  const read = (chunk: number): Promise<StoredDocument[]> => {
-    const ids = rows.slice(chunk * CHUNK_SIZE, (chunk + 1) * CHUNK_SIZE).map(({ _id }) => _id);
-    return collection.DatabaseStore!.bulkGet(ids);
-  };
-  // The local store reads the next ones while these are being linked.
+/** The local store reads the next ones while somebody works with these. */
+async function* readDocuments(store: ClientDatabaseStore, rows: NumberedRow[]): AsyncGenerator<StoredDocument[]> {
+  const read = (start: number) => store.bulkGet(rows.slice(start, start + CHUNK_SIZE).map(({ _id }) => _id));
   let next = read(0);
-  for (let chunk = 0; chunk < numChunks; chunk++) {
+  for (let start = 0; start < rows.length; start += CHUNK_SIZE) {
     const documents = await next;
-    next = read(chunk + 1);
+    next = read(start + CHUNK_SIZE);
     // It fails in the next round, not before.
     next.catch(() => {});
-    await linker.onFindAllocateIdsAndEnsureIdsInCacheAndLoadOutgoingAndExistingIdsForDocs(
-      documents,
-      "find",
-      "loadTinyGraph",
-      {
-        skipWaitForOtherWindows: true,
-        allowMutateWASMGraphSetIdsToMissingOnFirstLoad: true,
-        allowAllocateNumberIds: true,
-      },
-    );
-    for (const document of documents) {
-      if (collection.isStagedForDeletion(document._id)) continue;
-      linker.upsert(document);
-      onLinked(document);
-    }
-    await waitOneTick();
-    if (numChunks > 1) reportProgress(0.5 + (chunk + 1) / numChunks / 2);
+    yield documents;
+  }
+}
+
+/** As two texts: an answer of a million rows would take many times as long. */
+async function readAllNumberIds(owner: string, collectionName: string): Promise<NumberedRow[]> {
+  const text = `SELECT json_group_array(_id) AS ids, json_group_array(${X_NUMBER_ID}) AS numbers FROM ${collectionName}`;
+  const [row] = await execQuery<{ ids: string; numbers: string }>(owner, query(text));
+  const numbers: number[] = JSON.parse(row!.numbers);
+  return (JSON.parse(row!.ids) as string[]).map((_id, index) => ({ _id, [X_NUMBER_ID]: numbers[index]! }));
+}
+
+async function linkDocuments(collection: ClientCollection, linker: Linker, documents: StoredDocument[]): Promise<void> {
+  await linker.onFindAllocateIdsAndEnsureIdsInCacheAndLoadOutgoingAndExistingIdsForDocs(
+    documents.filter((document) => !linker.canLinkAtOnce(document)),
+    "find",
+    "loadTinyGraph",
+    {
+      skipWaitForOtherWindows: true,
+      allowMutateWASMGraphSetIdsToMissingOnFirstLoad: true,
+      allowAllocateNumberIds: true,
+    },
+  );
+  for (const document of documents) {
+    if (collection.isStagedForDeletion(document._id)) continue;
+    linker.ensureCapacityUpToNumberId(document[X_NUMBER_ID]);
+    linker.upsert(document);
   }
 }
 

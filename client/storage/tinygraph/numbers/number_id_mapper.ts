@@ -1,5 +1,5 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { type StoredDocument, SyncFieldKeys, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import type { DocumentCollection } from "../../documents/document_collection.ts";
@@ -13,10 +13,12 @@ import type {
 } from "../../documents/linker.ts";
 import { JobCategory } from "../../jobs/job_categories.ts";
 import { runJob } from "../../jobs/run_job.ts";
+import type { DocumentPart } from "../../local_store/document_part.ts";
 import { isRunningWindowReceivers, waitUntilDoneRunningWindowReceivers } from "../../locks/window_receivers.ts";
 import { storageRole } from "../../needs.ts";
-import type { IdSource } from "../needs.ts";
+import { cardReader, type IdSource } from "../needs.ts";
 import type { TinyGraph } from "../tiny_graph.ts";
+import { partOfZibs } from "../zib_document.ts";
 import { heavyWorkerIds } from "./heavy_worker_ids.ts";
 import type { TinyGraphIdMap } from "./id_map.ts";
 import { NumberIdBatch } from "./number_id_batch.ts";
@@ -52,6 +54,7 @@ abstract class NumberIdMapper implements Linker {
     this.batch = new NumberIdBatch(() => this.source.nextBatch(collection.owner, collection.collectionName));
   }
 
+  abstract get linkedPart(): DocumentPart;
   abstract getNodeLoadStatus(numberId: number): NodeLoadStatus;
   protected abstract writeNodeLoadStatus(id: string, numberId: number, status: NodeLoadStatus): void;
   abstract ensureCapacityUpToNumberId(numberId: number): void;
@@ -95,6 +98,15 @@ abstract class NumberIdMapper implements Linker {
       });
       await this.loadExistingWASMEdgeIntoCache(remaining);
     });
+  }
+
+  get isNamedByOthers(): boolean {
+    return this.linkedMapper === this;
+  }
+
+  canLinkAtOnce(document: StoredDocument): boolean {
+    const { idMap } = this.linkedMapper;
+    return this.linkedIds(document).every((id) => idMap.getNumberIdFromCache(id) !== undefined);
   }
 
   remove(id: string, numberId: number, options?: RemoveLinkOptions): void {
@@ -315,6 +327,10 @@ export class ZibNumberIdMapper extends NumberIdMapper {
     return this;
   }
 
+  get linkedPart(): DocumentPart {
+    return partOfZibs;
+  }
+
   getNodeLoadStatus(numberId: number): NodeLoadStatus {
     return this.tinyGraph.getZibNodeIdLoadStatus(numberId);
   }
@@ -358,6 +374,11 @@ export class CardNumberIdMapper extends NumberIdMapper {
 
   protected get linkedMapper(): NumberIdMapper {
     return this.tinyGraph.zibLinker;
+  }
+
+  get linkedPart(): DocumentPart {
+    const { only, shortened } = cardReader().readPart;
+    return { only: [...only, SyncFieldKeys.M_CREATION_OR_LAST_UNDELETE_TIME], shortened };
   }
 
   getNodeLoadStatus(numberId: number): NodeLoadStatus {
