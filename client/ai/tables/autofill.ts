@@ -12,6 +12,7 @@ import { isSelectProperty, selectTagIdOf } from "#client/model/properties/proper
 import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -30,17 +31,9 @@ const {
   FIELD_TYPE,
   SELECT_SOURCE_TYPE,
 } = ZibFieldKeys;
-const { DEFINITION, MULTI_SELECT, NUMBER, SINGLE_SELECT, TEXT } = FieldType;
-const filledTypes: readonly (FieldType | undefined)[] = [
-  undefined,
-  TEXT,
-  DEFINITION,
-  MULTI_SELECT,
-  SINGLE_SELECT,
-  NUMBER,
-];
 
-const isAutofillColumnType = (column: ZibObject): boolean => filledTypes.includes(column[FIELD_TYPE] ?? TEXT);
+const isAutofillColumnType = (column: ZibObject): boolean =>
+  columnKindOf(column[FIELD_TYPE]).canBeFilled === true;
 
 interface Cell {
   row: ZibObject;
@@ -148,7 +141,7 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
 async function rulesOf(column: ZibObject): Promise<SelectRules> {
   const options = (await optionsOf(column)).map((option) => option.getKeyAsString());
   return {
-    isSingle: column[FIELD_TYPE] === SINGLE_SELECT,
+    isSingle: column[FIELD_TYPE] === FieldType.SINGLE_SELECT,
     options: options.slice(0, autofillOptionBudget(column)?.sentCount),
     isRestricted:
       column[CONFIG]?.preventAiFromAddingNewOptions === true && column[SELECT_SOURCE_TYPE] !== SelectSourceType.AnyZib,

@@ -8,13 +8,14 @@ import { richTextFromString } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CellPlace } from "./cell_places.ts";
 import { propertiesInOutline } from "./editing/chosen_cells.ts";
-import { drawCell, isComputed, isTicked, isTyped, make } from "./view/cell_drawing.ts";
+import { drawCell, isTicked, isTyped, make } from "./view/cell_drawing.ts";
 import "./view/table.css";
 import "./note_properties.css";
 
@@ -150,7 +151,7 @@ export class NoteProperties implements OutlineAddition {
     const type = cells.typeOf(place);
     if (isTyped(type)) showNotePreview(anchor, property._id, { readOnly: controller.readOnly, takesCaret: true });
     else if (controller.readOnly) return;
-    else if (type === FieldType.CHECKBOX) {
+    else if (columnKindOf(type).content === "box") {
       const text = richTextFromString(isTicked(property.value) ? "No" : "Yes");
       await cells.change("tickProperty", () => cells.write([{ ...place, text }]));
     } else {
@@ -177,10 +178,10 @@ const textBeside = (property: ZibObject): RichText =>
 /** Nothing for lines that are no properties, or whose values are typed. */
 function chosenTypeOf(line: ZibObject): FieldType | undefined {
   const type = line.getSlotThisRepresents()?.[ZibFieldKeys.FIELD_TYPE];
+  const { content, entry } = columnKindOf(type);
   // Images and sounds show in the text itself.
-  const isInText = type === FieldType.IMAGE || type === FieldType.AUDIO;
-  const isChosen = type && !isTyped(type) && !isComputed(type) && !isInText;
-  return isChosen ? type : undefined;
+  const isInText = content === "picture" || content === "sound";
+  return entry === "chosen" && !isInText ? type! : undefined;
 }
 
 function standsBeside(line: ZibObject): boolean {

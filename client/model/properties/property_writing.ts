@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType, SelectSourceType, ZibType } from "#client/records/stored_codes.ts";
+import { SelectSourceType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -28,8 +29,7 @@ declare module "../zib/zib_object.ts" {
 
 const { FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, KEY, SELECT_SOURCE_TYPE, VALUE } = ZibFieldKeys;
 
-export const isSelectProperty = (slot: ZibObject): boolean =>
-  slot[FIELD_TYPE] === FieldType.SINGLE_SELECT || slot[FIELD_TYPE] === FieldType.MULTI_SELECT;
+export const isSelectProperty = (slot: ZibObject): boolean => columnKindOf(slot[FIELD_TYPE]).content === "options";
 
 /** Its values are notes that stand elsewhere, and not options of its own. */
 export const isNoteProperty = (slot: ZibObject): boolean =>

@@ -1,5 +1,6 @@
 import { dequal } from "dequal";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
@@ -180,7 +181,7 @@ export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<
     const texts = [oldest!, ...others].flatMap(({ value }) => (value?.length ? [value] : []));
     await oldest!.mergeAll(others, { askAboutValues: false });
     if (texts.length < 2) return;
-    if (column[FIELD_TYPE] === FieldType.MULTI_SELECT || column[FIELD_TYPE] === FieldType.IMAGE) {
+    if (columnKindOf(column[FIELD_TYPE]).hasSeveral) {
       const items = texts.flat();
       const isFirst = (item: RichText[number], i: number) => items.findIndex((other) => dequal(other, item)) === i;
       await oldest!.update({ [VALUE]: items.filter(isFirst) });

@@ -2,6 +2,7 @@ import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType, SortDirection } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -90,19 +91,19 @@ async function sortValueOf(row: ZibObject, column: ZibObject, owner: string): Pr
   if (isPrimaryCell) return textValue(await text(row.key));
   if (fieldType === FieldType.DEFINITION) return textValue(await text(row.value));
   // A box that was never ticked counts as empty.
-  if (fieldType === FieldType.CHECKBOX) return [(await text(cell?.value)).trim() === "Yes" ? 0 : 1];
+  const { content } = columnKindOf(fieldType);
+  if (content === "box") return [(await text(cell?.value)).trim() === "Yes" ? 0 : 1];
   if (!cell) return undefined;
-  switch (fieldType) {
-    case FieldType.NUMBER:
+  switch (content) {
+    case "number":
       return some(numberInText(await text(cell.value)));
-    case FieldType.DATE: {
+    case "day": {
       const [first] = cell.value ?? [];
       const id = RichTextStore.isRichTextZibReferenceItem(first) ? first._id : undefined;
       const document = await getZibCollection(owner).findOneAsync(id);
       return some(document && dayOfDailyDocument(document));
     }
-    case FieldType.SINGLE_SELECT:
-    case FieldType.MULTI_SELECT: {
+    case "options": {
       if (column[ZibFieldKeys.SELECT_SOURCE_TYPE] === SelectSourceType.AnyZib) return textValue(await text(cell.value));
       const options = await getZibCollection(owner).findManyAsync(RichTextStore.getZibIdsFromRichText(cell.value));
       const names = (await Promise.all(options.map((option) => text(option.key)))).filter((name) => name !== "");

@@ -1,11 +1,12 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import {
   CardInfoField,
   type QueryExpressionType,
   type SearchQueryExpression,
   type SearchQueryExpressionOf,
 } from "#client/records/search_query.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import type { FieldType } from "#client/records/stored_codes.ts";
 
 /** What the query builder says of a kind of condition, and what it begins with. */
 export interface QueryExpressionDefinition {
@@ -65,33 +66,9 @@ export const queryExpressionDefinitionByType: ReadonlyMap<QueryExpressionType, Q
   queryExpressionDefinitions.map((definition) => [definition.expressionType, definition]),
 );
 
-const expressionTypesByFieldType: Partial<Record<FieldType, readonly QueryExpressionType[]>> = {
-  [FieldType.CHECKBOX]: ["Checkbox"],
-  [FieldType.CREATED_AT]: ["Date"],
-  [FieldType.DATE]: ["Date"],
-  [FieldType.LAST_UPDATED]: ["Date"],
-  [FieldType.IMAGE]: ["Object"],
-  [FieldType.AUDIO]: ["Object"],
-  [FieldType.MULTI_SELECT]: ["MultiSelect"],
-  [FieldType.SINGLE_SELECT]: ["SingleSelect"],
-  [FieldType.NUMBER]: ["Number"],
-  [FieldType.TEXT]: ["Text", "Reference"],
-  [FieldType.TITLE]: [
-    "Text",
-    "Reference",
-    "Tag",
-    "TagWithoutInheritance",
-    "Portal",
-    "Connection",
-    "ZibType",
-    "IsDescendantOf",
-    "InDocument",
-  ],
-};
-
 /** What can be asked of a column's cells. The column with the rows' names counts as `TITLE`. */
-export const expressionTypesOfField = (fieldType: FieldType = FieldType.TEXT): readonly QueryExpressionType[] =>
-  expressionTypesByFieldType[fieldType] ?? ["Text"];
+export const expressionTypesOfField = (fieldType?: FieldType): readonly QueryExpressionType[] =>
+  columnKindOf(fieldType).questions;
 
 export const cardInfoFields: Readonly<Record<CardInfoField, { label: string; expressionType: QueryExpressionType }>> = {
   [CardInfoField.NumReviews]: { label: "Number of reviews", expressionType: "Number" },

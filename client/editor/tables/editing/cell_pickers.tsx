@@ -7,8 +7,9 @@ import { dayOfDailyDocument, getOrCreateDailyDocument } from "#client/model/dail
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
-import { FieldType, SelectSourceType } from "#client/records/stored_codes.ts";
+import { SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
@@ -25,17 +26,17 @@ import { OptionPicker } from "./option_picker.tsx";
  */
 export function openPicker(cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement, typed = ""): void {
   const place = places[0]!;
-  const type = cells.typeOf(place);
-  if (type === FieldType.IMAGE) {
+  const { content } = columnKindOf(cells.typeOf(place));
+  if (content === "picture") {
     void chooseImage(cells, places, anchor);
     return;
   }
-  if (type === FieldType.AUDIO) {
+  if (content === "sound") {
     void chooseSound(cells, places);
     return;
   }
   const source = cells.find(place.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE];
-  if (type !== FieldType.DATE && source === SelectSourceType.AnyZib) {
+  if (content !== "day" && source === SelectSourceType.AnyZib) {
     void chooseAnyNote(cells, places, anchor);
     return;
   }
@@ -45,7 +46,7 @@ export function openPicker(cells: ChosenCells, places: readonly CellPlace[], anc
     cells.left?.(place);
   };
   const props = { cells, places, anchor, typed, onClose: close };
-  flushSync(() => show(type === FieldType.DATE ? <DayPicker {...props} /> : <OptionPicker {...props} />));
+  flushSync(() => show(content === "day" ? <DayPicker {...props} /> : <OptionPicker {...props} />));
 }
 
 /** For columns whose values may be any notes. */
@@ -53,7 +54,7 @@ async function chooseAnyNote(cells: ChosenCells, places: readonly CellPlace[], a
   const note = await chooseNote(anchor.getBoundingClientRect());
   if (!note) return;
   const text = createRichTextWithSingleReference(note);
-  const isMulti = cells.typeOf(places[0]!) === FieldType.MULTI_SELECT;
+  const isMulti = columnKindOf(cells.typeOf(places[0]!)).hasSeveral;
   await cells.change("chooseNote", () =>
     cells.write(places.map((place) => ({ ...place, text: isMulti ? [...cells.textOf(place), ...text] : text }))),
   );

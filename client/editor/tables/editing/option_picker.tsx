@@ -5,8 +5,8 @@ import { createRichTextWithSingleReference } from "#client/model/rich_text/eleme
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import { createOption, moveOption, optionsBelow } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -34,7 +34,7 @@ interface Level {
 export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerProps): ReactElement {
   const [place] = places;
   const column = cells.find(place!.columnId)!;
-  const isMulti = cells.typeOf(place!) === FieldType.MULTI_SELECT;
+  const isMulti = columnKindOf(cells.typeOf(place!)).hasSeveral;
   const [query, setQuery] = useState(typed);
   const [active, setActive] = useState(0);
   const [levels, setLevels] = useState<readonly Level[]>([]);

@@ -11,6 +11,7 @@ import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -183,7 +184,7 @@ export class TableClipboard {
     const { notes } = this.block;
     const { type, text, lines = [], time } = notes.lookOf(place);
     if (isComputed(type)) return time ? new Date(time).toISOString() : "";
-    if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
+    if (columnKindOf(type).content === "options") {
       const options = RichTextStore.getZibIdsFromRichText(text).flatMap((id) => notes.find(id) ?? []);
       return options.map((option) => option.getKeyAsString()).join(", ");
     }

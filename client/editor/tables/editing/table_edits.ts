@@ -7,9 +7,9 @@ import { turnListIntoText } from "#client/model/tables/list_cells.ts";
 import { type CellText, orderRows, writeCells } from "#client/model/tables/row_writing.ts";
 import { addTableColumn, addTableRows, orderColumns } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { HighlightColor } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
@@ -91,7 +91,7 @@ export class TableEdits {
   /** As most of them are not. Answers whether there are boxes in the selection. */
   toggleSelected(): boolean {
     const { notes } = this.block;
-    const boxes = this.selectedPlaces.filter((place) => notes.typeOf(place) === FieldType.CHECKBOX);
+    const boxes = this.selectedPlaces.filter((place) => columnKindOf(notes.typeOf(place)).content === "box");
     if (boxes.length === 0) return false;
     const ticked = boxes.filter((place) => isTicked(notes.textOf(place))).length;
     const text = [ticked > boxes.length - ticked ? "No" : "Yes"];
@@ -221,7 +221,7 @@ export class TableEdits {
     const { block } = this;
     const type = block.notes.typeOf(place);
     if (isTyped(type)) block.type(place);
-    else if (type === FieldType.CHECKBOX) {
+    else if (columnKindOf(type).content === "box") {
       const isOn = isTicked(block.notes.textOf(place));
       void this.writeTexts([{ ...place, text: richTextFromString(isOn ? "No" : "Yes") }]);
     } else if (!isComputed(type) && !block.readOnly) {

@@ -1,5 +1,5 @@
 import { commandKeys } from "#client/editor/outline/needs.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { type CellPlace, nextInOrder, stepFrom } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
@@ -129,7 +129,7 @@ export class TableKeys {
       return true;
     }
     if (isTyped(type)) block.type(place, { isReplacing: true });
-    else if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
+    else if (columnKindOf(type).content === "options") {
       block.edits.open(place, key.length === 1 && key !== " " ? key : "");
       return true;
     }

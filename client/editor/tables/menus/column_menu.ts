@@ -10,6 +10,7 @@ import {
 } from "#client/model/tables/table_edits.ts";
 import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type ColumnKind, columnKinds } from "#client/records/column_kinds.ts";
 import {
   FieldLocation,
   FieldType,
@@ -57,15 +58,13 @@ function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
   const type = block.notes.typeOf({ rowId: "", columnId: column._id });
   const others = block.notes.data!.columns.filter((other) => other !== column);
   // A note has one definition.
-  const isOffered = ([each]: [FieldType, string]) => each !== FieldType.DEFINITION || !others.some(isDefinition);
-  const types = namesOfTypes()
-    .filter(isOffered)
-    .map(([each, label]) => ({
-      label,
-      artwork: iconOfType(each),
-      isSelected: each === type && !isNoteProperty(column),
-      action: () => void block.edits.write("setColumnType", () => setColumnType(column, each)),
-    }));
+  const isOffered = (each: FieldType) => each !== FieldType.DEFINITION || !others.some(isDefinition);
+  const types = (Object.entries(columnKinds) as [FieldType, ColumnKind][]).flatMap(([each, { name }]): MenuEntry[] => {
+    if (!name || !isOffered(each)) return [];
+    const action = () => void block.edits.write("setColumnType", () => setColumnType(column, each));
+    const isSelected = each === type && !isNoteProperty(column);
+    return [{ label: translate(name), artwork: iconOfType(each), isSelected, action }];
+  });
   return [...types, ...noteTypes(block, column)];
 }
 
@@ -144,21 +143,6 @@ function warningAboutOptions(column: ZibObject): MenuEntry[] {
     "This column has more options than AI autofill can consider at once. Only the first {{sentCount, number}} of {{totalCount, number}} options will be used.";
   return budget ? [{ heading: translate(text, budget) }] : [];
 }
-
-const namesOfTypes = (): [FieldType, string][] => [
-  [FieldType.TEXT, translate("Text")],
-  [FieldType.DEFINITION, translate("Definition")],
-  [FieldType.NUMBER, translate("Number")],
-  [FieldType.CHECKBOX, translate("Checkbox")],
-  [FieldType.SINGLE_SELECT, translate("Single select")],
-  [FieldType.MULTI_SELECT, translate("Multi select")],
-  [FieldType.DATE, translate("Date")],
-  [FieldType.IMAGE, translate("Image")],
-  [FieldType.AUDIO, translate("Audio")],
-  [FieldType.URL, translate("Web address")],
-  [FieldType.CREATED_AT, translate("Created")],
-  [FieldType.LAST_UPDATED, translate("Last edited")],
-];
 
 /** Its values stand elsewhere. */
 function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {

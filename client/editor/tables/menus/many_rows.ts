@@ -1,6 +1,6 @@
 import { askForText } from "#client/editor/line/text_question.tsx";
 import { richTextFromString } from "#client/model/rich_text/elements.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { CellPlace } from "../cell_places.ts";
@@ -21,7 +21,7 @@ export function setValueOfRows(block: TableBlock, anchor: HTMLElement): void {
     writable.map((column) => {
       const places = selectedRows.map((rowId) => ({ rowId, columnId: column._id }));
       const label = notes.nameOf(column);
-      if (notes.typeOf(places[0]!) !== FieldType.CHECKBOX) {
+      if (columnKindOf(notes.typeOf(places[0]!)).content !== "box") {
         return { label, action: later(() => void askForValue(block, places, label, anchor)) };
       }
       const write = (text: string) => () => void writeAll(block, places, text);

@@ -3,8 +3,9 @@ import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import type { CellFormat } from "#client/model/tables/cell_formats.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { FieldType } from "#client/records/stored_codes.ts";
+import type { FieldType } from "#client/records/stored_codes.ts";
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
 
 /** A line that stands in a cell. */
@@ -25,31 +26,20 @@ export interface CellLook {
   find(zibId: string): ZibObject | undefined;
 }
 
-/** Types whose cells hold a text that is typed. */
-const chosenTypes: readonly FieldType[] = [
-  FieldType.CHECKBOX,
-  FieldType.SINGLE_SELECT,
-  FieldType.MULTI_SELECT,
-  FieldType.DATE,
-  FieldType.IMAGE,
-  FieldType.AUDIO,
-  FieldType.CREATED_AT,
-  FieldType.LAST_UPDATED,
-];
-export const isTyped = (type: FieldType): boolean => !chosenTypes.includes(type);
-export const isComputed = (type: FieldType): boolean =>
-  type === FieldType.CREATED_AT || type === FieldType.LAST_UPDATED;
+export const isTyped = (type: FieldType): boolean => columnKindOf(type).entry === "typed";
+export const isComputed = (type: FieldType): boolean => columnKindOf(type).entry === "computed";
 export const isTicked = (text: RichText | null | undefined): boolean =>
   typeof text?.[0] === "string" && text[0].trim() === "Yes";
 
 export function drawCell(element: HTMLElement, { type, text, lines = [], time, format = {}, find }: CellLook): void {
   setFormat(element, format);
-  element.classList.toggle("is-checkbox", type === FieldType.CHECKBOX);
-  if (type === FieldType.CHECKBOX) {
+  const { content } = columnKindOf(type);
+  element.classList.toggle("is-checkbox", content === "box");
+  if (content === "box") {
     element.replaceChildren(drawBox(isTicked(text)));
-  } else if (type === FieldType.SINGLE_SELECT || type === FieldType.MULTI_SELECT) {
+  } else if (content === "options") {
     element.replaceChildren(...getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []));
-  } else if (isComputed(type)) {
+  } else if (content === "time") {
     element.textContent = time ? new Date(time).toLocaleString(getInterfaceLocale(), timeFormat) : "";
   } else {
     const line = make("div", "outline-table-text linear-editor");

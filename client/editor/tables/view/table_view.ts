@@ -1,10 +1,11 @@
+import { columnKindOf } from "#client/records/column_kinds.ts";
 import "./table.css";
 import { dequal } from "dequal";
 import { eraseLine } from "#client/editor/line/view/draw_line.ts";
 import { placeChildren } from "#client/editor/outline/view/outline_view.ts";
 import { mountResultLimit } from "#client/editor/query_builder/result_limit.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { FieldType, SortDirection } from "#client/records/stored_codes.ts";
+import { SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { PlusIcon } from "#client/ui/icons/icons.ts";
@@ -275,9 +276,8 @@ export class TableView {
     if (keyOfPlace(place) === this.liveKey) return;
     const cell = row.cells.get(place.columnId)!;
     const { find, ...look } = this.notes.lookOf(place);
-    const isChosen = look.type === FieldType.SINGLE_SELECT || look.type === FieldType.MULTI_SELECT;
     // Options have names and colours of their own.
-    if (!isChosen && cell.look && dequal(cell.look, look)) return;
+    if (columnKindOf(look.type).content !== "options" && cell.look && dequal(cell.look, look)) return;
     cell.look = look;
     drawCell(cell.element.firstElementChild as HTMLElement, { ...look, find });
   }

@@ -14,8 +14,11 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 
-const icons: Partial<Record<FieldType, Icon>> = {
+const icons: Readonly<Record<FieldType, Icon>> = {
   [FieldType.TITLE]: AaIcon,
+  [FieldType.TEXT]: ColTypeTextIcon,
+  [FieldType.IMPLICIT_TEXT]: ColTypeTextIcon,
+  [FieldType.DEFINITION]: ColTypeTextIcon,
   [FieldType.NUMBER]: NumberIcon,
   [FieldType.CHECKBOX]: ColTypeCheckboxIcon,
   [FieldType.SINGLE_SELECT]: CircleIcon,
