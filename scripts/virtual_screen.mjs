@@ -8,7 +8,7 @@ export async function provideScreen() {
 }
 
 /** For this process from now on. Xvfb picks a free display itself and tells its number on the third descriptor. */
-function startVirtualScreen() {
+export function startVirtualScreen() {
   return new Promise((resolve, reject) => {
     const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x800x24", "-nolisten", "tcp"], {
       stdio: ["ignore", "ignore", "ignore", "pipe"],
