@@ -28,7 +28,7 @@ import { portalRowsChanged } from "#client/search/portals/portal_rows.ts";
 import { type CellPlace, type Grid, keyOfPlace } from "./cell_places.ts";
 import { type CellLook, isComputed, type ListLine } from "./view/cell_drawing.ts";
 
-const { SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
+const { DISABLED_CLOZE_IDS, SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
 
 /** Of tables and their columns. To outlines they mean nothing. */
 const settings: ReadonlySet<string> = new Set([
@@ -255,7 +255,14 @@ export class TableNotes {
       const time = type === FieldType.CREATED_AT ? row?.[ZibFieldKeys.CREATED_AT] : row?.getTableRowLastUpdatedTime();
       return { type, text: [], time: time ?? undefined, find };
     }
-    return { type, text: this.textOf(place), lines: this.linesOf(place), format: this.formatOf(place, cell), find };
+    return {
+      type,
+      text: this.textOf(place),
+      unaskedClozes: cell?.[DISABLED_CLOZE_IDS],
+      lines: this.linesOf(place),
+      format: this.formatOf(place, cell),
+      find,
+    };
   }
 
   /** An option below another one, or a note from anywhere, may not be in memory yet. */
@@ -282,11 +289,11 @@ export class TableNotes {
     if (!cell) return [];
     const depths = new Map([[cell._id, 0]]);
     const lines = cell.portalContext(cell._id).getOpenDescendantsSorted();
-    return lines.map(({ _id: id, parent }) => {
+    return lines.map(({ _id: id, parent, [DISABLED_CLOZE_IDS]: unaskedClozes }) => {
       const depth = (depths.get(parent ?? "") ?? 0) + 1;
       depths.set(id, depth);
       this.cellIds.add(id);
-      return { id, depth, text: this.outline.texts.richTextOf(id) };
+      return { id, depth, text: this.outline.texts.richTextOf(id), unaskedClozes };
     });
   }
 

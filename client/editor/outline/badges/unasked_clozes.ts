@@ -29,15 +29,19 @@ export class UnaskedClozes implements OutlineAddition {
     const ids = findZib(this.outline.controller, node.zibId)?.[ZibFieldKeys.DISABLED_CLOZE_IDS] ?? [];
     if (ids.length === 0 && !this.shown.get(line)?.length) return;
     this.shown.set(line, ids);
-    for (const cloze of line.querySelectorAll<HTMLElement>("[data-cloze]")) {
-      // Its own classes are set anew while somebody writes in it.
-      cloze.parentElement!.classList.toggle("is-unasked", ids.includes(cloze.dataset.cloze!));
-    }
-    // Those in the names of other notes have clozes of their own.
-    for (const formula of line.querySelectorAll<HTMLElement>(".linear-editor-item.formula")) {
-      if ((formula.dataset.unasked ?? "") === ids.join(" ")) continue;
-      formula.dataset.unasked = ids.join(" ");
-      formula.dispatchEvent(new Event("unasked"));
-    }
+    markUnasked(line, ids);
+  }
+}
+
+export function markUnasked(text: HTMLElement, ids: readonly string[]): void {
+  for (const cloze of text.querySelectorAll<HTMLElement>("[data-cloze]")) {
+    // Its own classes are set anew while somebody writes in it.
+    cloze.parentElement!.classList.toggle("is-unasked", ids.includes(cloze.dataset.cloze!));
+  }
+  // Those in the names of other notes have clozes of their own.
+  for (const formula of text.querySelectorAll<HTMLElement>(".linear-editor-item.formula")) {
+    if ((formula.dataset.unasked ?? "") === ids.join(" ")) continue;
+    formula.dataset.unasked = ids.join(" ");
+    formula.dispatchEvent(new Event("unasked"));
   }
 }

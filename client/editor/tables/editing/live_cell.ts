@@ -3,14 +3,17 @@ import { imageActions, pictureActions } from "#client/editor/images/image_action
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_inputs.ts";
 import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
+import { markUnasked } from "#client/editor/outline/badges/unasked_clozes.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins } from "#client/editor/outline/needs.ts";
+import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
 import { pasteIntoCell } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import { pasteAs, pasteKindOfKey } from "#client/editor/outline/pasting/paste_kinds.ts";
 import { pastePluginsFor } from "#client/editor/outline/pasting/paste_plugins.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { CellPlace } from "../cell_places.ts";
 
 export interface LiveCellOptions {
@@ -50,6 +53,7 @@ export class LiveCell {
     this.zibId = options.textId();
     outline.texts.cacheOf(this.zibId);
     this.editor = mountLineEditor(options.element, this.inputs());
+    markUnasked(options.element, findZib(outline, this.zibId)?.[ZibFieldKeys.DISABLED_CLOZE_IDS] ?? []);
     outline.focus.editor = this.editor;
   }
 

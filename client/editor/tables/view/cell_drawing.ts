@@ -1,4 +1,5 @@
 import { renderLine } from "#client/editor/line/view/draw_line.ts";
+import { markUnasked } from "#client/editor/outline/badges/unasked_clozes.ts";
 import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import type { CellFormat } from "#client/model/tables/cell_formats.ts";
@@ -13,12 +14,14 @@ export interface ListLine {
   id: string;
   depth: number;
   text: RichText;
+  unaskedClozes?: readonly string[] | null;
 }
 
 /** What a cell shows. */
 export interface CellLook {
   type: FieldType;
   text: RichText;
+  unaskedClozes?: readonly string[] | null;
   /** They stand in the cell below its text. */
   lines?: readonly ListLine[];
   time?: number;
@@ -31,7 +34,8 @@ export const isComputed = (type: FieldType): boolean => columnKindOf(type).entry
 export const isTicked = (text: RichText | null | undefined): boolean =>
   typeof text?.[0] === "string" && text[0].trim() === "Yes";
 
-export function drawCell(element: HTMLElement, { type, text, lines = [], time, format = {}, find }: CellLook): void {
+export function drawCell(element: HTMLElement, look: CellLook): void {
+  const { type, text, unaskedClozes, lines = [], time, format = {}, find } = look;
   setFormat(element, format);
   const { content } = columnKindOf(type);
   element.classList.toggle("is-checkbox", content === "box");
@@ -44,6 +48,7 @@ export function drawCell(element: HTMLElement, { type, text, lines = [], time, f
   } else {
     const line = make("div", "outline-table-text linear-editor");
     renderLine(line, text);
+    markUnasked(line, unaskedClozes ?? []);
     line.dataset.highlight = String(format.highlight ?? "");
     line.hidden = text.length === 0 && lines.length > 0;
     element.replaceChildren(line, ...lines.map(drawListLine));
@@ -87,11 +92,12 @@ function drawOption(option: ZibObject | undefined): HTMLElement | undefined {
   return pill;
 }
 
-function drawListLine({ id, depth, text }: ListLine): HTMLElement {
+function drawListLine({ id, depth, text, unaskedClozes }: ListLine): HTMLElement {
   const line = make("div", "outline-table-list-line linear-editor");
   line.dataset.line = id;
   line.style.setProperty("--depth", String(depth));
   renderLine(line, text);
+  markUnasked(line, unaskedClozes ?? []);
   return line;
 }
 
