@@ -24,17 +24,19 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { CardNotes } from "./card_notes.tsx";
-import { isKnownConceptName, isMedicalVendorConceptName } from "./index/concept_index.ts";
+import { areConceptNamesThere, isKnownConceptName, isMedicalVendorConceptName } from "./index/concept_index.ts";
 import { MedicalVendorDefinitionTab } from "./medical_definition.tsx";
 import { HelpMeRememberTab } from "./remember_tab.tsx";
 import { isWholeSentence, withNameLinked } from "./term_texts.ts";
 
 /** Whether a word can be explained at all. Reactive. */
 export const isAiExplainPopupEnabled = (word: string): boolean =>
-  enableAIFeatures(AiFeature.ExplainPopup) || hasMedicalDefinition(word) || isKnownConceptName(word);
+  enableAIFeatures(AiFeature.ExplainPopup) ||
+  hasMedicalDefinition(word) ||
+  (areConceptNamesThere() && isKnownConceptName(word));
 
 const hasMedicalDefinition = (word: string) =>
-  UserDataStore.enableAMBOSSConceptPopups.get() && isMedicalVendorConceptName(word);
+  UserDataStore.enableAMBOSSConceptPopups.get() && areConceptNamesThere() && isMedicalVendorConceptName(word);
 
 interface TermTabsProps {
   /** Or a whole sentence. */

@@ -43,6 +43,13 @@ function isIn(index: ConceptIndex | undefined, name: string): boolean {
   return index !== undefined && (index.names.has(plain.toLowerCase()) || index.exactNames.has(plain));
 }
 
+/** Reactive. Asking for the lists brings them. */
+export function areConceptNamesThere(): boolean {
+  const areThere = loadedConceptNames.getReactive();
+  if (!areThere) loadInTheBackground();
+  return areThere;
+}
+
 /** Reactive. */
 export function areConceptUnderlinesShownIn(surface: ConceptSurface): boolean {
   if (surface === "editor") return UserDataStore.showConceptUnderlinesInEditor.get();
@@ -56,11 +63,7 @@ export function findConceptsInText(
   surface: ConceptSurface,
   ofTheNote: readonly ConceptOccurrence[] = [],
 ): ConceptOccurrence[] {
-  if (!loadedConceptNames.getReactive()) {
-    loadInTheBackground();
-    return [];
-  }
-  if (!areConceptUnderlinesShownIn(surface)) return [];
+  if (!areConceptNamesThere() || !areConceptUnderlinesShownIn(surface)) return [];
   return firstMentions(text, [
     ...ofTheNote,
     ...scanWordsForConcepts(text, isMedicalVendorConceptName),
