@@ -4,6 +4,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import type { SourceKind } from "#client/records/source_kinds.ts";
 import type { FormatOptions } from "./tree_formatters.ts";
 
 const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
@@ -34,15 +35,21 @@ async function linksToFiles(zib: ZibObject, { keepFile }: FormatOptions): Promis
   return links;
 }
 
-function addressesOf(zib: ZibObject): string[] {
-  const file = zib.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL);
-  const video = zib.getPowerupProperty(Video, PowerupSlotCodes.Video.URL);
-  const page = zib.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
-  const sounds = zib.getPowerupProperty(AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames);
-  return [file, video, page, ...namesIn(sounds).map((name) => LOCAL_FILE_PLACEHOLDER + name)].filter(
-    (address) => !!address,
-  ) as string[];
-}
+const addressesByKind: Readonly<Record<SourceKind, (zib: ZibObject) => readonly (string | undefined)[]>> = {
+  pdf: (zib) => [zib.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.URL)],
+  video: (zib) => [zib.getPowerupProperty(Video, PowerupSlotCodes.Video.URL)],
+  link: (zib) => [zib.getPowerupProperty(Link, PowerupSlotCodes.Link.URL)],
+  recording: (zib) =>
+    namesIn(zib.getPowerupProperty(AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames)).map(
+      (name) => LOCAL_FILE_PLACEHOLDER + name,
+    ),
+  // They lead nowhere outside.
+  sharedArticle: () => [],
+  sharedOutline: () => [],
+};
+
+const addressesOf = (zib: ZibObject): string[] =>
+  Object.values(addressesByKind).flatMap((find) => find(zib).filter((address) => !!address) as string[]);
 
 function namesIn(list = ""): string[] {
   try {

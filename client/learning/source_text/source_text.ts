@@ -1,7 +1,9 @@
 import { z } from "zod";
+import { ofSourceKind } from "#client/model/documents/sources.ts";
 import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { SourceKind } from "#client/records/source_kinds.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -14,15 +16,7 @@ import { textOfWebPage } from "./web_text.ts";
 
 /** What a source says, as features with AI need it. Where pages are numbered, a line "PAGE 3:" stands above the text of each. */
 
-const {
-  AIGeneratedSource,
-  AudioRecording,
-  Link,
-  SavedSharedArticleStudy,
-  SavedSharedLearningOutline,
-  UploadedFile,
-  Video,
-} = BuiltInPowerupCode;
+const { AIGeneratedSource, Link, UploadedFile, Video } = BuiltInPowerupCode;
 const PAGES_AT_ONCE = 8;
 
 export interface FileTextOptions {
@@ -41,29 +35,36 @@ export const joinPages = (pages: readonly PageText[], includePageNumbers: boolea
     .map(({ page, text }) => (includePageNumbers ? `PAGE ${page}:\n\n${text}` : text))
     .join("\n\n");
 
-/** Fails with words for people where a source has none. */
-export async function getFileTextForSourceFile(source: ZibObject, options: FileTextOptions): Promise<string> {
-  if (source.hasPowerup(SavedSharedArticleStudy)) {
+type ReadSource = (source: ZibObject, options: FileTextOptions) => Promise<string>;
+
+const readSpokenText: ReadSource = async (source, options) => {
+  const lines = await readSpeech(source);
+  if (!options.includeAudioTimestamps) return joinPlaces(placesOfSpeech(lines), options);
+  return lines.map(({ seconds, text }) => `[${formatRecordingClock(seconds)}] ${text}`).join("\n");
+};
+
+const readers: Readonly<Record<SourceKind, ReadSource>> = {
+  async sharedArticle(source) {
     const text = source[ZibFieldKeys.SHARED_ARTICLE_SOURCE_TEXT];
     if (typeof text !== "string") throw new Error("Shared article source text not found");
     return text;
-  }
-  if (source.hasPowerup(SavedSharedLearningOutline)) {
+  },
+  async sharedOutline(source) {
     const text = buildLearnPdfFilteredOutlineFromSections((await learnPdfPageGetSectionsInOrder(source._id)) ?? []);
     if (!text.trim()) throw new Error("Shared learning outline content not found");
     return text;
-  }
-  if (source.hasPowerup(UploadedFile)) {
-    return (await getUploadedPdfTextAndPageCount(source, options)).text;
-  }
-  if (source.hasPowerup(AudioRecording) || source.hasPowerup(Video)) {
-    const lines = await readSpeech(source);
-    if (!options.includeAudioTimestamps) return joinPlaces(placesOfSpeech(lines), options);
-    return lines.map(({ seconds, text }) => `[${formatRecordingClock(seconds)}] ${text}`).join("\n");
-  }
-  if (source.hasPowerup(Link)) {
-    return joinPlaces(placesOfArticle(textOfWebPage(await getLinkSourceHtml(source, options))), options);
-  }
+  },
+  pdf: async (source, options) => (await getUploadedPdfTextAndPageCount(source, options)).text,
+  recording: readSpokenText,
+  video: readSpokenText,
+  link: async (source, options) =>
+    joinPlaces(placesOfArticle(textOfWebPage(await getLinkSourceHtml(source, options))), options),
+};
+
+/** Fails with words for people where a source has none. */
+export async function getFileTextForSourceFile(source: ZibObject, options: FileTextOptions): Promise<string> {
+  const read = ofSourceKind(source, readers);
+  if (read) return read(source, options);
   if (source.isDrawing()) return joinPlaces((await sourceReading().readHandwriting?.(source)) ?? [], options);
   if (isTypedSource(source)) return (await readNotes(source)).replace(ID_OF_LINE, "").trim();
   throw new Error("File has no powerup");

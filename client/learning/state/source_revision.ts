@@ -1,17 +1,17 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
+import { type SourceKind, sourceKinds } from "#client/records/source_kinds.ts";
 
-const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
-/** Each changes when the source has another text: recognised pages lie in a new file. */
-const slots = [
-  [UploadedFile, PowerupSlotCodes.UploadedFile.URL],
-  [Link, PowerupSlotCodes.Link.URL],
-  [Link, PowerupSlotCodes.Link.FileURL],
-  [Video, PowerupSlotCodes.Video.URL],
-  [AudioRecording, PowerupSlotCodes.AudioRecording.AudioFileNames],
-  [AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript],
-] as const;
+/** Each changes when the source has another text: recognised pages lie in a new file. Revisions are stored, so the order stays. */
+const slots: Readonly<Record<SourceKind, readonly string[]>> = {
+  pdf: [PowerupSlotCodes.UploadedFile.URL],
+  link: [PowerupSlotCodes.Link.URL, PowerupSlotCodes.Link.FileURL],
+  video: [PowerupSlotCodes.Video.URL],
+  recording: [PowerupSlotCodes.AudioRecording.AudioFileNames, PowerupSlotCodes.AudioRecording.HasTranscript],
+  sharedArticle: [],
+  sharedOutline: [],
+};
 
 /** What changes when something is drawn or erased. It is kept with the plan, which can then tell that there is more. */
 export function stateOfDrawing(all: readonly DrawingItem[]) {
@@ -24,12 +24,14 @@ export function stateOfDrawing(all: readonly DrawingItem[]) {
 
 /** Equal as long as the source says the same. */
 export function sourceRevisionOf(source: ZibObject): string {
-  return slots
-    .filter(([code]) => source.hasPowerup(code))
-    .map(([code, slot]) => source.getPowerupProperty(code, slot) ?? "")
+  const kinds = (Object.keys(slots) as SourceKind[]).filter((kind) => source.hasPowerup(sourceKinds[kind].powerup));
+  return kinds
+    .flatMap((kind) => slots[kind].map((slot) => source.getPowerupProperty(sourceKinds[kind].powerup, slot) ?? ""))
     .join("|");
 }
 
 /** Of a recording, which people go on with after its plan was made. Kept like that of a drawing. */
 export const stateOfRecording = (source: ZibObject): { audioTranscriptFingerprint: string } | undefined =>
-  source.hasPowerup(AudioRecording) ? { audioTranscriptFingerprint: sourceRevisionOf(source) } : undefined;
+  source.hasPowerup(BuiltInPowerupCode.AudioRecording)
+    ? { audioTranscriptFingerprint: sourceRevisionOf(source) }
+    : undefined;

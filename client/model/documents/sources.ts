@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { type SourceKind, sourceKinds } from "#client/records/source_kinds.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -41,28 +42,18 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends Sources {}
 }
 
-const {
-  AudioRecording,
-  Link,
-  SavedSharedArticleStudy,
-  SavedSharedLearningOutline,
-  SavedStudyDeck,
-  Sources: SourceList,
-  UploadedFile,
-  Video,
-} = BuiltInPowerupCode;
+const { AudioRecording, SavedStudyDeck, Sources: SourceList } = BuiltInPowerupCode;
 const { VALUE_REFERENCES_LAZY_CACHE } = LazyCacheFields;
 
-/** The first that applies counts. */
-const learningSourceNames = new Map<string, string>([
-  [UploadedFile, "PDF"],
-  [Video, "Video"],
-  [Link, "Link"],
-  [AudioRecording, "Audio"],
-  [SavedStudyDeck, "Study Deck"],
-  [SavedSharedArticleStudy, "Study Deck"],
-  [SavedSharedLearningOutline, "Study Deck"],
-]);
+/** Of the kinds that a note is, the first in the order of these values counts. */
+export function ofSourceKind<Values extends Readonly<Record<SourceKind, unknown>>>(
+  zib: ZibObject,
+  values: Values,
+): Values[SourceKind] | undefined {
+  const kinds = Object.keys(values) as SourceKind[];
+  const found = kinds.find((kind) => zib.hasPowerup(sourceKinds[kind].powerup));
+  return found && values[found];
+}
 
 defineZibMethods<Sources>(
   { write: ["setSources", "addSource"] },
@@ -105,11 +96,12 @@ defineZibMethods<Sources>(
     },
 
     isLearningSourceFile() {
-      return [...learningSourceNames.keys()].some((code) => code !== SavedStudyDeck && this.hasPowerup(code));
+      return ofSourceKind(this, sourceKinds) !== undefined;
     },
     getLearningSourceFileName() {
-      const found = [...learningSourceNames].find(([code]) => this.hasPowerup(code));
-      return found && translate(found[1], undefined, "8d699ae6");
+      const name =
+        ofSourceKind(this, sourceKinds)?.name ?? (this.hasPowerup(SavedStudyDeck) ? "Study Deck" : undefined);
+      return name && translate(name, undefined, "8d699ae6");
     },
   },
 );

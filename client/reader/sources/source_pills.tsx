@@ -1,6 +1,8 @@
 import { type MouseEvent, type ReactElement, useState } from "react";
+import { ofSourceKind } from "#client/model/documents/sources.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { SourceKind } from "#client/records/source_kinds.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useIsTaskCompleted } from "#client/settings/usage/record_usage.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -21,17 +23,18 @@ import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { openInReaderFromNowOn } from "../web/web_source.ts";
 import { openPDFOrWebOrAudioReader } from "./open_source.ts";
 
-const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
+const { Link, UploadedFile, Video } = BuiltInPowerupCode;
 
-const iconsByPowerup: readonly [code: string, icon: Icon][] = [
-  [UploadedFile, FileIcon],
-  [Video, VideoIcon],
-  [Link, WebsiteIcon],
-  [AudioRecording, RecordLectureIcon],
-];
+const icons: Readonly<Record<SourceKind, Icon>> = {
+  pdf: FileIcon,
+  video: VideoIcon,
+  link: WebsiteIcon,
+  recording: RecordLectureIcon,
+  sharedArticle: TextDocumentIcon,
+  sharedOutline: TextDocumentIcon,
+};
 
-export const iconOfSource = (source: ZibObject): Icon =>
-  iconsByPowerup.find(([code]) => source.hasPowerup(code))?.[1] ?? TextDocumentIcon;
+export const iconOfSource = (source: ZibObject): Icon => ofSourceKind(source, icons) ?? TextDocumentIcon;
 
 /** What a document was written from, each a way to open it beside the notes. */
 export function SourcePills({ document }: { document: ZibObject }): ReactElement {

@@ -1,6 +1,7 @@
 import { getFileTextForSourceFile } from "#client/learning/source_text/source_text.ts";
+import { ofSourceKind } from "#client/model/documents/sources.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { SourceKind } from "#client/records/source_kinds.ts";
 import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -8,24 +9,33 @@ import { sourceOnScreen, sourceReading } from "../../needs.ts";
 import { getLearnPdfOutlineBulletText } from "../../outline/outline_lines.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 
-const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
-
 /** Where a section stands in a source that has no pages. */
 export type LessonSourceLocation =
   | { kind: "time"; startMs: number; endMs: number }
   | { kind: "heading"; heading: string; lastHeading?: string }
   | { kind: "notes"; firstBullet: string; bulletCount: number; zibId: string };
 
+type Places = "pages" | "times" | "headings" | "notes";
+const placesByKind: Readonly<Record<SourceKind, Places>> = {
+  pdf: "pages",
+  recording: "times",
+  video: "times",
+  link: "headings",
+  sharedArticle: "notes",
+  sharedOutline: "notes",
+};
+
 /** Nothing for a PDF, or when the place can't be told. */
 export async function locateSection({ zib, section }: LessonSource): Promise<LessonSourceLocation | undefined> {
-  if (zib.hasPowerup(UploadedFile)) return undefined;
-  if (zib.hasPowerup(AudioRecording) || zib.hasPowerup(Video)) {
+  const places = ofSourceKind(zib, placesByKind);
+  if (places === "pages") return undefined;
+  if (places === "times") {
     const options = { htmlMode: "readable", includePageNumbers: false, includeAudioTimestamps: true } as const;
     return findTimes(await getFileTextForSourceFile(zib, options), section.outlineText);
   }
   const bullets = section.outlineText.flatMap((line) => getLearnPdfOutlineBulletText(line) ?? []);
   const [heading = section.title] = section.headers;
-  if (zib.hasPowerup(Link)) {
+  if (places === "headings") {
     const lastHeading = section.headers.at(-1);
     return { kind: "heading", heading, ...(lastHeading && lastHeading !== heading && { lastHeading }) };
   }

@@ -1,4 +1,5 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { sourceKinds } from "#client/records/source_kinds.ts";
 import { EmbeddedSearchKind, PortalType, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { type KindTest, type ZibKind, ZibMark } from "../core/zib_kinds.ts";
 import { KeptSlot } from "../zib_document.ts";
@@ -26,12 +27,5 @@ export const showsSearchResults: KindTest = (kind) => isSearchPortal(kind) || ha
 export const isEmbeddedSearch: KindTest = (kind) => kind.embeddedSearch !== 0;
 export const isTagList: KindTest = (kind) => kind.embeddedSearch === EmbeddedSearchKind.TYPE_CHILD;
 
-const learningSources: readonly string[] = [
-  BuiltInPowerupCode.UploadedFile,
-  BuiltInPowerupCode.Video,
-  BuiltInPowerupCode.Link,
-  BuiltInPowerupCode.AudioRecording,
-  BuiltInPowerupCode.SavedSharedArticleStudy,
-  BuiltInPowerupCode.SavedSharedLearningOutline,
-];
+const learningSources: readonly string[] = Object.values(sourceKinds).map(({ powerup }) => powerup);
 export const isLearningSource: KindTest = (kind) => kind.powerups.some((code) => learningSources.includes(code));
