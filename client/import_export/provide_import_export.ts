@@ -11,6 +11,7 @@ import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
+import type { OwnFileKind } from "./dialog/import_dialog.tsx";
 import { endImportingState, importRunsHere } from "./writing/importing_state.ts";
 
 /** For windows, once at start-up. */
@@ -49,10 +50,10 @@ export function provideImportExport(): void {
         run: async (lookup) => (await import("./uploads/video_popup.tsx")).openVideoPopup(lookup),
       },
     },
-    importAnki: importOf("Anki package", "apkg colpkg deck", "anki"),
-    importBackup: importOf("Kessaro backup", "zib restore"),
-    importText: importOf("Markdown or text files", "md txt"),
-    importFolder: importOf("Folder of Markdown files", "md vault"),
+    importAnki: importOf("anki", "Anki package", "apkg colpkg deck", "anki"),
+    importBackup: importOf("backup", "Kessaro backup", "zib restore"),
+    importText: importOf("text", "Markdown or text files", "md txt"),
+    importFolder: importOf("folder", "Folder of Markdown files", "md vault"),
     export: {
       action: {
         opens: true,
@@ -116,8 +117,7 @@ const backgroundUploads = () => import("./uploads/background_uploads.ts");
 const popup = () => import("./dialog/import_popup.tsx");
 const dialog = () => import("./dialog/import_dialog.tsx");
 
-/** `name` is that of its kind in the import dialog. */
-function importOf(name: string, keywords: string, quickCode = "") {
+function importOf(kind: OwnFileKind, name: string, keywords: string, quickCode = "") {
   return {
     row: {
       name: `Import from ${name}`,
@@ -127,6 +127,6 @@ function importOf(name: string, keywords: string, quickCode = "") {
       keywords,
       isOmnibarOnly: true,
     },
-    action: { run: async () => (await import("./dialog/import_dialog.tsx")).chooseFilesToImport(name) },
+    action: { run: async () => (await import("./dialog/import_dialog.tsx")).chooseFilesToImport(kind) },
   } as const;
 }

@@ -11,22 +11,7 @@ import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
 import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { exportZib, FormatterName } from "../export/export_zib.ts";
-
-const formats: readonly { name: FormatterName; label: string; hint: string }[] = [
-  { name: FormatterName.JSON, label: "Backup", hint: "All notes, cards and pictures, to be imported again anywhere" },
-  { name: FormatterName.MARKDOWN, label: "Markdown", hint: "Files that most programs for notes can read" },
-  { name: FormatterName.ANKI, label: "Anki package", hint: "The cards, with their pictures, to be practiced there" },
-  { name: FormatterName.DOCX, label: "Word documents", hint: "For word processors, with pictures" },
-  { name: FormatterName.HTML, label: "Web pages", hint: "To be read in a browser, or printed" },
-  { name: FormatterName.TEXT, label: "Plain text", hint: "Words alone" },
-  { name: FormatterName.OPML, label: "OPML", hint: "For other outliners" },
-  {
-    name: FormatterName.GRAPH_JSON,
-    label: "Structure without texts",
-    hint: "To show somebody a problem: how notes and cards hang together, but none of their words",
-  },
-];
+import { exportFormats, exportZib, FormatterName } from "../export/export_zib.ts";
 
 /** `document`: the one that is open, which can be exported alone. */
 export function openExportPopup(document?: ZibObject, knowledgeBaseId = currentKnowledgeBaseId()): void {
@@ -94,10 +79,10 @@ function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactEl
           </RadioGroup.Group>
         )}
         <RadioGroup.Group value={formatterName} onChange={setFormatterName} aria-label={translate("Format")}>
-          {formats.map(({ name, label, hint }) => (
+          {Object.entries(exportFormats).map(([name, { label, hint }]) => (
             <RadioButton
               key={name}
-              value={name}
+              value={name as FormatterName}
               label={translate(label)}
               hint={translate(hint)}
               data-test={`export-${name}`}

@@ -27,31 +27,33 @@ interface FileKind {
 }
 
 /** Of two that fit a file, the first one takes it. */
-const ownKinds: readonly FileKind[] = [
-  {
+const ownKinds = {
+  anki: {
     name: "Anki package",
     endings: [".apkg", ".colpkg"],
     takesOne: true,
     open: async ([file], run) => (await import("./anki_dialog.tsx")).importAnkiFile(file!, run),
   },
-  {
+  backup: {
     name: "Kessaro backup",
     endings: [".zib", ".zip", ".db"],
     takesOne: true,
     open: async ([file], run) => (await import("./backup_dialog.tsx")).importBackupFile(file!, run),
   },
-  {
+  text: {
     name: "Markdown or text files",
     endings: [".md", ".markdown", ".txt"],
     open: async (files, run) => (await import("./markdown_dialog.tsx")).importTextFiles(files, run),
   },
-  {
+  folder: {
     name: "Folder of Markdown files",
     isFolder: true,
     endings: [],
     open: async (files, run) => (await import("./markdown_dialog.tsx")).importTextFiles(files, run),
   },
-];
+} satisfies Record<string, FileKind>;
+export type OwnFileKind = keyof typeof ownKinds;
+const allOwnKinds: readonly FileKind[] = Object.values(ownKinds);
 
 /** Asks for a file, and then what of it is wanted. */
 export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
@@ -83,8 +85,8 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
 }
 
 /** The choice of files of one kind, without the dialog before it. */
-export function chooseFilesToImport(name: string): void {
-  const { endings, isFolder = false, takesOne = false } = ownKinds.find((kind) => kind.name === name)!;
+export function chooseFilesToImport(kind: OwnFileKind): void {
+  const { endings, isFolder = false, takesOne = false }: FileKind = ownKinds[kind];
   const input = Object.assign(document.createElement("input"), {
     type: "file",
     accept: endings.join(),
@@ -133,7 +135,7 @@ export async function importFiles(
 }
 
 const ownKindOf = (file: File) =>
-  ownKinds.find((kind) => (file.webkitRelativePath ? kind.isFolder : hasEnding(file, kind)));
+  allOwnKinds.find((kind) => (file.webkitRelativePath ? kind.isFolder : hasEnding(file, kind)));
 
 interface FileChoiceProps {
   /** Null stands for the top level. */
@@ -145,7 +147,7 @@ interface FileChoiceProps {
 function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): ReactElement {
   const folderInput = useRef<HTMLInputElement>(null);
   const kinds = [
-    ...ownKinds.map(({ endings, name }) => ({ endings, name: translate(name) })),
+    ...allOwnKinds.map(({ endings, name }) => ({ endings, name: translate(name) })),
     ...importedFileKinds.all().map(({ endings, getLabel }) => ({ endings, name: getLabel() })),
   ].filter(({ endings }) => endings.length > 0);
   const names = kinds.map(({ name }) => name).join(" · ");
