@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { runAfterTicks, sleep } from "./sleep.ts";
+import { orAfter, runAfterTicks, sleep } from "./sleep.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -25,4 +25,23 @@ test("a signal ends a sleep with its reason", async () => {
   await expect(asleep).rejects.toBe("enough");
   await expect(sleep(1000, controller.signal)).rejects.toBe("enough");
   expect(vi.getTimerCount()).toBe(0);
+});
+
+const refuse = () => {
+  throw "refused";
+};
+test.each<[string, number, (() => unknown) | undefined, unknown]>([
+  ["what came in time", 9, refuse, "here"],
+  ["nothing", 11, undefined, undefined],
+  ["what stands in for it", 11, () => "later", "later"],
+  ["a failure", 11, refuse, "refused"],
+])("orAfter brings %s and stops its timer", async (_, ms, late, expected) => {
+  const ended = orAfter(
+    10,
+    sleep(ms).then(() => "here"),
+    late,
+  ).catch((error) => error);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(await ended).toBe(expected);
+  expect(vi.getTimerCount()).toBe(ms > 10 ? 1 : 0);
 });

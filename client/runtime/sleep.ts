@@ -16,6 +16,18 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   });
 }
 
+/**
+ * What the promise brings. Once that time is over, what `late` answers or throws, or nothing; what comes later, also a failure, is
+ * dropped.
+ */
+export function orAfter<T, L = undefined>(ms: number, promise: PromiseLike<T> | T, late?: () => L): Promise<T | L> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const isOver = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, ms);
+  });
+  return Promise.race([promise, isOver.then(late) as Promise<L>]).finally(() => clearTimeout(timer));
+}
+
 /** Resolves in a later task: after one zero-delay timer, or without one in hidden windows, which get theirs late. */
 export function waitOneTick(): Promise<void> {
   debugEvents().mark("waitOneTick");

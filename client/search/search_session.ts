@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { type SearchOptions, type SearchQueryText, searchRows } from "./search.ts";
 import { askForRightOfWay } from "./search_cache.ts";
 import type { SearchHit } from "./search_hits.ts";
@@ -42,9 +42,7 @@ export class LookupSession<Hit> {
       this.catchingUp = undefined;
       if (this.newest !== undefined && !this.isDisposed) this.setQuery(this.newest);
     };
-    const answered = caughtUp.then(askAgain, askAgain);
-    const outwaited = sleep(LONGEST_CATCHING_UP_MS).then(() => this.catchingUp && askAgain());
-    this.catchingUp = Promise.race([answered, outwaited]);
+    this.catchingUp = orAfter(LONGEST_CATCHING_UP_MS, caughtUp.then(askAgain, askAgain), askAgain);
   }
 
   setQuery(query: SearchQueryText): void {

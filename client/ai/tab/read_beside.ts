@@ -1,6 +1,6 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { sourceSummaries } from "../needs.ts";
 
@@ -27,7 +27,7 @@ export async function textBeside(source: ZibObject, words: string): Promise<stri
       if (read === reading) read = undefined;
     });
   }
-  const sentences = await Promise.race([read.sentences, sleep(LONGEST_WAIT_MS)]).catch(() => undefined);
+  const sentences = await orAfter(LONGEST_WAIT_MS, read.sentences).catch(() => undefined);
   return sentences ? partAbout(sentences, words) : "";
 }
 

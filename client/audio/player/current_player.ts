@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
@@ -91,7 +91,7 @@ export async function seekRecordingAndPlay({
     forceOtherPane: true,
     fromDocumentSourcePill: pairedOriginZibId ? await zibs.findOneAsync(pairedOriginZibId) : undefined,
   });
-  await Promise.race([getOrCreateAudioLoadedFlag(id).waitUntilTrue(), sleep(LONGEST_LOAD_MS)]);
+  await orAfter(LONGEST_LOAD_MS, getOrCreateAudioLoadedFlag(id).waitUntilTrue());
   await seek();
 }
 

@@ -4,7 +4,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
@@ -328,7 +328,7 @@ class RecordingController {
     recordingWaveformTracker.detach();
     await capture.stop();
     const flush = words?.stop().catch((error) => reportAudioError("transcription-flush", error));
-    if (flush) await Promise.race([flush, sleep(LONGEST_FLUSH_MS)]);
+    await orAfter(LONGEST_FLUSH_MS, flush);
     // What is shared cannot be shared again without asking. A microphone is free while nobody records.
     if (this.input?.source === "microphone") this.releaseInput();
   }
@@ -341,11 +341,8 @@ class RecordingController {
       recorded.push(entry);
       session.storeSegment(entry.audioFileName, seconds);
     });
-    const isStored = await Promise.race([
-      store.then(() => true),
-      this.isDiskRefusing.waitUntilTrue().then(() => false),
-      sleep(LONGEST_STORE_MS).then(() => false),
-    ]);
+    const isRefused = this.isDiskRefusing.waitUntilTrue().then(() => false);
+    const isStored = await orAfter(LONGEST_STORE_MS, Promise.race([store.then(() => true), isRefused]));
     if (isStored) return;
     // It has its turn as soon as there is room. The recording need not wait for that.
     session.segmentStoreFailed();

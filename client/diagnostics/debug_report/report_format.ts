@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 
 /** Lines, and lists of lines that stand below them. */
 export type DebugLines = string | readonly DebugLines[];
@@ -10,7 +10,7 @@ const MOST_WARNINGS = 30;
 
 /** The value, or "timeout": what hangs must not keep back the rest of the report. */
 export function orTimeout<T>(value: Promise<T>, limitMs = LONGEST_WAIT_MS): Promise<T | typeof TIMEOUT> {
-  return Promise.race([value, sleep(limitMs).then((): typeof TIMEOUT => TIMEOUT)]);
+  return orAfter(limitMs, value, () => TIMEOUT);
 }
 
 /** Each list stands two blanks further in than the text that it belongs to. */

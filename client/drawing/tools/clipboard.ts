@@ -7,6 +7,7 @@ import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -247,6 +248,6 @@ async function ratioAt(address: string): Promise<number | undefined> {
   const element = new Image();
   element.referrerPolicy = "no-referrer";
   element.src = address;
-  await Promise.race([element.decode().catch(() => {}), new Promise((done) => setTimeout(done, LONGEST_LOAD_MS))]);
+  await orAfter(LONGEST_LOAD_MS, element.decode()).catch(() => {});
   return element.naturalWidth > 0 ? element.naturalHeight / element.naturalWidth : undefined;
 }

@@ -2,7 +2,7 @@ import { dequal } from "dequal";
 import { mergeTexts } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
@@ -297,7 +297,7 @@ function isSameText(text: LineText | undefined, other: LineText): boolean {
 
 /** An edit that is on its way may take a text along, and undo is to take back both at once. */
 async function whenEditsHaveTakenTexts(): Promise<void> {
-  await Promise.race([lineTexts().whenEditsAreWritten?.(), sleep(LONGEST_WAIT_MS)]);
+  await orAfter(LONGEST_WAIT_MS, lineTexts().whenEditsAreWritten?.());
 }
 
 let isWatchingPage = false;

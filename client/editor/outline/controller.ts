@@ -1,6 +1,6 @@
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { afterNextPaint, sleep } from "#client/runtime/sleep.ts";
+import { afterNextPaint, orAfter, sleep } from "#client/runtime/sleep.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -138,7 +138,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     const isCaretInList = focus.focusedPortalId !== undefined && focus.focusedPortalId !== tree.rootId;
     if (isSeenFromTop && !isCaretInList) {
       this.lists = this.readLists(await notes.loadLines(tree.rootId));
-      await Promise.race([this.lists, sleep(LISTS_MAY_TAKE_MS)]);
+      await orAfter(LISTS_MAY_TAKE_MS, this.lists);
     } else await notes.load(tree.rootId, tree.rootId);
     sync.start();
     grower.grow([tree.root]);

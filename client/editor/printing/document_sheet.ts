@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter, sleep } from "#client/runtime/sleep.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { PRINT_MODE_IMAGE_NODE_LOCATOR } from "../images/draw_image.ts";
 import { mountOutline } from "../outline/mount_outline.ts";
@@ -41,7 +41,7 @@ export async function makeDocumentSheet(zibId: string, setup: PageSetup, signal:
       await outline.controller.whenRead();
       await outline.controller.sync.whenDone();
       await whenAtRest(element, signal);
-      await Promise.race([imagesOf(element), sleep(LONGEST_WAIT_MS)]);
+      await orAfter(LONGEST_WAIT_MS, imagesOf(element));
     })();
     await Promise.race([isReady, whenAborted(signal)]);
     signal.throwIfAborted();

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -74,7 +74,7 @@ export async function signOut({ isAccountDeleted = false } = {}): Promise<void> 
     if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
     else {
       const lastSync = forgetPhone().then(() => getDatabaseCache().syncAll(true, "signOut"));
-      await Promise.race([lastSync.catch(() => {}), sleep(LONGEST_LAST_SYNC_MS)]);
+      await orAfter(LONGEST_LAST_SYNC_MS, lastSync).catch(() => {});
     }
     await waitUntilChangesAreStored("signOut");
     removeOauthSessionCookie();

@@ -1,7 +1,7 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { EditorNodeType } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
@@ -50,7 +50,7 @@ export function focusZibInDocumentPane(documentId: string, zibId: string): void 
 
 /** Makes the first lines of a document of what was copied elsewhere, before the user's eyes. An empty one gives way. */
 export async function magicCopyPasteOntoDocument(documentId: string, html: string): Promise<void> {
-  const controller = await Promise.race([getOrOpenControllerForDocument(documentId), sleep(LONGEST_OPENING_MS)]);
+  const controller = await orAfter(LONGEST_OPENING_MS, getOrOpenControllerForDocument(documentId));
   if (!controller || controller.readOnly) {
     toast.error(translate("The text could not be pasted into the document."));
     return;

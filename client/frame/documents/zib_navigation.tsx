@@ -5,7 +5,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { zibsMerged } from "#client/model/zib/zib_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { notesBeside } from "#client/reader/needs.ts";
-import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
@@ -119,7 +119,7 @@ async function showAsPage(zib: ZibObject, { openInNewPane, pathPrefix }: ZoomOpt
 /** Commands and the search hold back the keys that follow them until then. */
 async function untilOpened(paneId: string, document: ZibObject): Promise<void> {
   const opened = controllerOfPane(paneId, document._id).then((outline) => outline?.display?.opened);
-  await Promise.race([opened.then(waitOneTick), sleep(LONGEST_OPENING_MS)]);
+  await orAfter(LONGEST_OPENING_MS, opened.then(waitOneTick));
 }
 
 function caretInOutline(): { zibId: string; offset: number } | undefined {

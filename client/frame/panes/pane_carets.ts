@@ -1,7 +1,7 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
@@ -62,7 +62,7 @@ export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" |
 
 /** What is typed while a document comes to the screen is meant for it. */
 export async function typingAhead(opening: () => Promise<void>): Promise<void> {
-  await holdingKeys(() => Promise.race([opening(), sleep(LONGEST_OPENING_MS)]));
+  await holdingKeys(() => orAfter(LONGEST_OPENING_MS, opening()));
 }
 
 /** For a document that was just opened: the next words go into it. */

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { askGraph } from "../documents/use_graph_answer.ts";
 import { loadNotesPage } from "../notes/lazy_notes_page.tsx";
 import { noteSummaries } from "../notes/note_summaries.ts";
@@ -19,12 +19,12 @@ export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
   const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
   if (router.current().name === "Notes") {
     const lists = Promise.all([sidebar, askGraph(noteSummaries)]);
-    await Promise.all([notesPage, Promise.race([lists, sleep(LONGEST_WAIT_MS.forAllNotes)])]);
-  } else await Promise.all([editor, Promise.race([sidebar, sleep(LONGEST_WAIT_MS.forListBesideDocument)])]);
+    await Promise.all([notesPage, orAfter(LONGEST_WAIT_MS.forAllNotes, lists)]);
+  } else await Promise.all([editor, orAfter(LONGEST_WAIT_MS.forListBesideDocument, sidebar)]);
 }
 
 /** Once it is drawn, behind the loader. */
 export async function firstLinesAreThere(): Promise<void> {
   const opened = paneControllers.entries().map(([, outline]) => outline.display?.placed);
-  await Promise.race([Promise.all(opened), sleep(LONGEST_WAIT_MS.forLines)]);
+  await orAfter(LONGEST_WAIT_MS.forLines, Promise.all(opened));
 }

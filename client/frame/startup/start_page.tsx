@@ -7,7 +7,7 @@ import { onAppStarted, startApp } from "#client/runtime/app_start.ts";
 import { startBrowserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { startFirstLoad } from "#client/runtime/first_load.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { hasDatabaseErrorFlag, setDatabaseError } from "#client/storage/jobs/database_error.ts";
@@ -51,7 +51,7 @@ export async function startPage(heavyWorkerAddress: string): Promise<void> {
   } catch (error) {
     if (error instanceof QueryRunError) setDatabaseError(error.message, error.dbName, error);
     // What builds on a damaged database may fail a moment before that is known.
-    await Promise.race([hasDatabaseErrorFlag.waitUntilTrue(), sleep(ERROR_IS_KNOWN_MS)]);
+    await orAfter(ERROR_IS_KNOWN_MS, hasDatabaseErrorFlag.waitUntilTrue());
     if (!hasDatabaseErrorFlag.triggered) throw error;
     drawTrouble();
   }
@@ -99,7 +99,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   const documentIsRead = readOpenDocument();
   await firstScreenIsReady(editor);
   // On a busy disk the answer may come after the first screen.
-  await Promise.race([documentIsRead, sleep(LONGEST_LOOK_MS)]);
+  await orAfter(LONGEST_LOOK_MS, documentIsRead);
   followWindowTitle();
   keepSessionFacts();
   startBrowserFocusEvents();

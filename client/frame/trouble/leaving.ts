@@ -2,7 +2,7 @@ import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
 import { hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
 import { hasUnwrittenEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { ipcClose } from "#client/runtime/desktop_host.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
@@ -71,8 +71,8 @@ async function storeUnlessRefused(): Promise<boolean> {
   const isRefused = new Promise<false>((refuse) => {
     watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
   });
-  const isTooLate = sleep(LONGEST_STORE_MS).then(() => false);
-  return Promise.race([storeEverything("close"), isRefused, isTooLate]).finally(() => watch?.stop());
+  const isStored = Promise.race([storeEverything("close"), isRefused]);
+  return orAfter(LONGEST_STORE_MS, isStored, () => false).finally(() => watch?.stop());
 }
 
 /** Asks about what would go with the page, such as a recording or a form that is half filled in. */

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter, sleep } from "#client/runtime/sleep.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { hasDatabaseErrorFlag } from "#client/storage/jobs/database_error.ts";
 import { keepUnstoredChanges, waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
@@ -30,7 +30,7 @@ export function storeEverything(reason: string): Promise<boolean> {
 
 /** Has the browser keep what the database has not got, until the next page. Fails when it has no room either. */
 export async function keepEverything(): Promise<void> {
-  await Promise.race([writeWhatIsOnScreen(), sleep(LONGEST_WRITE_MS)]).catch(() => {});
+  await orAfter(LONGEST_WRITE_MS, writeWhatIsOnScreen()).catch(() => {});
   await keepUnstoredChanges();
 }
 

@@ -1,6 +1,6 @@
 import { ipcRestart } from "#client/runtime/desktop_host.ts";
 import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -78,7 +78,7 @@ export async function restartWithoutDatabase(file: string): Promise<void> {
 /** A database in trouble may not tell. Then it counts as the only place of what was written last. */
 export async function mayHaveUnsentChanges(): Promise<boolean> {
   const asking = getOrCreateDatabaseForOwner(currentKnowledgeBaseId()).haveUnsyncedInformationAsync();
-  const answer = await Promise.race([asking.catch(() => true), sleep(LONGEST_QUESTION_MS)]);
+  const answer = await orAfter(LONGEST_QUESTION_MS, asking).catch(() => true);
   return answer !== false;
 }
 

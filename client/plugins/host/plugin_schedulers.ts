@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { pluginSchedulers } from "#client/cards/needs.ts";
 import { NextTimeExplanationType } from "#client/records/card_fields.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { contributionPoints } from "./contributions.ts";
 import { getInstalledPlugins } from "./installed_plugins.ts";
@@ -25,9 +26,10 @@ export const askSchedulerOfPlugin: ReturnType<typeof pluginSchedulers>["getNextS
   try {
     // The stored record has methods, which no message takes along.
     const question = JSON.parse(JSON.stringify({ scheduler, history, cardId, zibId }));
-    const answer = await within(LONGEST_ANSWER_MS, async () =>
-      (await untilRegistered(pluginId!)).widgetInstance.call("scheduler", question),
-    );
+    const asking = untilRegistered(pluginId!).then(({ widgetInstance }) => widgetInstance.call("scheduler", question));
+    const answer = await orAfter(LONGEST_ANSWER_MS, asking, () => {
+      throw new Error("The scheduler of a plugin has not answered");
+    });
     const { explanation, ...result } = nextDate.parse(answer);
     const { NormalRepetition } = NextTimeExplanationType;
     return { ...result, explanation: explanation ? { type: NormalRepetition, text: explanation } : undefined };
@@ -50,11 +52,4 @@ function untilRegistered(pluginId: string) {
     // Nobody waits for the answer any more.
     setTimeout(() => waiting.stop(), LONGEST_ANSWER_MS);
   });
-}
-
-function within<T>(ms: number, run: () => Promise<T>): Promise<T> {
-  const tooLate = new Promise<never>((_, reject) => {
-    setTimeout(() => reject(new Error("The scheduler of a plugin has not answered")), ms);
-  });
-  return Promise.race([run(), tooLate]);
 }

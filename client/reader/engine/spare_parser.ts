@@ -1,5 +1,5 @@
 import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import type { PagePictures } from "./page_pictures.ts";
 import type { RenderAnswer, RenderRequest } from "./pdf_types.ts";
 
@@ -29,7 +29,7 @@ export class SpareParser {
   async renderPage(request: RenderRequest): Promise<RenderAnswer> {
     const drawing = this.usual.renderPage(request);
     const isDrawn = drawing.then(() => true);
-    while (!(await Promise.race([isDrawn, sleep(LOOK_EVERY_MS)]))) {
+    while (!(await orAfter(LOOK_EVERY_MS, isDrawn))) {
       if (this.usual.heldUpFor(request.pageNumber) > TOO_LONG_MS) return this.drawInstead(request, drawing);
     }
     return drawing;

@@ -1,5 +1,5 @@
 import { getHeldLockKeys } from "#client/runtime/named_locks.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { getHeldFlags } from "#libs/shared/simple_flag.ts";
 import { tabWriteSharedLock } from "./storage_locks.ts";
 
@@ -8,7 +8,7 @@ const DEBUG_INFO_TIMEOUT_MS = 5000;
 export async function lockDebugInfo(): Promise<string> {
   const isWaited = tabWriteSharedLock.hasAwaiters.triggered;
   const details = isWaited
-    ? await Promise.race([tabWriteSharedLock.getDebugInfo(), sleep(DEBUG_INFO_TIMEOUT_MS).then(() => "timeout")])
+    ? await orAfter(DEBUG_INFO_TIMEOUT_MS, tabWriteSharedLock.getDebugInfo(), () => "timeout")
     : "";
   return [
     `Held Locks: ${tabWriteSharedLock.heldByThisTab() ? "Write" : ""}`,

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 
 /** Silent writes are short, but some of them write texts themselves, and those must not wait for their own end. */
@@ -31,7 +31,7 @@ export function insistOnUndoRecording(): () => void {
 
 /** Before an edit of the user: what is written silently now is no part of it. */
 export async function waitForUndoRecording(): Promise<void> {
-  if (isUndoRecordingPaused()) await Promise.race([isRecording.waitUntilTrue(), sleep(LONGEST_WAIT_MS)]);
+  if (isUndoRecordingPaused()) await orAfter(LONGEST_WAIT_MS, isRecording.waitUntilTrue());
 }
 
 export function isUndoRecordingPaused(): boolean {

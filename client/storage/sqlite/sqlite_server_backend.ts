@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter, sleep } from "#client/runtime/sleep.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type {
   BackupRequest,
@@ -148,7 +148,7 @@ async function readThroughSocket(command: IExecQueriesCommand): Promise<QueryRep
     socket = new QuerySocket(address);
   }
   // At the start, it is there sooner than the first single request would be answered.
-  if (!socket.isOpen) await Promise.race([socket.isReady, sleep(LONGEST_OPENING_MS)]);
+  if (!socket.isOpen) await orAfter(LONGEST_OPENING_MS, socket.isReady);
   return socket.isOpen ? socket.ask(command).catch(() => undefined) : undefined;
 }
 

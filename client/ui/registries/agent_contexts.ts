@@ -1,4 +1,5 @@
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 
 /** A piece of what the user looks at, for the model of the tutor chat. */
 export interface AIAgentContext {
@@ -40,9 +41,8 @@ export async function captureRegisteredContexts(): Promise<AIAgentContext[]> {
     .sort(([idA, a], [idB, b]) => b.priority - a.priority || idA.localeCompare(idB));
   const captured = await Promise.all(
     providers.map(async ([id, { capture }]) => {
-      const giveUp = new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_MS, null));
       try {
-        return await Promise.race([capture(), giveUp]);
+        return await orAfter(LONGEST_WAIT_MS, capture(), () => null);
       } catch (error) {
         console.error("[AIAgentContext] Failed to capture provider context", id, error);
         return null;

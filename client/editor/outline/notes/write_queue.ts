@@ -1,5 +1,5 @@
 import { failures } from "#client/runtime/needs.ts";
-import { sleep, whenIdleAfterPaint } from "#client/runtime/sleep.ts";
+import { orAfter, whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { notices } from "../../line/needs.ts";
 import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
@@ -76,7 +76,7 @@ export class WriteQueue {
   /** What is looked up for an edit makes it better, but neither it nor those behind it may be lost for that. */
   private async prepare(name: string, lookUp: () => Promise<unknown>): Promise<void> {
     const found = lookUp().catch((error) => failures().report(error, `looking up for ${name}`));
-    await this.watch(() => Promise.race([found, sleep(LONG_WRITE_MS)]));
+    await this.watch(() => orAfter(LONG_WRITE_MS, found));
   }
 
   private async addBehind<T>(

@@ -1,4 +1,4 @@
-import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
 import type { NoteChange, NotesPort } from "../notes/notes_port.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
 import type { WriteQueue } from "../notes/write_queue.ts";
@@ -134,7 +134,7 @@ export class TreeSync {
     const { notes, writes, grower } = this.parts;
     while (this.hasWork && !this.isDisposed) {
       await writes.whenIdle();
-      await Promise.race([notes.settled(), sleep(LONGEST_WAIT_MS)]);
+      await orAfter(LONGEST_WAIT_MS, notes.settled());
       await grower.whenDone();
       if (writes.isIdle && !this.isDisposed) this.update();
       if (this.hasWork) await waitOneTick();

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 
 /** How high the lines of an outline were when it was left, so that the scroll bar need not guess. */
@@ -16,7 +16,7 @@ export async function recallOutline(rootId: string): Promise<SeenOutline | undef
   const here = seenByRootId.get(rootId);
   if (here) return here;
   const stored = getIndexedDBKeyValue<SeenOutline>(keyOf(rootId)).catch(() => undefined);
-  const seen = await Promise.race([stored, sleep(LONGEST_WAIT_MS)]);
+  const seen = await orAfter(LONGEST_WAIT_MS, stored);
   return seen && seen.heightByNodeId instanceof Map ? seen : undefined;
 }
 

@@ -1,5 +1,6 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 
 interface BridgeCallOptions {
   timeoutMs?: number;
@@ -17,16 +18,12 @@ export async function runNativeBridgeCall<T>(
   { timeoutMs = 10_000, meta, logCount = false }: BridgeCallOptions = {},
 ): Promise<T> {
   addInMemoryLog(LOG, `${name}.start`, { timeoutMs, ...meta });
-  let timer: ReturnType<typeof setTimeout> | undefined;
   let isTooLate = false;
-  const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => {
-      isTooLate = true;
-      reject(new Error(`${name} timeout`));
-    }, timeoutMs);
-  });
   try {
-    const result = await Promise.race([call(), timeout]);
+    const result = await orAfter(timeoutMs, call(), () => {
+      isTooLate = true;
+      throw new Error(`${name} timeout`);
+    });
     const count = Array.isArray(result) ? result.length : 0;
     addInMemoryLog(LOG, `${name}.success`, { ...meta, ...(logCount && { count }) });
     return result;
@@ -34,7 +31,5 @@ export async function runNativeBridgeCall<T>(
     const message = messageOf(error);
     addInMemoryLog(LOG, `${name}.${isTooLate ? "timeout" : "error"}`, { ...meta, error: message });
     throw error;
-  } finally {
-    clearTimeout(timer);
   }
 }

@@ -7,7 +7,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { getQueueIndicatorDataAsync, getTodaysGoalSegments } from "#client/queue/goal/queue_goal.ts";
 import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
@@ -19,10 +19,9 @@ import { phoneShell } from "./shell.ts";
 const LONGEST_LOAD_MS = 10_000;
 
 export async function waitUntilSettingsAreLoaded(): Promise<void> {
-  const tooLate = sleep(LONGEST_LOAD_MS).then(() => {
+  await orAfter(LONGEST_LOAD_MS, UserDataStoreUtils.waitUntilLoaded(), () => {
     throw new Error("UserDataStoreUtils.waitUntilLoaded timeout");
   });
-  await Promise.race([UserDataStoreUtils.waitUntilLoaded(), tooLate]);
 }
 
 /** What the phone's own page of flashcards shows without asking this one. */

@@ -4,6 +4,7 @@ import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { type PagePictures, type PageWords, pagePictures } from "../../needs.ts";
@@ -121,16 +122,13 @@ export class LessonPdfPages {
     const pages = await this.open();
     const [width, height] = sizes[size];
     const startedAt = performance.now();
-    let timer: ReturnType<typeof setTimeout> | undefined;
     let timedOut = false;
     try {
-      const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => {
-          timedOut = true;
-          reject(new Error(translate("Could not render PDF page {{page, number}} in time.", { page })));
-        }, TIME_LIMIT_MS);
+      const picture = pages?.pictureOf(page, width, height, QUALITY, { isThemed });
+      return await orAfter(TIME_LIMIT_MS, picture, () => {
+        timedOut = true;
+        throw new Error(translate("Could not render PDF page {{page, number}} in time.", { page }));
       });
-      return await Promise.race([pages?.pictureOf(page, width, height, QUALITY, { isThemed }), late]);
     } catch (error) {
       // What was on its way when the lesson closed is no failure.
       if (!this.isClosed) {
@@ -139,8 +137,6 @@ export class LessonPdfPages {
         failures().report(error, "PDF page render failed");
       }
       throw error;
-    } finally {
-      clearTimeout(timer);
     }
   }
 

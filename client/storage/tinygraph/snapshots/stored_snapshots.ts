@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { sleep, waitOneTick } from "#client/runtime/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { surroundings } from "../../locks/needs.ts";
 import type { Graph } from "../core/graph.ts";
@@ -84,7 +84,7 @@ async function takeReadAhead(graph: TinyGraph, databaseFlushTime: number): Promi
   const ahead = readAhead;
   readAhead = undefined;
   if (ahead?.key !== keyOf(graph, "")) return undefined;
-  const stored = await Promise.race([ahead.reading, sleep(STALLED_MS)]);
+  const stored = await orAfter(STALLED_MS, ahead.reading);
   return stored && stored.flushTime === databaseFlushTime ? stored : undefined;
 }
 

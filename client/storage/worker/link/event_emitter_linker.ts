@@ -1,5 +1,5 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/sleep.ts";
 import { nextStringId } from "#client/runtime/string_ids.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { answerCommand } from "./command_reply.ts";
@@ -137,7 +137,7 @@ export class EventEmitterLinker implements Linker {
       if (this.disposer.isDisposed) throw new Error("The link has ended");
       const { id, answer } = this.send("initializationPing", []);
       answer.catch(() => console.log("Readiness check failed: ", pings));
-      await Promise.race([this.isPeerReady.waitUntilTrue(), sleep(PING_MS)]);
+      await orAfter(PING_MS, this.isPeerReady.waitUntilTrue());
       const ping = this.pending.get(id);
       if (this.isPeerReady.triggered) ping?.resolve();
       else if (ping) {
