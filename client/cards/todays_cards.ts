@@ -5,7 +5,8 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -52,7 +53,7 @@ const BATCH_SIZE = Env.mobile.isPhoneOrTablet ? 100 : 250;
 
 /** The cards to practise next: those of one exam, else those of the decks that are being studied, else any. */
 export async function todaysCards(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   options: TodaysCardsOptions = {},
 ): Promise<TodaysCards> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
@@ -77,7 +78,7 @@ export async function todaysCards(
 }
 
 /** How many cards could be practised now, as far as the day has room for them. */
-export async function countTodaysCards(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<number> {
+export async function countTodaysCards(knowledgeBaseId = currentKnowledgeBaseId()): Promise<number> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const { count } = graph.cardsOfDayCount(currentTimeMs(), limitsFor(owner, {}));
@@ -128,7 +129,7 @@ const limitsFor = (owner: string, { wantedToday }: TodaysCardsOptions): DayLimit
 
 /** The notes of today's cards that cannot be shown without the network. */
 export async function getZibsForTodaysCardsThatNeedInternet(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject[]> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
   const { newCards, staleCards } = modes();

@@ -4,7 +4,7 @@ import { ClientCollectionCache } from "#client/storage/documents/client_collecti
 import { setCardCollectionGetter } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import type { Linker } from "#client/storage/documents/linker.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getCardBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { isWorker } from "#client/storage/locks/storage_mode.ts";
@@ -44,7 +44,7 @@ export interface CardCollection extends DocumentCollection<Card> {
 }
 
 /** The cards of a knowledge base. */
-export function Cards(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): CardCollection {
+export function Cards(knowledgeBaseId = currentKnowledgeBaseId()): CardCollection {
   return collections.lookup(knowledgeBaseId);
 }
 

@@ -1,7 +1,7 @@
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";
 
@@ -18,15 +18,13 @@ export function isExamDatePassed(deck: ZibObject): boolean {
 }
 
 /** The earliest exam first. */
-export async function getUpcomingExamDecks(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject[]> {
+export async function getUpcomingExamDecks(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ZibObject[]> {
   const decks = await decksMarkedAsExams(knowledgeBaseId);
   const timeOf = (deck: ZibObject) => deck.getExamDate()!.getTime();
   return decks.filter(isUpcomingExamDeck).sort((one, other) => timeOf(one) - timeOf(other));
 }
 
-export async function getDecksWithPassedExamDate(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
-): Promise<ZibObject[]> {
+export async function getDecksWithPassedExamDate(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ZibObject[]> {
   return (await decksMarkedAsExams(knowledgeBaseId)).filter(isExamDatePassed);
 }
 

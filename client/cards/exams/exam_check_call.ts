@@ -1,6 +1,6 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { getDateBucket } from "../learning_days.ts";
 
@@ -13,5 +13,5 @@ export async function checkIfBehindOnExams({ throttled = false }: { throttled?: 
   const isEarly = currentTimeMs() - lastCheck.time < THROTTLE_MS && lastCheck.dateBucket === getDateBucket();
   if (throttled && isEarly) return;
   lastCheck = { time: currentTimeMs(), dateBucket: getDateBucket() };
-  await refreshInWorker(resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE));
+  await refreshInWorker(currentKnowledgeBaseId());
 }

@@ -7,7 +7,8 @@ import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
@@ -149,7 +150,7 @@ export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
   return true;
 }
 
-export async function removeExamDateFromDecksIfItHasPassed(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function removeExamDateFromDecksIfItHasPassed(owner = currentKnowledgeBaseId()): Promise<void> {
   for (const deck of await getDecksWithPassedExamDate(owner)) await removePassedExamDate(deck);
   const isOver = ({ examDate }: UpcomingExam) => getDaysFromToday(examDate) < 0;
   if (!coreUserSettings.upcomingExams.getNonReactive().some(isOver)) return;
@@ -160,7 +161,7 @@ export async function removeExamDateFromDecksIfItHasPassed(owner: string = CURRE
 }
 
 /** Drops exams of this knowledge base whose deck is gone. The list belongs to the account: others have theirs in it. */
-export async function cleanupUpcomingExams(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function cleanupUpcomingExams(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
   const zibs = getZibCollection(owner);

@@ -3,7 +3,7 @@ import { toasts } from "#client/model/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { isUpcomingExamDeck } from "../decks/exam_decks.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
@@ -62,7 +62,7 @@ const storedUnder: Record<ExamWarningType, string> = {
 /** Those that still hold. Reactive, like the next ones. */
 function getStoredExamWarningsOfType<T extends ExamWarningType>(
   type: T,
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): ExamWarningOf<T>[] {
   const stored = goalSettings.examWarningsNested.getNested(storedUnder[type], { owner }) ?? [];
   return stored.filter((warning: ExamWarning) => warning.type === type && isValid(warning, owner));
@@ -71,7 +71,7 @@ function getStoredExamWarningsOfType<T extends ExamWarningType>(
 export async function setExamWarningsOfType<T extends ExamWarningType>(
   type: T,
   warnings: readonly ExamWarningOf<T>[],
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<void> {
   const stored = goalSettings.examWarningsNested.getNested(storedUnder[type], { owner }) ?? [];
   if (dequal(stored, warnings)) return;
@@ -81,7 +81,7 @@ export async function setExamWarningsOfType<T extends ExamWarningType>(
 /** Without those that another one explains: who has added content is not behind. */
 export function getVisibleExamWarningsOfType<T extends ExamWarningType>(
   type: T,
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): ExamWarningOf<T>[] {
   const warnings = getStoredExamWarningsOfType(type, owner);
   if (type !== "behind_on_schedule") return warnings;
@@ -91,7 +91,7 @@ export function getVisibleExamWarningsOfType<T extends ExamWarningType>(
   return warnings.filter(({ examId }) => !changed.some((other) => other.examId === examId));
 }
 
-export function getAllVisibleExamWarnings(owner: string = CURRENT_KNOWLEDGE_BASE): ExamWarning[] {
+export function getAllVisibleExamWarnings(owner = currentKnowledgeBaseId()): ExamWarning[] {
   const types = ["daily_goal_change", "behind_on_schedule", "learn_new_content"] as const;
   return types.flatMap((type): ExamWarning[] => getVisibleExamWarningsOfType(type, owner));
 }
@@ -99,13 +99,13 @@ export function getAllVisibleExamWarnings(owner: string = CURRENT_KNOWLEDGE_BASE
 export function getVisibleExamWarningForExam<T extends ExamWarningType>(
   examId: string,
   type: T,
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): ExamWarningOf<T> | undefined {
   return getVisibleExamWarningsOfType(type, owner).find((warning) => warning.examId === examId);
 }
 
 /** The plan has changed since. Then the exams have to be looked at again. */
-export function hasOutdatedLearnNewContentWarnings(owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+export function hasOutdatedLearnNewContentWarnings(owner = currentKnowledgeBaseId()): boolean {
   const stored: NewContentWarning[] =
     goalSettings.examWarningsNested.getNested(storedUnder.learn_new_content, { owner }) ?? [];
   return stored.some((warning) => !isForPresentPlan(warning, owner));
@@ -116,7 +116,7 @@ export async function refreshExamWarningBeforeAction<T extends ExamWarningType>(
   type: T,
   shown: ExamWarningOf<T>,
   recompute: () => Promise<ExamWarningOf<T> | null | undefined>,
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<ExamWarningOf<T> | undefined> {
   const present = await recompute();
   const content = (warning: ExamWarning) => JSON.parse(JSON.stringify({ ...warning, examName: undefined }));

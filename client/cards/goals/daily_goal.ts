@@ -1,6 +1,6 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDateBucket } from "../learning_days.ts";
 import {
   computeDailyGoalProgress,
@@ -23,33 +23,31 @@ export const getNeedToLearnLearnedCounter = (owner: string) =>
   new SyncableCounter(goalSettings.needToLearnCardsLearnedForFirstTimeByDevice, owner);
 export const getTimeInQueueCounter = (owner: string) => new SyncableCounter(goalSettings.timeInQueueByDevice, owner);
 
-export function getTodaysDailyGoalInfo(owner: string = CURRENT_KNOWLEDGE_BASE): DailyGoalRecord | null {
+export function getTodaysDailyGoalInfo(owner = currentKnowledgeBaseId()): DailyGoalRecord | null {
   return getDailyGoalRecordForBucket(goalSettings.dailyGoalNested.getNestedDict({ owner }), getDateBucket());
 }
 
 /** The part of each exam, by its deck. */
-export function getExamGoalsByExamIdForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Record<string, number> {
+export function getExamGoalsByExamIdForToday(owner = currentKnowledgeBaseId()): Record<string, number> {
   return getTodaysDailyGoalInfo(owner)?.examGoalsByExamId ?? {};
 }
 
 /** The part of the decks that are being studied. Nothing while there is no goal, or one without parts. */
-export function getActiveCardsTodayTarget(owner: string = CURRENT_KNOWLEDGE_BASE): number | undefined {
+export function getActiveCardsTodayTarget(owner = currentKnowledgeBaseId()): number | undefined {
   return getTodaysDailyGoalInfo(owner)?.activeGoal;
 }
 
-export function getStreakGoalForToday(owner: string = CURRENT_KNOWLEDGE_BASE): number | undefined {
+export function getStreakGoalForToday(owner = currentKnowledgeBaseId()): number | undefined {
   return getTodaysDailyGoalInfo(owner)?.streakGoal;
 }
 
 /** By "active", "other" and exam deck. Without what was learnt for the first time. */
-export function getPracticedByScopeForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Record<string, number> {
+export function getPracticedByScopeForToday(owner = currentKnowledgeBaseId()): Record<string, number> {
   const entries = goalSettings.practicedByScopeNested.getNestedDict({ owner });
   return sumScopeCountsByDateBucket(entries).get(getDateBucket()) ?? {};
 }
 
-export function getPracticedByScopeForTodayIncludingPending(
-  owner: string = CURRENT_KNOWLEDGE_BASE,
-): Record<string, number> {
+export function getPracticedByScopeForTodayIncludingPending(owner = currentKnowledgeBaseId()): Record<string, number> {
   const counts = getPracticedByScopeForToday(owner);
   for (const { countsTowardDailyGoal, practiceScopeKey: scope } of getPendingAnswers(owner))
     if (countsTowardDailyGoal) counts[scope] = (counts[scope] ?? 0) + 1;
@@ -57,38 +55,36 @@ export function getPracticedByScopeForTodayIncludingPending(
 }
 
 /** All answers but the first successful ones of cards that were made to be learnt first. */
-export function getGoalCountingActionsToday(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+export function getGoalCountingActionsToday(owner = currentKnowledgeBaseId()): number {
   return Math.max(0, getActionsInQueueCounter(owner).getForToday() - getNeedToLearnLearnedCounter(owner).getForToday());
 }
 
 /** Null while there is no goal. */
-export function getTodaysDailyGoalProgress(owner: string = CURRENT_KNOWLEDGE_BASE): DailyGoalProgress | null {
+export function getTodaysDailyGoalProgress(owner = currentKnowledgeBaseId()): DailyGoalProgress | null {
   return progressWith(owner, getPracticedByScopeForToday(owner), 0);
 }
 
 /** The same with the answers that are just being written, for whoever shows the goal during practice. */
-export function getTodaysDailyGoalProgressIncludingPending(
-  owner: string = CURRENT_KNOWLEDGE_BASE,
-): DailyGoalProgress | null {
+export function getTodaysDailyGoalProgressIncludingPending(owner = currentKnowledgeBaseId()): DailyGoalProgress | null {
   return progressWith(owner, getPracticedByScopeForTodayIncludingPending(owner), countPendingActions(owner));
 }
 
-export function getQueueActionsTodayIncludingPending(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+export function getQueueActionsTodayIncludingPending(owner = currentKnowledgeBaseId()): number {
   return getActionsInQueueCounter(owner).getForToday() + countPendingActions(owner);
 }
 
-export function getExamIdsSatisfiedToday(owner: string = CURRENT_KNOWLEDGE_BASE): Set<string> {
+export function getExamIdsSatisfiedToday(owner = currentKnowledgeBaseId()): Set<string> {
   const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner });
   return satisfiedExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
 }
 
-export function isExamGoalSatisfiedToday(examId: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+export function isExamGoalSatisfiedToday(examId: string, owner = currentKnowledgeBaseId()): boolean {
   return getExamIdsSatisfiedToday(owner).has(examId);
 }
 
 export function hasExamGoalSatisfiedForReasonToday(
   reason: ExamGoalMark["reason"],
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): boolean {
   const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner }) ?? {};
   const today = makeNestedCounterKey(getDateBucket(), "");
@@ -99,7 +95,7 @@ export function hasExamGoalSatisfiedForReasonToday(
 export async function markExamGoalSatisfied(
   examId: string,
   reason: ExamGoalMark["reason"],
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<void> {
   const key = makeNestedCounterKey(getDateBucket(), examId);
   const options = { owner, ...NOT_FOR_UNDO };
@@ -112,7 +108,7 @@ export async function markExamGoalSatisfied(
 
 export async function clearExamGoalSatisfied(
   examIds: readonly string[],
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<void> {
   const satisfied = getExamIdsSatisfiedToday(owner);
   for (const examId of examIds.filter((id) => satisfied.has(id))) {

@@ -1,7 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { sumScopeCountsByDateBucket } from "../goals/daily_goal_record.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
 import { getStartOfDay } from "../learning_days.ts";
@@ -88,7 +88,7 @@ function titleOf(card: LearningProjectCard | undefined, deck: ZibObject): string
 }
 
 /** Reactive. */
-export function getLearnedByExam(owner: string = CURRENT_KNOWLEDGE_BASE): LearnedByExam {
+export function getLearnedByExam(owner = currentKnowledgeBaseId()): LearnedByExam {
   const counts = sumScopeCountsByDateBucket(goalSettings.needToLearnLearnedByExamNested.getNestedDict({ owner }));
   const today = getToday();
   const thisWeek: Record<string, number> = {};

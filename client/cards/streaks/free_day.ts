@@ -8,7 +8,6 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Cards } from "../card/card_collection.ts";
 import { getActionsInQueueCounter } from "../goals/daily_goal.ts";
 import { getDayLimits } from "../goals/practice_limits.ts";
@@ -25,7 +24,7 @@ import {
  * practised: the goal of a small day asks for ten cards, and with a small collection fewer are due on most days. Cards that
  * practice itself leaves for later don't stand in the way then. Call it whenever that may have come true.
  */
-export async function checkFreeStreakDay(owner: string = CURRENT_KNOWLEDGE_BASE, numLeftForLater = 0): Promise<void> {
+export async function checkFreeStreakDay(owner = currentKnowledgeBaseId(), numLeftForLater = 0): Promise<void> {
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   // While cards are still arriving for the first time, none being due says nothing.
   for (const collection of [getZibCollection(owner), Cards(owner)]) {

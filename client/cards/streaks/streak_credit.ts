@@ -1,14 +1,14 @@
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getActionsInQueueCounter, getStreakGoalForToday, getTodaysDailyGoalProgress } from "../goals/daily_goal.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { type StreakChainInfo, StreakDays, type StreakState } from "./streak_state.ts";
 
 /** Reactive, like everything here that does not write. */
-export function getStreakChainInfo(owner: string = CURRENT_KNOWLEDGE_BASE): StreakChainInfo {
+export function getStreakChainInfo(owner = currentKnowledgeBaseId()): StreakChainInfo {
   return {
     creditedDays: goalSettings.dailyDontBreakTheChainNested.getNestedDict({ owner }),
     goals: goalSettings.dailyGoalNested.getNestedDict({ owner }),
@@ -20,12 +20,12 @@ export function getStreakChainInfo(owner: string = CURRENT_KNOWLEDGE_BASE): Stre
 }
 
 /** The running streak and the longest one, and the freezes that are left. */
-export function getCurrentStreakState(owner: string = CURRENT_KNOWLEDGE_BASE): StreakState {
+export function getCurrentStreakState(owner = currentKnowledgeBaseId()): StreakState {
   return streakDaysOf(owner).streakUntil(getDateBucket());
 }
 
 /** The length of the running streak. */
-export function getCurrentStreakDays(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+export function getCurrentStreakDays(owner = currentKnowledgeBaseId()): number {
   return getCurrentStreakState(owner).streakDays;
 }
 
@@ -34,21 +34,21 @@ Object.assign(globalThis, {
   getDailyTargetDontBreakTheChainRunningDaysForCurrentUser: () => Tracker.nonreactive(() => getCurrentStreakDays()),
 });
 
-export function isStreakCreditedOn(dateBucket: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+export function isStreakCreditedOn(dateBucket: string, owner = currentKnowledgeBaseId()): boolean {
   return streakDaysOf(owner).isStreakDay(dateBucket);
 }
 
-export function isDailyGoalMetOn(dateBucket: string, owner: string = CURRENT_KNOWLEDGE_BASE): boolean {
+export function isDailyGoalMetOn(dateBucket: string, owner = currentKnowledgeBaseId()): boolean {
   return streakDaysOf(owner).isDailyGoalMet(dateBucket);
 }
 
-export function countDaysDailyGoalMet(owner: string = CURRENT_KNOWLEDGE_BASE): number {
+export function countDaysDailyGoalMet(owner = currentKnowledgeBaseId()): number {
   const days = streakDaysOf(owner);
   return days.practisedDays.filter((day) => days.isDailyGoalMet(day)).length;
 }
 
 /** Today counts once its practice reaches the streak goal, or the whole goal, which exams can make smaller. */
-export async function maybeRecordStreakCredit(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function maybeRecordStreakCredit(owner = currentKnowledgeBaseId()): Promise<void> {
   const isEarned = Tracker.nonreactive(() => {
     const isCredited = goalSettings.dailyDontBreakTheChainNested.getNested(getDateBucket(), { owner });
     const streakGoal = getStreakGoalForToday(owner);
@@ -60,7 +60,7 @@ export async function maybeRecordStreakCredit(owner: string = CURRENT_KNOWLEDGE_
   if (isEarned) await recordStreakCreditForToday(owner);
 }
 
-export async function recordStreakCreditForToday(owner: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function recordStreakCreditForToday(owner = currentKnowledgeBaseId()): Promise<void> {
   await recordStreakCredit(getDateBucket(), owner);
   await goalSettings.lastStreakCreditTime.set(currentTimeMs(), { owner, ...NOT_FOR_UNDO });
 }

@@ -1,19 +1,19 @@
 import { Tracker } from "#client/runtime/tracker.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
 import { DAILY_GOAL_CHANGE, type ExamGoalChangeWarning } from "./exam_part.ts";
 import { computeAndSaveTodaysTargetNumberOfItems, resetAndComputeTodaysDailyGoalParts } from "./todays_goal.ts";
 
 /** Exams whose part of today's goal would change a lot. The user decides. Reactive. */
-function getExamGoalChangeWarnings(owner: string = CURRENT_KNOWLEDGE_BASE): ExamGoalChangeWarning[] {
+function getExamGoalChangeWarnings(owner = currentKnowledgeBaseId()): ExamGoalChangeWarning[] {
   return goalSettings.examWarningsNested.getNested(DAILY_GOAL_CHANGE, { owner }) ?? [];
 }
 
 export async function acceptExamDailyGoalChangeWarning(
   examId: string,
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<void> {
   await writeGuarantee("acceptExamDailyGoalChangeWarning", { pauseUndoRedo: true }, () => removeWarning(examId, owner));
   await resetAndComputeTodaysDailyGoalParts({ examIds: [examId], reason: "exam_goal_change_accepted" }, owner);
@@ -22,7 +22,7 @@ export async function acceptExamDailyGoalChangeWarning(
 /** The exam keeps its part, and the question is not asked again today unless its cards change. */
 export async function dismissExamDailyGoalChangeWarning(
   examId: string,
-  owner: string = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<void> {
   const warning = Tracker.nonreactive(() => getExamGoalChangeWarnings(owner)).find((each) => each.examId === examId);
   if (!warning) return;

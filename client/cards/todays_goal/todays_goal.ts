@@ -5,7 +5,8 @@ import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { getActiveDailyTargetMode, getIncludeAllCardsInDailyGoal } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { clearExamGoalSatisfied, getGoalCountingActionsToday, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
@@ -31,7 +32,7 @@ const zeroGoalRetries = new Map<string, number>();
  * Today's goal in cards, null while there is none. Reactive. The first look on a day, and one after the settings of the goal
  * have changed, has it worked out.
  */
-export function getCardsTodayTarget(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): number | null {
+export function getCardsTodayTarget(knowledgeBaseId = currentKnowledgeBaseId()): number | null {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   if (!UserDataStoreUtils.hasLoaded({ knowledgebaseId: owner })) return null;
   const record = getTodaysDailyGoalInfo(owner);
@@ -45,9 +46,7 @@ export function getCardsTodayTarget(knowledgeBaseId: string = CURRENT_KNOWLEDGE_
 }
 
 /** For whoever asks once: in a window that has just opened, the settings are still on their way. */
-export async function getCardsTodayTargetAsync(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
-): Promise<number | null> {
+export async function getCardsTodayTargetAsync(knowledgeBaseId = currentKnowledgeBaseId()): Promise<number | null> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   return Tracker.nonreactive(() => getCardsTodayTarget(owner));
@@ -55,7 +54,7 @@ export async function getCardsTodayTargetAsync(
 
 /** Has today's goal worked out anew. Waiting for it is waiting for the heavy worker: never do it inside a write. */
 export async function computeAndSaveTodaysTargetNumberOfItems(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   { reason = "requested_recompute" }: { reason?: string } = {},
 ): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
@@ -94,16 +93,13 @@ export interface GoalParts {
 /** The parts are worked out as if it were the first time today: after an exam or a priority has changed. */
 export async function resetAndComputeTodaysDailyGoalParts(
   parts: GoalParts,
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<void> {
   await resetTodaysDailyGoalParts(parts, knowledgeBaseId);
   await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: parts.reason });
 }
 
-async function resetTodaysDailyGoalParts(
-  parts: GoalParts,
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
-): Promise<void> {
+async function resetTodaysDailyGoalParts(parts: GoalParts, knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const { examIds = [], nonExam = false, reason = "explicit_goal_parts_reset" } = parts;
   const dateBucket = getDateBucket();
@@ -136,13 +132,13 @@ async function resetTodaysDailyGoalParts(
 
 /** Today's goal is worked out as if no device had done so before. */
 export async function clearAndComputeAndSaveTodaysTargetNumberOfItems(
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<void> {
   await clearTodaysDailyGoalRecords(knowledgeBaseId);
   await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
 }
 
-async function clearTodaysDailyGoalRecords(knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+async function clearTodaysDailyGoalRecords(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, async () => {
     for (const [key, { totalGoal: previousTotalGoal }] of recordsOfToday(owner)) {

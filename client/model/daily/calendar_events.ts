@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { addDays, parseDayText, toDayText } from "../todos/calendar_days.ts";
@@ -43,7 +43,7 @@ export async function createCalendarEvent({
   date,
   time,
   parent,
-  owner = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
   ...info
 }: NewCalendarEvent): Promise<ZibObject> {
   const home = parent ?? (await getZibForPowerup(Calendar, owner));

@@ -12,7 +12,8 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registry.ts";
@@ -33,7 +34,7 @@ const { DailyDocument } = BuiltInPowerupCode;
 const { Date: DATE } = PowerupSlotCodes.DailyDocument;
 const { APPLIED_POWERUPS, KEY, POWERUP_SLOTS, SINGLETON_KEY } = ZibFieldKeys;
 
-export function getTodaysDocument(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ZibObject | undefined> {
+export function getTodaysDocument(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ZibObject | undefined> {
   return getOrCreateDailyDocument(today(), knowledgeBaseId);
 }
 
@@ -50,7 +51,7 @@ export function today(): Date {
 /** Nothing only when the log tells why. */
 export async function getOrCreateDailyDocument(
   date: Date,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const day = toDayText(date);

@@ -2,7 +2,8 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { EmbeddedSearchKind } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { pages } from "./needs.ts";
@@ -110,7 +111,7 @@ defineZibMethods<PracticeEntries>(
 /** Practises these cards. With `all`, also those that are not due. */
 export function openFilteredQueue(
   cardIds: readonly string[],
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   { all, examId, ordered, noSRS }: QueueOptions = {},
 ): void {
   localStorageIfAny()?.setItem(FILTERED_CARDS_KEY, JSON.stringify(cardIds));

@@ -1,5 +1,5 @@
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import { getTinyGraphAsync } from "../zib/zib_lookup.ts";
@@ -14,7 +14,7 @@ interface NewDocumentOptions {
 
 /** A new document, the first in its folder. The user undoes it in one step. */
 export async function createDocument(
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   { folder, isFolder, fields }: NewDocumentOptions = {},
 ): Promise<ZibObject> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);

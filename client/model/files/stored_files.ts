@@ -8,9 +8,9 @@ import {
 } from "#client/runtime/desktop_host.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { joinedBytes } from "#client/runtime/joined_bytes.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { desktopFolders } from "#client/storage/needs.ts";
 import { UNFINISHED_SUFFIX } from "#libs/shared/ipc_channels.ts";
 import { toServedAddress } from "#libs/shared/page_bridge.ts";
@@ -27,13 +27,13 @@ const FILE_PART_BYTES = 16 * 2 ** 20;
 export const fileKept = new EventHub<{ url: string; knowledgeBaseId: string }>("fileKept");
 
 /** Where a page finds the file that a note names. */
-export function addressOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+export function addressOfFile(url: string, knowledgeBaseId = currentKnowledgeBaseId()): string {
   const address = hostAddressOfFile(url, knowledgeBaseId);
   return address && toServedAddress(address);
 }
 
 /** The same for the main process. Empty for a name that no file can have. */
-export function hostAddressOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+export function hostAddressOfFile(url: string, knowledgeBaseId = currentKnowledgeBaseId()): string {
   const name = nameOfStoredFile(url);
   if (name === undefined) return url;
   const file = pathOfFileNamed(name, knowledgeBaseId);
@@ -52,7 +52,7 @@ export function nameOfStoredFile(url: string): string | undefined {
 export async function saveFile(
   content: Blob,
   extension = extensionOf(content.type),
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<string> {
   const url = addressForNewFile(extension, knowledgeBaseId);
   try {
@@ -66,7 +66,7 @@ export async function saveFile(
 }
 
 /** For a file that grows, as a recording does: nothing is written yet. */
-export function addressForNewFile(extension = "", knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+export function addressForNewFile(extension = "", knowledgeBaseId = currentKnowledgeBaseId()): string {
   const ending = /^[a-z0-9]{1,10}$/i.test(extension) ? `.${extension.toLowerCase()}` : "";
   const url = `${LOCAL_FILE_PLACEHOLDER}${generateId()}${ending}`;
   pathOfFile(url, knowledgeBaseId);
@@ -78,12 +78,12 @@ export function writeFilePart(
   url: string,
   offset: number,
   part: Uint8Array,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<number> {
   return ipcWriteFilePart(pathOfFile(url, knowledgeBaseId), offset, part);
 }
 
-export async function readStoredFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<Blob> {
+export async function readStoredFile(url: string, knowledgeBaseId = currentKnowledgeBaseId()): Promise<Blob> {
   const path = pathOfFile(url, knowledgeBaseId);
   try {
     return await readFileAt(path);
@@ -93,22 +93,22 @@ export async function readStoredFile(url: string, knowledgeBaseId = CURRENT_KNOW
   }
 }
 
-export async function isFileThere(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<boolean> {
+export async function isFileThere(url: string, knowledgeBaseId = currentKnowledgeBaseId()): Promise<boolean> {
   return ipcExists(pathOfFile(url, knowledgeBaseId));
 }
 
 /** The same, once it has been fetched from another device of the user's if it can be. Before its address is used. */
-export async function isFileWithinReach(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<boolean> {
+export async function isFileWithinReach(url: string, knowledgeBaseId = currentKnowledgeBaseId()): Promise<boolean> {
   return (await isFileThere(url, knowledgeBaseId)) || filesElsewhere().fetch(url, knowledgeBaseId);
 }
 
 /** For good: only what no note names any more, also none in the trash. */
-export async function removeStoredFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function removeStoredFile(url: string, knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   await ipcRemoveFile(pathOfFile(url, knowledgeBaseId));
 }
 
 /** Fails for an address elsewhere, and where the knowledge base has no folder. */
-export function pathOfFile(url: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): string {
+export function pathOfFile(url: string, knowledgeBaseId = currentKnowledgeBaseId()): string {
   const file = pathOfFileNamed(nameOfStoredFile(url) ?? "", knowledgeBaseId);
   if (!file) throw new Error(`Not a file of the knowledge base: ${url}`);
   return file;

@@ -1,6 +1,6 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { filesElsewhere } from "../needs.ts";
 import { extensionOf } from "./file_types.ts";
 import { nameOfStoredFile, readFileAt, saveFile } from "./stored_files.ts";
@@ -44,7 +44,7 @@ export async function bringImageFile(image: HTMLImageElement, url: string, knowl
   // One that is here and cannot be shown would be tried for ever.
   if (image.dataset.brought === url || nameOfStoredFile(url) === undefined) return;
   image.dataset.brought = url;
-  const owner = knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE;
+  const owner = knowledgeBaseId ?? currentKnowledgeBaseId();
   const failed = image.src;
   const { fetch } = filesElsewhere();
   if (!(await fetch(url, owner)) && !(await fetch(url, owner, { mayBeOnItsWay: true }))) return;

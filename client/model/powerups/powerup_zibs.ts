@@ -2,7 +2,8 @@ import { builtInPowerupNames } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { may2026UpgradeZibsBatch } from "../upgrades/on_demand.ts";
@@ -29,7 +30,7 @@ interface PowerupZibOptions {
 /** The powerup's Zib, made if it is missing. Never fails: the log tells why the answer is nothing. */
 export async function getZibForPowerup(
   code: string,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   options: PowerupZibOptions = {},
 ): Promise<ZibObject | undefined> {
   try {
@@ -42,19 +43,22 @@ export async function getZibForPowerup(
 
 export async function findExistingZibForPowerup(
   code: string,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   return getCachedZibForPowerup(code, owner) ?? (await findAll(code, owner))[0];
 }
 
 /** From memory. Wakes the reader when there is one, or another. */
-export function getCachedZibForPowerup(code: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): ZibObject | undefined {
+export function getCachedZibForPowerup(
+  code: string,
+  knowledgeBaseId = currentKnowledgeBaseId(),
+): ZibObject | undefined {
   return inMemory(code, knowledgeBaseId)[0];
 }
 
 /** After a change of the language. */
-export async function refreshPowerupNamesForLanguage(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function refreshPowerupNamesForLanguage(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   const codes = [...builtInPowerupNames.keys()].filter(powerupHasPowerupZib);
   const zibs = await Promise.all(codes.map((code) => findExistingZibForPowerup(code, knowledgeBaseId)));
   const names = codes.map((code) => translate(builtInPowerupNames.get(code)!));

@@ -6,7 +6,8 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
@@ -47,7 +48,7 @@ export interface ParkedOrphans {
 }
 
 /** Sends home whose parent has come back, and parks the others. */
-export async function checkOrphansInBackground(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<ParkedOrphans> {
+export async function checkOrphansInBackground(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ParkedOrphans> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await waitUntilAllNotesAreHere(owner);
   await sendOrphansHome(owner);

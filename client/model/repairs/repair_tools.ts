@@ -1,5 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { questions } from "../card_settings/needs.ts";
@@ -12,7 +13,7 @@ import { checkOrphansInBackground, sendOrphansHome, waitUntilAllNotesAreHere } f
 
 /** Repairs that the user starts. Each asks first, and says at the end what came of it. */
 
-export async function checkOrphan(skipConfirmation = false, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function checkOrphan(skipConfirmation = false, knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   const question = translate("Check for orphans? This will take some time.");
   if (!skipConfirmation && !(await questions().confirm(question))) return;
   const { count, placeholder } = await run(
@@ -25,7 +26,7 @@ export async function checkOrphan(skipConfirmation = false, knowledgeBaseId = CU
   else toasts().success(translate("No orphans exist!"));
 }
 
-export async function recoverOrphansWhoseParentReturned(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function recoverOrphansWhoseParentReturned(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   const question = translate(
     "Move orphaned Zib back under their original parents? Only Zib still in the Orphan folder whose original parent now exists are moved.",
   );
@@ -41,7 +42,7 @@ export async function recoverOrphansWhoseParentReturned(knowledgeBaseId = CURREN
 /** Works out anew all that follows from the notes: the fields by which they are looked up, and their cards. */
 export async function rewireAllZibsAndCards(
   skipConfirmation = false,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<void> {
   const question = translate("Re-wire all bullets? This will take some time.");
   if (!skipConfirmation && !(await questions().confirm(question))) return;

@@ -1,9 +1,12 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { richTextParser } from "../needs.ts";
 
 /** Reads Markdown. References are looked up, and made, in the knowledge base. */
-export async function asyncParseFromString(text: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<RichText> {
+export async function asyncParseFromString(
+  text: string,
+  knowledgeBaseId = currentKnowledgeBaseId(),
+): Promise<RichText> {
   return (await richTextParser().load()).parseText(text, knowledgeBaseId);
 }
 

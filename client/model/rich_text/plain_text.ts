@@ -6,7 +6,7 @@ import {
   type TextElement,
   type ZibElement,
 } from "#client/records/rich_text.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { wordsOfHint } from "./elements.ts";
 import { replaceLatexClozes } from "./latex_clozes.ts";
 import { getZibIdsFromRichText } from "./zib_references.ts";
@@ -66,7 +66,7 @@ export async function loadReferencedZibs(
   knowledgeBaseId?: string,
   visited = new Set<string>(),
 ): Promise<void> {
-  const knowledgeBase = knowledgeBaseId || CURRENT_KNOWLEDGE_BASE;
+  const knowledgeBase = knowledgeBaseId || currentKnowledgeBaseId();
   let ids = getZibIdsFromRichText(richText);
   while ((ids = [...new Set(ids)].filter((id) => !visited.has(id))).length) {
     for (const id of ids) visited.add(id);
@@ -81,7 +81,7 @@ export function deepGetZibIdsFromRichText(richText: RichText | null | undefined,
   const found = new Set(getZibIdsFromRichText(richText));
   // A set also visits what is added on the way.
   for (const id of found) {
-    const key = zibTexts().find(id, knowledgeBaseId || CURRENT_KNOWLEDGE_BASE)?.key;
+    const key = zibTexts().find(id, knowledgeBaseId || currentKnowledgeBaseId())?.key;
     for (const next of getZibIdsFromRichText(key)) found.add(next);
   }
   return [...found];
@@ -118,7 +118,7 @@ function referenceText(reference: ZibElement, options: NameOptions): string {
   const { checkedZib = [], knowledgeBaseId, names = { written: 0 } } = options;
   if (checkedZib.includes(reference._id) || names.written++ > MOST_NAMES) return "";
   if (options.hidesZib?.(reference._id)) return "";
-  const zib = zibTexts().find(reference._id, knowledgeBaseId || CURRENT_KNOWLEDGE_BASE);
+  const zib = zibTexts().find(reference._id, knowledgeBaseId || currentKnowledgeBaseId());
   if (options.mapDateReferenceToISOString && zib?.isoDate) return zib.isoDate;
   const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
   const inside: NameOptions = { ...options, checkedZib: [...checkedZib, reference._id], names };

@@ -3,7 +3,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldLocation, HideColumn, SearchPortalViewType, TableCellListHeight } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createRichTextWithSingleReference, richTextFromString } from "../rich_text/elements.ts";
 import { fieldPath } from "../zib/field_path.ts";
@@ -35,7 +35,7 @@ const { UsedAsTag } = BuiltInPowerupCode;
  */
 export function createSimpleTableFromRows(
   rows: readonly TableRowText[],
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   /** Of the table itself. */
   fields: Partial<ZibDocument> = {},
 ): Promise<ZibObject> {

@@ -2,7 +2,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -17,7 +17,7 @@ export type TagOrder = "MOST_INSTANCES" | "NAME" | "NEWEST";
 export function sortedTags(
   numberIds: readonly number[],
   search = "",
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   order: TagOrder = "MOST_INSTANCES",
 ): ZibObject[] {
   const wanted = search.trim().toLowerCase();
@@ -44,7 +44,7 @@ export const setIsTagPinned = (tag: ZibObject, isPinned: boolean): Promise<void>
 /** The note of that name becomes the tag, if there is one. Nothing for an empty name. */
 export async function createTag(
   name: string,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
   if (!name.trim()) return undefined;
   return writeGuarantee("createTag", async () => {

@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -89,7 +89,7 @@ export async function makeZibATask(zib: ZibObject, fields: TaskFields = {}): Pro
 
 export function createTodoZib(
   title: string,
-  { parent, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, ...fields }: TaskFields & NewTodoPlace = {},
+  { parent, knowledgeBaseId = currentKnowledgeBaseId(), ...fields }: TaskFields & NewTodoPlace = {},
 ): Promise<ZibObject> {
   return writeGuarantee("createTodoZib", async () => {
     const key = { [ZibFieldKeys.KEY]: [title] };

@@ -6,11 +6,8 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
-import {
-  CURRENT_KNOWLEDGE_BASE,
-  isLocalKnowledgeBase,
-  resolveKnowledgeBaseId,
-} from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { decodeStoredRow } from "#client/storage/local_store/stored_row.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
@@ -45,7 +42,7 @@ const AMONG_IDS = "IN (SELECT value FROM json_each(?))";
 
 /** The removed Zibs, newest first. */
 export async function fetchTrashPage(
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   beforeDeletedAt?: number,
 ): Promise<TrashPage> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
@@ -182,7 +179,7 @@ const removedBySystem: readonly string[] = [
 ];
 
 /** Whether the trash offers to bring the Zib back. */
-export function isRestorable(zib: DeletedZib, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): boolean {
+export function isRestorable(zib: DeletedZib, knowledgeBaseId = currentKnowledgeBaseId()): boolean {
   const reason = baseRemoveReason(zib[ZibFieldKeys.DELETION_REASON] ?? "");
   return !removedBySystem.includes(reason) && !getZibCollection(knowledgeBaseId).findOneRaw(zib._id);
 }

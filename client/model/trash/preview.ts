@@ -2,8 +2,9 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { unloadInMemoryKnowledgeBase } from "#client/storage/documents/in_memory_knowledge_base.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { ARTICLE_KNOWLEDGE_BASE_PREFIX, CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_id.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -27,7 +28,7 @@ const { PORTAL_EXPANDED_ZIB, PORTAL_TYPE, TYPE } = ZibFieldKeys;
  */
 export async function previewDeletedZibs(
   zibs: readonly DeletedZib[],
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<TrashPreview> {
   const live = getZibCollection(knowledgeBaseId);
   const shown = zibs.slice(0, MOST_SHOWN);

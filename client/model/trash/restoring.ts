@@ -8,7 +8,8 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
 import { sendOrphansHome } from "../repairs/orphans.ts";
@@ -40,7 +41,7 @@ const { DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
  */
 export async function restoreDeletedZibs(
   zibs: readonly DeletedZib[],
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject[]> {
   const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   // A second click finds them alive.

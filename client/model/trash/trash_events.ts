@@ -1,7 +1,7 @@
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
 import { getZibCollection } from "../zib/zib_collection.ts";
@@ -30,7 +30,7 @@ export type TrashScope = (zib: DeletedZib) => boolean;
 const canComeBack: TrashScope = (zib) => isRestorable(zib, zib.owner);
 
 /** Who looks for a note that is gone wants it back; of one that is there, what was deleted from it. */
-export async function trashScopeOf(zibId: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<TrashScope> {
+export async function trashScopeOf(zibId: string, knowledgeBaseId = currentKnowledgeBaseId()): Promise<TrashScope> {
   const document = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
   if (!document) return (zib) => zib._id === zibId && canComeBack(zib);
   const shown = [document, ...(await document.descendantsInViewSortedAsync())];

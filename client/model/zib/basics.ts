@@ -6,8 +6,8 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { FindOptions, WriteOptions } from "#client/storage/documents/document_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
@@ -194,7 +194,7 @@ defineZibMethods<Basics>(
 
 /** Writes fields of a Zib of the current knowledge base, if it is there. */
 export async function updateZibById(zibId: string, changes: ChangeSet): Promise<void> {
-  await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId)?.update(changes);
+  await getZibCollection(currentKnowledgeBaseId()).findOne(zibId)?.update(changes);
 }
 
 function firstReference(key: RichText | null | undefined): string | undefined {

@@ -2,8 +2,9 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { InsertOptions } from "#client/storage/documents/document_collection.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { storageRole } from "#client/storage/needs.ts";
 import { fractionalPositionsForInsert } from "../order_keys.ts";
@@ -40,7 +41,7 @@ export async function idForOnly(owner: string, what: string): Promise<{ _id?: st
 
 /** A new Zib at the top level. `fields` spares a first `update`. */
 export function createZib(
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   fields?: Partial<ZibDocument>,
   options?: InsertOptions<ZibObject>,
 ): Promise<ZibObject> {

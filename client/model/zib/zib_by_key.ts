@@ -1,7 +1,8 @@
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { duplicateKeyStringFor } from "./derived_fields.ts";
@@ -14,7 +15,7 @@ import type { ZibObject } from "./zib_object.ts";
 export async function findZibWithKey(
   key: RichText,
   parentId: string | undefined,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
   const collection = getZibCollection(knowledgeBaseId);
   if (parentId) {
@@ -43,7 +44,7 @@ export async function findConceptsWithMatchingKey(knowledgeBaseId: string, name:
 export function asyncGetOrCreateZibWithKey(
   key: RichText,
   parentId: string | undefined,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   { onlyOne = false } = {},
 ): Promise<ZibObject> {
   const lock = `zibWithKey:${resolveKnowledgeBaseId(knowledgeBaseId)}:${duplicateKeyStringFor(key, parentId)}`;
