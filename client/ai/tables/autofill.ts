@@ -32,8 +32,7 @@ const {
   SELECT_SOURCE_TYPE,
 } = ZibFieldKeys;
 
-const isAutofillColumnType = (column: ZibObject): boolean =>
-  columnKindOf(column[FIELD_TYPE]).canBeFilled === true;
+const isAutofillColumnType = (column: ZibObject): boolean => columnKindOf(column[FIELD_TYPE]).canBeFilled === true;
 
 interface Cell {
   row: ZibObject;
