@@ -51,6 +51,8 @@ const alsoImports = {
   onboarding: ["ai", "ai_agent", "learning", "community"],
 };
 
+/** From here on, a knowledge base is named by its id: who asks says which one, also when it is the one in the window. */
+const withIdsOnly = rows.slice(5).flat();
 /** These also load in workers and Node. */
 const withoutReact = rows.slice(0, 7).flat();
 /** From here on, tests may start a SQLite server. */
@@ -77,6 +79,15 @@ function rulesOfClient(folder) {
       message: `client/${folder} may import only from itself and from folders below it (see ARCHITECTURE.md).`,
     },
     { group: [`**/../{${others}}/**`], message: "Write imports across folders as #client/… or #libs/…." },
+    ...(withIdsOnly.includes(folder)
+      ? [
+          {
+            group: ["#client/storage/ids/**"],
+            importNamePattern: "CURRENT_KNOWLEDGE_BASE|resolveKnowledgeBaseId",
+            message: "Ask currentKnowledgeBaseId() where the work begins, and pass the id on.",
+          },
+        ]
+      : []),
     ...(withoutReact.includes(folder)
       ? [
           {

@@ -8,7 +8,8 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE, isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { type ExplainedText, textExplanations } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
@@ -20,10 +21,10 @@ import type { ExplainedElement } from "./concepts/explained_text.ts";
 export function provideAi(): void {
   provide(imageReading, {
     // The pictures of a knowledge base that stays on this computer stay there too.
-    enableAIFeatures: () => enableAIFeatures(AiFeature.ImageToText) && !isLocalKnowledgeBase(CURRENT_KNOWLEDGE_BASE),
+    enableAIFeatures: () => enableAIFeatures(AiFeature.ImageToText) && !isLocalKnowledgeBase(currentKnowledgeBaseId()),
     async readImage(url, zibId, run) {
       const { convertImageToText } = await import("./images/read_image.ts");
-      const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+      const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
       return zib && convertImageToText(url, { about: [zib], signal: run?.signal }, run?.onMessage);
     },
   });

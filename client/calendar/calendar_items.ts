@@ -6,7 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 export type CalendarItemKind = "event" | "exam" | "learn" | "lecture" | "task";
 
@@ -50,13 +50,13 @@ export const byTime = (one: CalendarItem, other: CalendarItem): number =>
   `${one.day} ${one.startTime ?? ""}`.localeCompare(`${other.day} ${other.startTime ?? ""}`);
 
 function eventsAndExams(): ZibObject[] {
-  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  const graph = getTinyGraph(currentKnowledgeBaseId());
   if (!graph.hasLoaded.getReactive()) return [];
   const events = graph.getZibIdsTaggedWithPowerupAsyncReactive(Calendar);
-  const owner = resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE);
+  const owner = currentKnowledgeBaseId();
   const exams = coreUserSettings.upcomingExams.get().filter((exam) => (exam.owner ?? owner) === owner);
   const ids = new Set([...events, ...exams.map(({ zibId }) => zibId as string)]);
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive([...ids]);
+  return getZibCollection(currentKnowledgeBaseId()).findManyAsyncReactive([...ids]);
 }
 
 function eventsOf(zib: ZibObject, range: DayRange): CalendarItem[] {

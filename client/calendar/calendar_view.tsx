@@ -12,7 +12,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -153,7 +153,7 @@ function useWantedEvent(items: readonly CalendarItem[], eventId?: string): void 
 
 /** One that was deleted, moved out of sight, or whose making was taken back, is not among the items. */
 function wasDated({ after, before, id }: RecordedWrite): boolean {
-  const present = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false });
+  const present = getZibCollection(currentKnowledgeBaseId()).findOne(id, { reactive: false });
   const { Calendar, Todo } = BuiltInPowerupCode;
   const { APPLIED_POWERUPS } = ZibFieldKeys;
   return [Calendar, Todo].some(

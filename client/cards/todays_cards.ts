@@ -6,7 +6,6 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -53,10 +52,9 @@ const BATCH_SIZE = Env.mobile.isPhoneOrTablet ? 100 : 250;
 
 /** The cards to practise next: those of one exam, else those of the decks that are being studied, else any. */
 export async function todaysCards(
-  knowledgeBaseId = currentKnowledgeBaseId(),
+  owner = currentKnowledgeBaseId(),
   options: TodaysCardsOptions = {},
 ): Promise<TodaysCards> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   options = { ...options, skippedExamIds: skippedExamsOf(owner, options) };
@@ -78,9 +76,8 @@ export async function todaysCards(
 }
 
 /** How many cards could be practised now, as far as the day has room for them. */
-export async function countTodaysCards(knowledgeBaseId = currentKnowledgeBaseId()): Promise<number> {
-  const graph = await getTinyGraphAsync(knowledgeBaseId);
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export async function countTodaysCards(owner = currentKnowledgeBaseId()): Promise<number> {
+  const graph = await getTinyGraphAsync(owner);
   const { count } = graph.cardsOfDayCount(currentTimeMs(), limitsFor(owner, {}));
   return Math.max(0, count - (await countCardsOfExams(owner, skippedExamsOf(owner, {}))));
 }

@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useReducer } from "react";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
@@ -38,7 +38,7 @@ function useFocusedZib() {
         ({ type }) => type === FocusContext.HierarchyEditorTreeZib,
       );
       if (!step || !("key" in step)) return undefined;
-      return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(String(step.key))?.reactOnUpdates();
+      return getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(String(step.key))?.reactOnUpdates();
     },
     [],
     "useFocusedZib",

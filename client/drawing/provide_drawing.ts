@@ -6,7 +6,7 @@ import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { DrawingPenIcon, DrawingShapesIcon } from "#client/ui/icons/icons.ts";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
@@ -61,7 +61,7 @@ export function provideDrawing(): void {
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture, null),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing, null),
     async editDrawing(zibId, drawing) {
-      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+      const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
       if (!zib) return;
       await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing);
     },
@@ -77,7 +77,7 @@ export function provideDrawing(): void {
 
 function openImage(tool: FirstTool) {
   return async (zibId: string, image: ImageElement, numBefore?: number) => {
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (zib) await (await import("./occlusion/occlusion_popup.tsx")).openImagePopup(zib, image, tool, numBefore);
   };
 }

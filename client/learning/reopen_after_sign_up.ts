@@ -1,5 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { learningPlace } from "./needs.ts";
 
@@ -13,6 +13,6 @@ export async function reopenRememberedLearnPdf(): Promise<void> {
   const sourceId = localStorageIfAny()?.getItem(KEY);
   if (!sourceId) return;
   localStorageIfAny()?.removeItem(KEY);
-  const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+  const source = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(sourceId);
   if (source) await learningPlace().open(sourceId);
 }

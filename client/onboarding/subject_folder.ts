@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 interface FirstSource {
   folder?: ZibObject;
@@ -14,7 +14,7 @@ interface FirstSource {
 /** What somebody has begun with: a PDF, a folder for their subject, or the one in the other. */
 export async function fileFirstSource(subject?: string, pdfId?: string): Promise<FirstSource> {
   const folder = subject?.trim() ? await getOrCreateZibbySubjectFolder(subject) : undefined;
-  const pdf = pdfId ? await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pdfId) : undefined;
+  const pdf = pdfId ? await getZibCollection(currentKnowledgeBaseId()).findOneAsync(pdfId) : undefined;
   if (folder && pdf) await pdf.setParent(folder, 0);
   return { folder, pdf };
 }
@@ -26,6 +26,6 @@ function getOrCreateZibbySubjectFolder(subject: string): Promise<ZibObject> {
     const found = await findZibWithKey([name], undefined);
     // A line of that name is something else.
     if (found?.isFolder()) return found;
-    return createDocument(CURRENT_KNOWLEDGE_BASE, { isFolder: true, fields: { [ZibFieldKeys.KEY]: [name] } });
+    return createDocument(currentKnowledgeBaseId(), { isFolder: true, fields: { [ZibFieldKeys.KEY]: [name] } });
   });
 }

@@ -1,5 +1,5 @@
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { isPortal } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { PortalContext } from "#client/storage/tinygraph/queries/portal_context.ts";
@@ -20,7 +20,7 @@ export interface LineBelow {
 }
 
 /** Every line below a note and in the portals there, as the index has it: none of them is loaded. */
-export async function readLinesBelow(zibId: string, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<LineBelow[]> {
+export async function readLinesBelow(zibId: string, knowledgeBaseId = currentKnowledgeBaseId()): Promise<LineBelow[]> {
   const [engine, { graph, zibIdToNumberIdMapper }] = await Promise.all([
     getSearchEngine(knowledgeBaseId),
     getTinyGraphAsync(knowledgeBaseId),

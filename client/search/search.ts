@@ -6,7 +6,8 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { hasPowerup } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { descendantsInOrder } from "#client/storage/tinygraph/queries/tree.ts";
@@ -61,7 +62,7 @@ export async function search(
   options: SearchOptions = {},
 ): Promise<FullTextSearchHit[]> {
   const hits = await searchRows(query, { ...options, searchContextZibId: searchContextZibId ?? undefined });
-  const collection = getZibCollection(options.knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE);
+  const collection = getZibCollection(options.knowledgeBaseId ?? currentKnowledgeBaseId());
   const zibs = await collection.findManyAsync(hits.flatMap((hit) => (hit.type === "zib" ? hit.zibId : [])));
   const zibsById = new Map(zibs.map((zib) => [zib._id, zib]));
   return hits.flatMap((hit): FullTextSearchHit[] => {
@@ -83,7 +84,7 @@ export async function searchReturnZibs(
 
 /** The same for lists that are drawn at once: no note is loaded. */
 export async function searchRows(query: SearchQueryText, options: SearchOptions = {}): Promise<SearchHit[]> {
-  const { knowledgeBaseId = CURRENT_KNOWLEDGE_BASE, prepareCache = prepSearchCache } = options;
+  const { knowledgeBaseId = currentKnowledgeBaseId(), prepareCache = prepSearchCache } = options;
   const split = splitQueryText(query);
   noteChineseText(split, knowledgeBaseId);
   await prepareCache(knowledgeBaseId);

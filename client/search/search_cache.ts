@@ -1,5 +1,5 @@
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 
@@ -21,28 +21,28 @@ let askedAt = Number.NEGATIVE_INFINITY;
  * wait for it.
  */
 export function prepSearchCache(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
-  return prepare(resolveKnowledgeBaseId(knowledgeBaseId));
+  return prepare(knowledgeBaseId);
 }
 
 /** Resolves when everything that was written until now can be found. Never call it inside a write. */
-export async function waitForSearchToFlush(knowledgeBaseId = CURRENT_KNOWLEDGE_BASE): Promise<void> {
+export async function waitForSearchToFlush(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
   await waitUntilFinishedAllWriteGuarantees("waitForSearchToFlush");
-  await finish(resolveKnowledgeBaseId(knowledgeBaseId));
+  await finish(knowledgeBaseId);
 }
 
 /** Before a large import, which is faster without the index. It stays empty until it is prepared or reloaded. */
 export function deleteSearchCacheForKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
-  return empty(resolveKnowledgeBaseId(knowledgeBaseId));
+  return empty(knowledgeBaseId);
 }
 
 /** Somebody is typing a query, and each search waits for whatever is being written to the index. */
 export function askForRightOfWay(knowledgeBaseId: KnowledgeBaseId): void {
   if (performance.now() - askedAt < ASK_AGAIN_MS) return;
   askedAt = performance.now();
-  makeWay(resolveKnowledgeBaseId(knowledgeBaseId)).catch(() => {});
+  makeWay(knowledgeBaseId).catch(() => {});
 }
 
 /** Notes that are chosen often come earlier. Never wait for it. */
 export async function incrementRecencyFrequency(zibId: string, knowledgeBaseId: KnowledgeBaseId): Promise<void> {
-  await raiseRecency(resolveKnowledgeBaseId(knowledgeBaseId), zibId).catch(() => {});
+  await raiseRecency(knowledgeBaseId, zibId).catch(() => {});
 }

@@ -1,6 +1,5 @@
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runMigrations } from "#client/storage/local_store/migrations.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { openSQLiteDatabaseLock } from "#client/storage/locks/storage_locks.ts";
@@ -206,7 +205,7 @@ const engines = new Map<string, Promise<SearchEngine>>();
 
 /** Opened once for each knowledge base and thread. */
 export function getSearchEngine(knowledgeBaseId: KnowledgeBaseId): Promise<SearchEngine> {
-  const name = getDatabaseName(resolveKnowledgeBaseId(knowledgeBaseId));
+  const name = getDatabaseName(knowledgeBaseId);
   let engine = engines.get(name);
   if (!engine) {
     engine = open(name);

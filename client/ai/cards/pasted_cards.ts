@@ -10,7 +10,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { wordlessElementsOf } from "../ask/kept_marks.ts";
@@ -59,7 +59,7 @@ async function makeCardsOfPaste(lines: readonly CopiedLine[], parentId: string):
 /** They stand one after the other. */
 async function findPasted(lines: readonly CopiedLine[], parentId: string): Promise<ZibObject[]> {
   const children =
-    (await (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(parentId))?.childrenZibAsync()) ?? [];
+    (await (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(parentId))?.childrenZibAsync()) ?? [];
   const isPasted = (zib: ZibObject | undefined, { key }: CopiedLine) => RichTextStore.equals(zib?.key ?? [], key);
   const first = children.findIndex((_, i) => lines.every((line, n) => isPasted(children[i + n], line)));
   return first === -1 ? [] : children.slice(first, first + lines.length);

@@ -14,7 +14,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
@@ -160,7 +160,7 @@ interface OwnConceptNote {
 }
 
 async function findOwnConcept(term: string, note: ZibObject | undefined): Promise<OwnConceptNote | undefined> {
-  const named = term ? await findConceptsWithMatchingKey(note?.owner ?? CURRENT_KNOWLEDGE_BASE, term) : [];
+  const named = term ? await findConceptsWithMatchingKey(note?.owner ?? currentKnowledgeBaseId(), term) : [];
   // While somebody practises the concept itself, its definition is what they are asked for.
   const zib = named.find(({ _id }) => _id !== note?._id);
   if (!zib) return undefined;

@@ -14,7 +14,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { Env } from "#libs/shared/env.ts";
 import { sourceBeside } from "./read_beside.ts";
@@ -36,7 +36,7 @@ const REST_MS = 1200;
 const SEEN_MS = 400;
 
 const textOf = (text: RichText) =>
-  RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId: CURRENT_KNOWLEDGE_BASE }).trim();
+  RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId: currentKnowledgeBaseId() }).trim();
 
 /**
  * While the caret stands in the empty back of a card, in an empty item of it or in an empty cell, a grey text there says which key has it
@@ -46,7 +46,7 @@ const textOf = (text: RichText) =>
 export function backCompletion(line: LineEditor, readItem: () => AnswerItem | undefined): LineEditorPlugin {
   const { cell, contextZibId: zibId, readOnly } = line.inputs;
   if (!zibId || readOnly) return {};
-  const find = (id: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id);
+  const find = (id: string) => getZibCollection(currentKnowledgeBaseId()).findOne(id);
   /** `isAwaited`: somebody has pressed the key, and has it written when it comes. */
   let running: { asked: string; call: AbortController; isAwaited: boolean } | undefined;
   let writtenAt = Number.NEGATIVE_INFINITY;
@@ -71,7 +71,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     const isEmpty = back?.every((item) => isTextItem(item) && item.text.trim() === "") === true;
     if (!isEmpty || !core.isCursorAfterDelimiter()) return undefined;
     const key = linearEditorTextToRichText(core.text.slice(0, core.delimiterPath));
-    const front = RichTextStore.toStringWithoutMedia(key, { knowledgeBaseId: CURRENT_KNOWLEDGE_BASE }).trim();
+    const front = RichTextStore.toStringWithoutMedia(key, { knowledgeBaseId: currentKnowledgeBaseId() }).trim();
     return front ? { zibId, front } : undefined;
   };
   const offered = () =>

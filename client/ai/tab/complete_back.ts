@@ -7,7 +7,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { sourceBeside, textBeside } from "./read_beside.ts";
 
@@ -58,7 +58,7 @@ export async function completeFlashcardBack(
   signal: AbortSignal,
   isAwaited: () => boolean,
 ): Promise<readonly string[] | null> {
-  const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const collection = getZibCollection(currentKnowledgeBaseId());
   // The line may have been begun a moment ago.
   if (!(await collection.findOneAsync(zibId))) await waitUntilFinishedAllWriteGuarantees("completeFlashcardBack");
   const zib = await collection.findOneAsync(zibId);

@@ -9,7 +9,7 @@ import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 const promptName = "standardize_concept_name";
 const LONGEST_NAME = 800;
@@ -20,7 +20,7 @@ const standardNames = new Map<string, Promise<string>>();
 /** The concept that people have already, by this name or by another one for the same. Nothing for a note that is no concept. */
 export async function findSameConcept(zibId: string): Promise<ZibObject | undefined> {
   await writeAllEdits();
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   const name = zib?.getKeyAsString().trim();
   if (!zib || !name || name.length > LONGEST_NAME || zib.type !== ZibType.CONCEPT) return undefined;
   const findNamed = async (name: string) => {
@@ -64,7 +64,7 @@ function reportConceptNameFailure(error: AiCallError): void {
 export async function mergeIntoConcept(zibId: string, concept: ZibObject): Promise<void> {
   const outline = getActiveOrFirstHierarchyEditorTree()?.controller;
   await writeAllEdits();
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   const parent = await zib?.parentZibAsync();
   if (!zib) return;
   const portal = await concept.mergeAndSetAlias(zib, { askAboutValues: false, portalId: parent?._id });

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardSources } from "../needs.ts";
 import { sourceBeside } from "./read_beside.ts";
@@ -34,7 +34,7 @@ export function keptSuggestion(zib: ZibObject | undefined, { front, others }: Ca
 export async function keepSuggestion({ zibId, front, others }: CardBack, suggestion: Suggestion): Promise<void> {
   await writeAllEdits();
   await writeGuarantee("storeContent", { pauseUndoRedo: true }, async () => {
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (zib?.getKeyAsString().trim() !== front) return;
     const { SUGGESTED_DEFINITION, SUGGESTED_LINES, SUGGESTED_DEFINITION_NOT_FOUND, ...data } = zib.getAIData() ?? {};
     const found = others ? { SUGGESTED_LINES: suggestion } : { SUGGESTED_DEFINITION: suggestion?.[0] };

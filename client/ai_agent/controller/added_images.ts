@@ -1,7 +1,7 @@
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { MessageImage } from "./events.ts";
 
@@ -84,7 +84,7 @@ async function upload(image: Blob): Promise<string | undefined> {
   const [, ending = "png"] = image.type.split("/");
   const names = {
     fileName: `${crypto.randomUUID()}.${ending}`,
-    knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+    knowledgeBaseId: currentKnowledgeBaseId(),
   };
   try {
     return await uploadFile(UploadRoute.Upload, image, names);

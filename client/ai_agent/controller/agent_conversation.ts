@@ -3,8 +3,8 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import {
   type AIAgentContextSnapshot,
   formatContextSnapshotForModel,
@@ -397,7 +397,7 @@ export class AgentConversation {
     const modelResult = this.zibIds.mapZibIdsToAgentIds(cited);
     const card: AgentCard | undefined = proposal && {
       ...proposal,
-      knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+      knowledgeBaseId: currentKnowledgeBaseId(),
       newZibId: generateId(),
       state: "pending",
     };

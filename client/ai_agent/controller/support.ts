@@ -5,7 +5,7 @@ import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition
 import { callServerApi, joinServerUrl } from "#client/storage/backend/backend_request.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { agentWindow } from "../needs.ts";
@@ -60,7 +60,7 @@ async function uploadSupportTraceFile(conversation: AgentConversation): Promise<
   const file = new Blob([JSON.stringify(trace, null, 2)], { type: "application/json" });
   const names = {
     fileName: `ai-agent-trace-${sessionId?.trim() || "no-session"}-${exportedAtMs}.json`,
-    knowledgeBaseId: resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
+    knowledgeBaseId: currentKnowledgeBaseId(),
   };
   try {
     return await uploadFile(UploadRoute.Upload, file, names);

@@ -18,7 +18,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { searchRows } from "#client/search/search.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { documentOf, linesAround } from "../contexts/place_of_note.ts";
@@ -218,10 +218,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const pages =
         day >= toDayText(today())
           ? [await getOrCreateDailyDocument(asked)]
-          : await findZibsBySingletonKey(
-              resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE),
-              singletonKey(DailyDocument, day),
-            );
+          : await findZibsBySingletonKey(currentKnowledgeBaseId(), singletonKey(DailyDocument, day));
       const document = pages.find((page) => page && isShared(page));
       if (!document) return makeToolErrorResult("There is no daily document for that date.");
       return { result: { ok: true, ...(await namesOf(document)), resolved_date: day } };
@@ -266,7 +263,7 @@ async function findInOpenPdf(query: string): Promise<Record<string, unknown> | u
   return { ...(await namesOf(pdf)), pdf_text, explanation };
 }
 
-const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
+const notes = () => getZibCollection(currentKnowledgeBaseId());
 
 async function namesOf(document: ZibObject) {
   return {

@@ -1,7 +1,7 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ChevronUpDownIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
@@ -24,7 +24,7 @@ interface AgentCardViewProps {
 /** A proposal of the agent. It shows what its button does to the notes as they are now, and nothing happens without a press. */
 export function AgentCardView({ conversation, event, card, isSaving }: AgentCardViewProps): ReactElement {
   const [position, setPosition] = useState<Position>("position" in card ? card.position : "bottom");
-  const isHere = card.knowledgeBaseId === resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE);
+  const isHere = card.knowledgeBaseId === currentKnowledgeBaseId();
   const isPending = card.state === "pending";
   const isLesson = card.kind === "create_document" && card.isLessonSource === true;
   const press = async () => {

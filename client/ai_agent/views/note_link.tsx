@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FileIcon, RecordLectureIcon, TextDocumentIcon, VideoIcon, WebsiteIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
@@ -50,7 +50,7 @@ export function NoteName({ zibId }: { zibId: string }): ReactElement {
   return <>{useNoteName(zibId).name}</>;
 }
 
-export function useNoteName(zibId: string | undefined, knowledgeBaseId = CURRENT_KNOWLEDGE_BASE) {
+export function useNoteName(zibId: string | undefined, knowledgeBaseId = currentKnowledgeBaseId()) {
   return useReactive(
     () => {
       const zib = zibId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(zibId) : undefined;

@@ -1,10 +1,7 @@
 import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
-import {
-  CURRENT_KNOWLEDGE_BASE,
-  isLocalKnowledgeBase,
-  resolveKnowledgeBaseId,
-} from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 
 /**
  * The address under which the backend finds an image of a note. Images lie on this computer, and are sent there first. Nothing when that
@@ -12,7 +9,7 @@ import {
  */
 export async function addressOfImageForAi(
   url: string,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   signal?: AbortSignal,
 ): Promise<string | undefined> {
   const isDrawnNow = url.startsWith("data:image/");
@@ -21,7 +18,7 @@ export async function addressOfImageForAi(
   if (isLocalKnowledgeBase(knowledgeBaseId)) return undefined;
   try {
     const file = isDrawnNow ? await (await fetch(url)).blob() : await readStoredFile(url, knowledgeBaseId);
-    const names = { fileName, knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
+    const names = { fileName, knowledgeBaseId };
     return await uploadFile(UploadRoute.Upload, file, names, signal);
   } catch (error) {
     signal?.throwIfAborted();

@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { phoneScreens } from "../needs.ts";
@@ -43,6 +43,6 @@ export async function confirmOpenRecorderWhilePracticing(): Promise<boolean> {
 
 export async function capturePhotoHighlight(): Promise<void> {
   const notesId = LectureRecordingSession.getUserNotesDocumentId();
-  const notes = notesId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(notesId));
+  const notes = notesId && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(notesId));
   if (notes) await addPhotoHighlight(notes);
 }

@@ -6,7 +6,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -47,7 +47,7 @@ interface RecordingProcessingProps {
 
 /** After a recording: how far it is on its way to a transcript, and the ways out. Leaving it stops nothing. */
 export function RecordingProcessingScreen({ closeSheet, documentId }: RecordingProcessingProps): ReactElement {
-  const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const zibs = getZibCollection(currentKnowledgeBaseId());
   const isLookedUp = useAsync(() => zibs.findOneAsync(documentId).then(() => true), [documentId, zibs]);
   const { isOnline, recording, state } = useReactive(
     () => ({

@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -28,7 +28,7 @@ export function MobileStartRecordingPage({ folderId }: { folderId?: string }): R
   const isActive = LectureRecordingSession.useIsSessionActive("MobileStartRecordingPage");
   const { folder, isKnown } = useReactive(
     () => {
-      const folder = folderId ? getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(folderId) : undefined;
+      const folder = folderId ? getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(folderId) : undefined;
       return { folder, isKnown: !folderId || !!folder };
     },
     [folderId],

@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -32,7 +32,7 @@ import { RecordingPanel, RecordingStatus } from "./recording_panel.tsx";
 export function SideRecorder(): ReactElement {
   const document = useReactive(
     () => {
-      const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+      const zibs = getZibCollection(currentKnowledgeBaseId());
       const notes = zibs.findOneAsyncReactive(recorderDocumentId.get() ?? "");
       // Notes that are deleted, or undone, do not end their recording.
       return notes ?? zibs.findOneAsyncReactive(LectureRecordingSession.getAudioRecordingDocumentId() ?? "");
@@ -102,7 +102,7 @@ function DocumentLevelRecordTab({ document, readOnly }: DocumentLevelRecordTabPr
 
 function RecordingElsewhere({ notesId }: { notesId?: string }): ReactElement {
   const goThere = async () => {
-    const notes = notesId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(notesId));
+    const notes = notesId && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(notesId));
     if (!notes) return;
     recorderDocumentId.set(notes._id);
     await notes.zoomIntoZib();

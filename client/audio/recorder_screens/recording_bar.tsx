@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { AudioLevelIndicator } from "#client/ui/controls/audio_levels.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -34,7 +34,7 @@ function RecordingBar(): ReactElement | null {
   const state = LectureRecordingSession.useRecordingState("recording-bar");
   const isIndicatorShown = LectureRecordingSession.showRecordingIndicator.useHook("recording-bar");
   const notes = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(state.userNotesDocumentId ?? ""),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(state.userNotesDocumentId ?? ""),
     [state.userNotesDocumentId],
     "recording-bar",
   );

@@ -5,7 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
@@ -169,7 +169,7 @@ function PauseOrResume(state: { isPausedUi: boolean; canResume: boolean; canPaus
 
 async function viewTranscript(notes: ZibObject): Promise<void> {
   const recordingId = LectureRecordingSession.getAudioRecordingDocumentId();
-  const recording = recordingId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId));
+  const recording = recordingId && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(recordingId));
   if (!recording) return;
   await sourceReaders().openPDFOrWebOrAudioReader(recording, undefined, {
     forceOtherPane: true,

@@ -8,7 +8,7 @@ import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { phoneScreens, sourceReaders } from "../needs.ts";
@@ -92,7 +92,7 @@ export async function startRecordingForDocument(
 
 /** More sound for a recording. Its notes go where the earlier ones are. */
 export async function continueRecording(recordingId: string, focusId?: FocusId): Promise<boolean> {
-  const recording = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(recordingId);
+  const recording = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(recordingId);
   if (!isLectureRecorderAvailable || !recording) return false;
   const notes = await withLock("continueRecording", async () => {
     const [existing] = await recording.documentsThisIsASourceOfAsync();
@@ -115,7 +115,7 @@ async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise<void> 
     return;
   }
   toast.info(translate("A lecture recording is already in progress. Opening it now."));
-  const zibs = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const zibs = getZibCollection(currentKnowledgeBaseId());
   const recording = await zibs.findOneAsync(recordingId);
   const notesId = session.getUserNotesDocumentId();
   const fromDocumentSourcePill = notesId ? await zibs.findOneAsync(notesId) : undefined;

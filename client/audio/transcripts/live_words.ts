@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
@@ -57,7 +57,7 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   };
 }
 
-const findRecording = (id: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(id);
+const findRecording = (id: string) => getZibCollection(currentKnowledgeBaseId()).findOneAsync(id);
 
 async function finishWords(
   recordingId: string,

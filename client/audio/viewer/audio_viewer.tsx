@@ -6,7 +6,7 @@ import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
@@ -27,7 +27,7 @@ import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
 /** A recording in a pane: what was said, and what plays it. Its notes stand beside it. */
 export function AudioViewer({ paneId, zibId }: SourceViewProps): ReactElement {
   const recording = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
     "AudioViewer",
   );

@@ -1,6 +1,6 @@
 import { type ReactElement, useEffect } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useSharedAudioPlayer } from "../player/current_player.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
@@ -8,7 +8,7 @@ import { PlaybackBar } from "./playback_bar.tsx";
 /** Plays the recording of a lecture over the slides that were shown in it. */
 export function LinkedRecordingBar({ audioRecordingZibId }: { audioRecordingZibId: string }): ReactElement | null {
   const recording = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(audioRecordingZibId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(audioRecordingZibId),
     [audioRecordingZibId],
     "LinkedRecordingBar",
   );

@@ -8,7 +8,6 @@ import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_defi
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
@@ -161,8 +160,7 @@ export async function removeExamDateFromDecksIfItHasPassed(owner = currentKnowle
 }
 
 /** Drops exams of this knowledge base whose deck is gone. The list belongs to the account: others have theirs in it. */
-export async function cleanupUpcomingExams(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export async function cleanupUpcomingExams(owner = currentKnowledgeBaseId()): Promise<void> {
   const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
   const zibs = getZibCollection(owner);
   await zibs.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();

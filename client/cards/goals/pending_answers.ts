@@ -1,5 +1,4 @@
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import type { PracticeScopeKey } from "./daily_goal_record.ts";
 
 /** An answer that was given and is not counted yet. */
@@ -20,8 +19,7 @@ export interface PendingAnswer {
 }
 
 /** Shows the answer in the goal at once. It begins as "other", which fills every part but those of exams. */
-export function noteDailyGoalActionSubmitted(knowledgeBaseId: string, countsTowardDailyGoal: boolean): PendingAnswer {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export function noteDailyGoalActionSubmitted(owner: string, countsTowardDailyGoal: boolean): PendingAnswer {
   let shown: SubmittedDailyGoalAction | undefined;
   const show = (action: SubmittedDailyGoalAction | undefined) => {
     const others = (pendingDailyGoalActions.getNonReactive(owner) ?? []).filter((each) => each !== shown);
@@ -37,5 +35,5 @@ export function noteDailyGoalActionSubmitted(knowledgeBaseId: string, countsTowa
 
 /** Reactive. */
 export function getPendingAnswers(knowledgeBaseId: string): readonly SubmittedDailyGoalAction[] {
-  return pendingDailyGoalActions.get(resolveKnowledgeBaseId(knowledgeBaseId)) ?? [];
+  return pendingDailyGoalActions.get(knowledgeBaseId) ?? [];
 }

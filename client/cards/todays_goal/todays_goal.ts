@@ -6,7 +6,6 @@ import { getActiveDailyTargetMode, getIncludeAllCardsInDailyGoal } from "#client
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { clearExamGoalSatisfied, getGoalCountingActionsToday, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
@@ -32,8 +31,7 @@ const zeroGoalRetries = new Map<string, number>();
  * Today's goal in cards, null while there is none. Reactive. The first look on a day, and one after the settings of the goal
  * have changed, has it worked out.
  */
-export function getCardsTodayTarget(knowledgeBaseId = currentKnowledgeBaseId()): number | null {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export function getCardsTodayTarget(owner = currentKnowledgeBaseId()): number | null {
   if (!UserDataStoreUtils.hasLoaded({ knowledgebaseId: owner })) return null;
   const record = getTodaysDailyGoalInfo(owner);
   const reason = reasonToCompute(owner, record);
@@ -46,18 +44,16 @@ export function getCardsTodayTarget(knowledgeBaseId = currentKnowledgeBaseId()):
 }
 
 /** For whoever asks once: in a window that has just opened, the settings are still on their way. */
-export async function getCardsTodayTargetAsync(knowledgeBaseId = currentKnowledgeBaseId()): Promise<number | null> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export async function getCardsTodayTargetAsync(owner = currentKnowledgeBaseId()): Promise<number | null> {
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   return Tracker.nonreactive(() => getCardsTodayTarget(owner));
 }
 
 /** Has today's goal worked out anew. Waiting for it is waiting for the heavy worker: never do it inside a write. */
 export async function computeAndSaveTodaysTargetNumberOfItems(
-  knowledgeBaseId = currentKnowledgeBaseId(),
+  owner = currentKnowledgeBaseId(),
   { reason = "requested_recompute" }: { reason?: string } = {},
 ): Promise<void> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   try {
     await computeInWorker(owner, reason);
     await maybeRecordStreakCredit(owner);
@@ -99,8 +95,7 @@ export async function resetAndComputeTodaysDailyGoalParts(
   await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId, { reason: parts.reason });
 }
 
-async function resetTodaysDailyGoalParts(parts: GoalParts, knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+async function resetTodaysDailyGoalParts(parts: GoalParts, owner = currentKnowledgeBaseId()): Promise<void> {
   const { examIds = [], nonExam = false, reason = "explicit_goal_parts_reset" } = parts;
   const dateBucket = getDateBucket();
   const ownKey = makeNestedCounterKey(dateBucket, await getDeviceId());
@@ -138,8 +133,7 @@ export async function clearAndComputeAndSaveTodaysTargetNumberOfItems(
   await computeAndSaveTodaysTargetNumberOfItems(knowledgeBaseId);
 }
 
-async function clearTodaysDailyGoalRecords(knowledgeBaseId = currentKnowledgeBaseId()): Promise<void> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+async function clearTodaysDailyGoalRecords(owner = currentKnowledgeBaseId()): Promise<void> {
   await writeGuarantee("clearTodaysDailyGoalRecords", { pauseUndoRedo: true }, async () => {
     for (const [key, { totalGoal: previousTotalGoal }] of recordsOfToday(owner)) {
       await goalSettings.dailyGoalNested.setNested(key, null, { owner, ...NOT_FOR_UNDO });

@@ -10,7 +10,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { hasRight, isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -129,7 +129,7 @@ function Article({ article, courseId, FindBarPlace }: ArticleProps): ReactElemen
   const item = { type: "article", id: article.id };
   const saveToNotes = async ({ interacted } = { interacted: false }) => {
     const course = courseId
-      ? await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(courseId)
+      ? await getZibCollection(currentKnowledgeBaseId()).findOneAsync(courseId)
       : await classSharing().courseOf(item);
     const { prepareArticleStudy, saveStudy } = await loadStudy();
     const saved = await saveStudy(study ?? (await prepareArticleStudy(article)), course);

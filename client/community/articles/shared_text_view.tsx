@@ -7,7 +7,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -18,7 +18,7 @@ import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 export function SharedTextView({ zibId }: SourceViewProps): ReactElement {
   const { isArticle, text, title } = useReactive(
     () => {
-      const saved = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+      const saved = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
       return {
         isArticle: saved?.hasPowerup(BuiltInPowerupCode.SavedSharedArticleStudy),
         text: saved?.[ZibFieldKeys.SHARED_ARTICLE_SOURCE_TEXT] ?? "",

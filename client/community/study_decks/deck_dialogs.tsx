@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { FolderOneIcon, StarIcon } from "#client/ui/icons/icons.ts";
@@ -34,7 +34,7 @@ function SaveStudyDeck({ currentFolder, isSaved, studyDeck }: SaveStudyDeckProps
     const chosen = await askForNote(translate("Search for a folder"), anchor, {
       filterFn: ({ IS_FOLDER }) => IS_FOLDER,
     });
-    const found = chosen && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(chosen));
+    const found = chosen && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(chosen));
     if (found) setFolder(found);
   };
   const save = useAsyncAction(async () => {

@@ -8,7 +8,7 @@ import { getLearningContentReactive } from "#client/model/payloads/learning_cont
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { type MasteryLevel, topicProgressIn } from "./topic_progress.ts";
 
@@ -31,7 +31,7 @@ export function useDeckProgress(savedZib: ZibObject | undefined, sectionId: stri
     [savedZib, sectionId],
     "deckProgress",
   );
-  const counts = useDeckCounts(savedZib?.owner ?? CURRENT_KNOWLEDGE_BASE, section?.flashcardsDocZibId);
+  const counts = useDeckCounts(savedZib?.owner ?? currentKnowledgeBaseId(), section?.flashcardsDocZibId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what follows from answers is written once for each count
   useEffect(() => {
     if (savedZib && section && counts?.total) void updateFlashcardMastery(savedZib, section);

@@ -7,7 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAdministrator, isSignedOut } from "#client/settings/account/accounts.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CommunityUnlockTools } from "#client/ui/display/tool_pills.tsx";
@@ -111,7 +111,7 @@ interface OwnFile {
 /** Reactive. A name alone is only a guess: two files can share it. */
 function findOwnFile({ itemId, title }: SharedClassItem, { lectures, otherFiles }: CourseItems): OwnFile | undefined {
   const sharedId = ownZibIdOfSharedItem(itemId);
-  const own = sharedId && getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sharedId);
+  const own = sharedId && getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(sharedId);
   if (own) return { file: own, relation: "sharedByUser" };
   const files = [...otherFiles, ...lectures.flatMap(({ files }) => files)];
   const isSaved = (file: ZibObject) =>

@@ -8,7 +8,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
@@ -55,7 +55,7 @@ type View = "lectures" | "schedule";
 export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps): ReactElement {
   const found = useReactive(
     () => {
-      const course = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+      const course = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
       if (!course) return undefined;
       const className = classIdOf(course) && classNameOf(course);
       return { className, course, title: course.getKeyAsString(), items: courseItemsOf(course) };
@@ -73,7 +73,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   const addedFiles = useNewAddedFiles(found?.course, found?.items.lectures, showLectures);
   const drop = useFileDrop({ onFiles: (files) => addedFiles.add(files) });
   usePageUndo(({ after, before, id }) => {
-    const parent = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(id, { reactive: false })?.parent;
+    const parent = getZibCollection(currentKnowledgeBaseId()).findOne(id, { reactive: false })?.parent;
     return [id, parent, before?.[PARENT], after?.[PARENT]].includes(zibId);
   });
   // A course of which nothing has been read yet looks like an empty one.

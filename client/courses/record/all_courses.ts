@@ -2,7 +2,7 @@ import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "#client/model
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { courseItemsOf, type Deadline } from "./course_items.ts";
 
 /** Where several courses stand together. */
@@ -23,10 +23,10 @@ export interface ListedCourse {
 
 /** Reactive. */
 export function listCourses(): ListedCourse[] {
-  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  const graph = getTinyGraph(currentKnowledgeBaseId());
   if (!graph.hasLoaded.getReactive()) return [];
   const ids = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.Class);
-  const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(ids);
+  const found = getZibCollection(currentKnowledgeBaseId()).findManyAsyncReactive(ids);
   return found.map((course, index) => {
     const colour = courseColours[index % courseColours.length];
     const name = course.getKeyAsString() || translate("Untitled");
@@ -40,7 +40,7 @@ export function listCourses(): ListedCourse[] {
 
 /** Whether there is none. While notes are being read, the list above has only some of them. */
 export async function hasNoCourses(): Promise<boolean> {
-  const graph = await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE);
+  const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
   return (await graph.getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Class)).length === 0;
 }
 

@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { CourseScopeRule } from "#client/ui/registries/course_scope.ts";
 import { isCourse } from "../record/course_items.ts";
@@ -49,7 +49,7 @@ const rulesOf = (zib: ZibObject): readonly CourseScopeRule[] => (zib[RULES] as C
 
 /** Reactive. */
 export function rulesInForce({ ruleZibIds }: CourseScope): CourseScopeRule[] {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE)
+  return getZibCollection(currentKnowledgeBaseId())
     .findManyAsyncReactive([...ruleZibIds])
     .flatMap(rulesOf);
 }
@@ -67,7 +67,7 @@ function updateCourseScopeRules(zibIds: readonly string[], change: RuleChange): 
 function writeRules(zibIds: readonly string[], change: RuleChange): Promise<void> {
   return writeGuarantee("updateCourseScopeRules", async () => {
     for (const id of zibIds) {
-      const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(id);
+      const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(id);
       const rules = zib && [...change(rulesOf(zib))];
       if (rules && JSON.stringify(rules) !== JSON.stringify(rulesOf(zib))) await zib.update({ [RULES]: rules });
     }

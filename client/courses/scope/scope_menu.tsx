@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { SkipIcon } from "#client/ui/icons/icons.ts";
@@ -33,7 +33,7 @@ export function CourseScopeMenu({ compact, sourceId, ...asked }: CourseScopeMenu
     tellSaved = showSaved(scope, lessonKey !== undefined),
   } = asked;
   const suggest = async () => {
-    const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+    const source = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(sourceId);
     const args = { question, answer, courseName: scope.courseName };
     // Without AI only this one question can be skipped.
     if (source) setCategoryIds(await suggestCourseScopeCategories(args, [source]).catch(() => []));
@@ -86,7 +86,7 @@ const showSaved =
 function useCourseScope(sourceId: string): CourseScope | undefined {
   return useAsync(async () => {
     try {
-      const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+      const source = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(sourceId);
       return source && (await resolveCourseScope(source));
     } catch (error) {
       console.error("Loading the quiz course scope failed", error);

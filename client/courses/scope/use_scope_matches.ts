@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { AskedField, CourseScopeRule, ScopeFieldMatches } from "#client/ui/registries/course_scope.ts";
 import { type CourseScope, rulesInForce } from "./course_scope.ts";
@@ -30,7 +30,7 @@ export function useCourseScopeFieldMatches({
   useEffect(() => {
     setFound({ request, matches: new Map() });
     const asked: { rules: MatchedRule[]; fields: ScopeMatchOptions["fields"] } = JSON.parse(request);
-    const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(scope?.ruleZibIds[0], { reactive: false });
+    const source = getZibCollection(currentKnowledgeBaseId()).findOne(scope?.ruleZibIds[0], { reactive: false });
     let isWanted = asked.rules.length > 0 && source !== undefined;
     for (const field of isWanted ? asked.fields : []) {
       if (!field.question.trim()) continue;

@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -22,12 +22,12 @@ import { StartLearningSessionPage } from "./start_session_page.tsx";
 export function LearningSessionPage(): ReactElement | null {
   const session = useReactive(learningSession.current, [], "LearningSessionPage.session");
   const todo = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(session?.homeworkTodoId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(session?.homeworkTodoId),
     [session?.homeworkTodoId],
     "LearningSessionPage.todo",
   );
   const isLost = useAsync(
-    async () => !(await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(session?.homeworkTodoId)),
+    async () => !(await getZibCollection(currentKnowledgeBaseId()).findOneAsync(session?.homeworkTodoId)),
     [session?.homeworkTodoId, todo === undefined],
     false,
   );
@@ -55,7 +55,7 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
   const timeLeft = useTimeLeft();
   const { files, title } = useReactive(
     () => {
-      const course = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(session.courseId);
+      const course = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(session.courseId);
       const items = course && courseItemsOf(course);
       const files = items ? [...items.lectures.flatMap((lecture) => lecture.files), ...items.otherFiles] : [];
       return { files, title: todo.getKeyAsString() || translate("Untitled") };

@@ -3,7 +3,6 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { cleanHtml } from "#client/ui/clean_html.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { picturesOfCanvas } from "../export/canvas_pictures.ts";
@@ -58,7 +57,7 @@ function boxesToRead(controller: DrawingCanvasController, pages: readonly number
 
 function send(picture: Blob, knowledgeBaseId: string, signal: AbortSignal): Promise<string> {
   const fileName = `handwriting-${crypto.randomUUID()}.png`;
-  const names = { fileName, knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
+  const names = { fileName, knowledgeBaseId };
   return uploadFile(UploadRoute.Upload, picture, names, signal);
 }
 

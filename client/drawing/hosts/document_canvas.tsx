@@ -9,7 +9,7 @@ import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { drawingToolbarPosition } from "#client/settings/toolbar_positions.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { type ControllerOptions, DrawingCanvasController } from "../canvas/controller.ts";
@@ -30,7 +30,7 @@ const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
 /** The canvas of a document, in its pane. */
 export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): ReactElement | null {
   const document = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
     "DocumentDrawingCanvas",
   );

@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 
 const { HandwrittenDocument } = BuiltInPowerupCode;
@@ -16,7 +16,7 @@ export function createDrawing({ isInfinite = false } = {}): Promise<ZibObject> {
   const day = new Date().toLocaleDateString(undefined, { day: "numeric", month: "long" });
   const name = isInfinite ? translate("Whiteboard of {{day}}", { day }) : translate("Drawing of {{day}}", { day });
   return writeGuarantee("createDrawing", async () => {
-    const document = await createDocument(CURRENT_KNOWLEDGE_BASE, {
+    const document = await createDocument(currentKnowledgeBaseId(), {
       fields: {
         [ZibFieldKeys.KEY]: [name],
         [ZibFieldKeys.APPLIED_POWERUPS]: { [HandwrittenDocument]: { v: true } },

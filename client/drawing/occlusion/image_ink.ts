@@ -1,3 +1,4 @@
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import "#client/model/payloads/drawing_items.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
@@ -5,7 +6,6 @@ import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";
@@ -20,7 +20,7 @@ export function showImageInk(
   place: HTMLElement,
   image: Picture,
   part: Box,
-  knowledgeBaseId: string = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): () => void {
   let latest: Promise<void> | undefined;
   const watch = Tracker.autorun(() => {

@@ -3,7 +3,7 @@ import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { exportCanvas } from "../export/export_canvas.ts";
@@ -109,7 +109,7 @@ function addingEntries({ clipboard, documentEmbeds }: DrawingCanvasController, a
 }
 
 async function openDocument(zibId: string): Promise<void> {
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   await zib?.zoomIntoZib();
 }
 

@@ -1,7 +1,7 @@
 import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { useIsInFocusOrHasChildInFocus } from "#client/ui/focus/use_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -36,7 +36,7 @@ export function showBacklinks(inDocument: Element): void {
 export function Backlinks(props: BacklinksProps): ReactElement | null {
   const { zibId } = props;
   const count = useReactive(
-    () => backlinkIds(getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)).length,
+    () => backlinkIds(getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId)).length,
     [zibId],
     "Backlinks",
   );
@@ -68,7 +68,7 @@ function BacklinkLines({ zibId, focusId, scroller, readOnly, openZib, onEmptied 
   const element = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest are names of the same place
   useEffect(() => {
-    const notes = new BacklinkNotes(getZibNotes(CURRENT_KNOWLEDGE_BASE), zibId);
+    const notes = new BacklinkNotes(getZibNotes(currentKnowledgeBaseId()), zibId);
     const mounted = mountOutline(element.current!, {
       notes: notes.port,
       rootId: notes.rootId,

@@ -13,7 +13,7 @@ afterAll(async () => {
 test("each address in a text gets a note to which it links; a text without one stays the same item", async () => {
   await openModel(server);
   const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { createLinkZibsForUrls } = await import("./link_zibs.ts");
   const plain = textItem("none", { [RichTextMark.BOLD]: true });
   const urls = ["https://a.example/b?c", "http://d.example"];
@@ -31,5 +31,5 @@ test("each address in a text gets a note to which it links; a text without one s
     ].map((item) => ({ ...item, elementId: "" })),
   );
   expect(newText.at(-1)).toBe(plain);
-  expect(getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(second)!.key).toEqual([urls[1]]);
+  expect(getZibCollection(currentKnowledgeBaseId()).findOne(second)!.key).toEqual([urls[1]]);
 });

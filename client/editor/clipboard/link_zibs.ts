@@ -1,6 +1,6 @@
 import { createZib } from "#client/model/zib/new_zib.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { isTextItem, type LinearItem, textItem } from "../line/items/items.ts";
 import { addressAt } from "./markdown/links.ts";
@@ -29,7 +29,7 @@ export function createLinkZibsForUrls(items: readonly LinearItem[]): Promise<Lin
 }
 
 async function linkTo(url: string, { links }: LinkedText): Promise<LinearItem> {
-  const { _id: zibId } = await createZib(CURRENT_KNOWLEDGE_BASE, { key: [url] });
+  const { _id: zibId } = await createZib(currentKnowledgeBaseId(), { key: [url] });
   links.push({ zibId, url });
   return textItem(url, { [RichTextMark.INLINE_LINK]: zibId });
 }

@@ -1,7 +1,7 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { halfWidth } from "../line/input/half_width.ts";
 import { takesSigns } from "../line/input/typing_shortcuts.ts";
@@ -88,7 +88,7 @@ async function showPopupFor(line: LineEditor, elementId: string): Promise<void> 
 function surroundingsOf({ core, inputs }: LineEditor, path: number) {
   const textOf = (items: readonly LinearItem[]) =>
     richTextToString(linearEditorTextToRichText(items), { latexDelimiters: true });
-  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(inputs.contextZibId!, { reactive: false });
+  const zib = getZibCollection(currentKnowledgeBaseId()).findOne(inputs.contextZibId!, { reactive: false });
   return {
     context: zib?.parentZib({ reactive: false })?.getKeyAsString() ?? "",
     beforeExpression: textOf(core.text.slice(0, path)),

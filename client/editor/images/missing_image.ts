@@ -3,11 +3,11 @@ import { filesElsewhere } from "#client/model/needs.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 /** It may lie on another device of the user's. Answers whether it is here now. */
 export const bringImage = async ({ url }: ImageElement, options?: { mayBeOnItsWay: boolean }): Promise<boolean> =>
-  nameOfStoredFile(url) !== undefined && filesElsewhere().fetch(url, CURRENT_KNOWLEDGE_BASE, options);
+  nameOfStoredFile(url) !== undefined && filesElsewhere().fetch(url, currentKnowledgeBaseId(), options);
 
 /** Stands in place of an image that cannot be shown, and says where it may still be. */
 export async function describeMissingImage(image: ImageElement): Promise<HTMLElement> {

@@ -5,12 +5,12 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { ImageElement, RichTextItem } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { LineImage } from "./image_actions.ts";
 
-const findZib = (zibId: string) => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+const findZib = (zibId: string) => getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
 
 /** An image of a text becomes the one beside it. */
 export async function moveToSide(zibId: string, { element, numSameBefore }: LineImage): Promise<void> {

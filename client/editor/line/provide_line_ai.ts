@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
 import { lineAi } from "./needs.ts";
 
@@ -13,7 +13,7 @@ export function provideLineAi(): void {
         import("#client/ai_calls/calls/prompt_runner.ts"),
         import("#client/ai_calls/calls/ai_call_error.ts"),
       ]);
-      const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+      const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
       if (!zib) return undefined;
       const errorHandlers = { ...silentAiErrors, "provider-unavailable": tellsOfOutage ? ("message" as const) : null };
       return runAIPromptCallAsync({ ...call, about: [zib], errorHandlers }).catch(() => undefined);

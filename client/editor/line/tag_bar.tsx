@@ -3,7 +3,7 @@ import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { zibTexts } from "#client/model/rich_text/zib_texts.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 
@@ -30,7 +30,7 @@ export function TagBar({
     [tags],
     "TagBar",
   );
-  useEffect(() => void zibTexts().load([...tags], CURRENT_KNOWLEDGE_BASE), [tags]);
+  useEffect(() => void zibTexts().load([...tags], currentKnowledgeBaseId()), [tags]);
   if (tags.length === 0) return null;
   const remove = (tagId: string) => {
     setTags?.(tags.filter((id) => id !== tagId));

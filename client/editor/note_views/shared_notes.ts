@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 
 /*
@@ -16,7 +16,7 @@ export const isShared = (zib: ZibObject): boolean => !zib.getHasAncestorWithPriv
 
 export async function findSharedNote(
   zibId: string,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
   const zib = zibId ? await getZibCollection(knowledgeBaseId).findOneAsync(zibId) : undefined;
   await zib?.getTinyGraphAsync();

@@ -7,7 +7,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RichTextViewer } from "../line/rich_text_viewer.tsx";
 import { contextOf, isConcealedZib, type TextOptions, textToShow, valueToShow } from "./note_texts.ts";
@@ -81,7 +81,7 @@ interface FullZibViewerProps extends Omit<ZibTextViewProps, "zib" | "contextZibI
 export function FullZibViewerWithStub({
   zib: given,
   zibId,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   parentContextId,
   noMaxWidth,
   ...view

@@ -1,5 +1,5 @@
 import { orAfter, sleep } from "#client/runtime/sleep.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { PRINT_MODE_IMAGE_NODE_LOCATOR } from "../images/draw_image.ts";
 import { mountOutline } from "../outline/mount_outline.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
@@ -24,7 +24,7 @@ export async function makeDocumentSheet(zibId: string, setup: PageSetup, signal:
   element.append(view);
   layOutForPrint(element, setup);
   const outline = mountOutline(lines, {
-    notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+    notes: getZibNotes(currentKnowledgeBaseId()),
     rootId: zibId,
     scroller: view,
     focusId: [{ type: "printing:sheet" }],

@@ -6,7 +6,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { type Computation, Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
 import { marksOnTextItem, textItem } from "../line/items/items.ts";
 import type { DrawItem, ItemDrawing } from "../line/needs.ts";
@@ -60,7 +60,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
   private draw(): void {
     const { hasLoaded, host, reference } = this;
     const awaited = awaitedNotes.get(reference._id);
-    const zib = zibTexts().find(reference._id, CURRENT_KNOWLEDGE_BASE);
+    const zib = zibTexts().find(reference._id, currentKnowledgeBaseId());
     const isFile =
       zib && Tracker.nonreactive(() => findReferencedZib(reference._id)?.hasPowerup(BuiltInPowerupCode.UploadedFile));
     const note = reference.pin ? findReferencedZib(reference._id) : undefined;

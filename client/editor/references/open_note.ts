@@ -1,7 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { passages } from "./needs.ts";
 
 interface PlaceToOpen {
@@ -15,7 +15,7 @@ export function placeToOpen({ button, ctrlKey, metaKey, shiftKey }: MouseEvent):
 
 export async function openReferencedNote(zibId: string, options?: PlaceToOpen): Promise<void> {
   void recordUsage("clickReference");
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   if (!zib) return;
   const isPassage = !options?.openInNewTab && !options?.openInNewPane && (await passages().open(zib));
   if (!isPassage) await zib.goToZib(options);
@@ -23,5 +23,5 @@ export async function openReferencedNote(zibId: string, options?: PlaceToOpen): 
 
 /** From memory. */
 export function findReferencedZib(zibId: string): ZibObject | undefined {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+  return getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
 }

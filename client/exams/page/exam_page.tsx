@@ -5,7 +5,7 @@ import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -24,7 +24,7 @@ import { StudyPlan } from "./study_plan.tsx";
 /** What one exam asks for: today, week by week, and in each of its documents. */
 export function ExamPage({ examId }: { examId: string }): ReactElement {
   const exam = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(examId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(examId),
     [examId],
     "ExamPage",
   );

@@ -6,7 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import type { ZibHit } from "#client/search/search_hits.ts";
 import type { ZibSearchInfo } from "#client/search/search_info.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -30,7 +30,7 @@ export function ExamSourceChooser({ onChoose }: { onChoose(source: ZibObject): v
   useEffect(() => () => session.dispose(), [session]);
   const { hits, isSearching, query: answered } = useReactive(() => session.state.get(), [session], "ExamSourceChooser");
   const choose = async (hit: ZibHit | undefined) => {
-    const source = hit && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(hit.zibId));
+    const source = hit && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(hit.zibId));
     if (source) onChoose(source);
   };
   const chooseWhenFound = async () => choose((await session.settled())[activeIndex]);

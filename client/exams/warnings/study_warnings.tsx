@@ -16,7 +16,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -36,7 +36,7 @@ export interface StudyWarningsProps {
 
 /** What needs attention in the exams of a folder, its own among them. Without one, in all exams. */
 export function StudyWarnings({ folder, onSkipForNow, types }: StudyWarningsProps): ReactNode {
-  const owner = folder?.owner ?? CURRENT_KNOWLEDGE_BASE;
+  const owner = folder?.owner ?? currentKnowledgeBaseId();
   const { hasExams, isOutdated, warnings } = useReactive(
     () => {
       const hasExams = editingSettings.enableFlashcardFeatures.get() && coreUserSettings.upcomingExams.get().length > 0;

@@ -4,7 +4,7 @@ import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
 import { DAILY_DOCUMENT_PLACEHOLDER, TOP_LEVEL_ZIB_PLACEHOLDER } from "#client/search/search_hits.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { OmnibarEntry } from "./omnibar_entries.ts";
 import type { OmnibarRequest } from "./omnibar_kinds.ts";
@@ -16,7 +16,7 @@ export interface OpeningOptions {
 
 /** Does what the field was opened for. */
 export async function choose(entry: OmnibarEntry, request: OmnibarRequest, options: OpeningOptions): Promise<void> {
-  if (entry.type === "zib") void incrementRecencyFrequency(entry.zibId, CURRENT_KNOWLEDGE_BASE);
+  if (entry.type === "zib") void incrementRecencyFrequency(entry.zibId, currentKnowledgeBaseId());
   await act(entry, request, options);
   await request.onChanged?.();
 }
@@ -50,7 +50,7 @@ async function moveNotes(
   const target = await zibOf(entry);
   // The note was removed meanwhile: that must not send anything to the top level.
   if (!target && entry.type !== TOP_LEVEL_ZIB_PLACEHOLDER) return;
-  const [first, ...others] = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+  const [first, ...others] = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds]);
   const otherZibIds = others.map(({ _id }) => _id);
   if (!first) return;
   await writeGuarantee("moveDocuments", () =>
@@ -60,7 +60,7 @@ async function moveNotes(
 
 /** What the user chose stays, the note from which they came becomes part of it. Its name is one of those of the other. */
 async function mergeNote({ zibIds = [], portalId }: OmnibarRequest, entry: OmnibarEntry): Promise<void> {
-  const merged = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+  const merged = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds]);
   const survivor = await zibOf(entry);
   for (const zib of merged) await survivor?.mergeAndSetAlias(zib, { portalId });
 }
@@ -73,8 +73,8 @@ function forEachNote(
 ): Promise<void> {
   return writeGuarantee(name, async () => {
     const chosen =
-      entry.type === "newZib" ? await createZib(CURRENT_KNOWLEDGE_BASE, { key: [entry.text] }) : await zibOf(entry);
-    const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+      entry.type === "newZib" ? await createZib(currentKnowledgeBaseId(), { key: [entry.text] }) : await zibOf(entry);
+    const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds]);
     if (chosen) for (const zib of zibs) await change(zib, chosen);
   });
 }
@@ -82,5 +82,5 @@ function forEachNote(
 /** Of the day's page, which is made when there is none. */
 export async function zibOf(entry: OmnibarEntry): Promise<ZibObject | undefined> {
   if (entry.type === DAILY_DOCUMENT_PLACEHOLDER) return getTodaysDocument();
-  return entry.type === "zib" ? getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(entry.zibId) : undefined;
+  return entry.type === "zib" ? getZibCollection(currentKnowledgeBaseId()).findOneAsync(entry.zibId) : undefined;
 }

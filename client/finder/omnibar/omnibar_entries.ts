@@ -12,7 +12,7 @@ import type { ZibSearchInfo } from "#client/search/search_info.ts";
 import { searchWhileTyping } from "#client/search/search_session.ts";
 import { normalizeSearchQuery } from "#client/search/search_words.ts";
 import { searchTagsWhileTyping } from "#client/search/tag_search.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FuzzyMatcher } from "#client/ui/hooks/use_fuzzy_search.ts";
 import { leftDocuments, openDocuments } from "../needs.ts";
 import { type OmnibarRequest, searchOptionsOf } from "./omnibar_kinds.ts";
@@ -50,7 +50,7 @@ export async function findEntries(
 /** Notes of the same name as the one that is to be merged away. */
 async function getMergeCandidates({ kind, zibIds = [] }: OmnibarRequest): Promise<SearchHit[]> {
   if (kind !== "merge" || !zibIds[0]) return [];
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibIds[0]);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibIds[0]);
   if (!zib?.key?.length) return [];
   return searchWhileTyping(zib.getKeyAsString(), { numResults: 10, searchContextZibId: zib._id });
 }
@@ -87,13 +87,13 @@ async function lastLeft(shown: readonly string[]): Promise<ZibHit | undefined> {
   const zibId = leftDocuments()
     .ids()
     .find((id) => !shown.includes(id));
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   return zib && hitOf(zib);
 }
 
 /** Each open document, followed by the documents directly below it. */
 async function getOpenDocumentResults(): Promise<(ZibHit & { category: string })[]> {
-  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...new Set(openDocuments().ids())]);
+  const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...new Set(openDocuments().ids())]);
   const listed = new Map<string, ZibObject>();
   for (const zib of zibs) {
     listed.set(zib._id, zib);
@@ -104,7 +104,7 @@ async function getOpenDocumentResults(): Promise<(ZibHit & { category: string })
 }
 
 async function tagsOf({ zibIds = [] }: OmnibarRequest, query: string): Promise<ZibHit[]> {
-  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync([...zibIds]);
+  const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds]);
   const tags = (await Promise.all(zibs.map((zib) => zib.typeParentZibAsync()))).flat();
   const hits = new Map(tags.map((tag) => [tag._id, hitOf(tag)]));
   return new FuzzyMatcher([...hits.values()], { textOf: ({ text }) => text }).search(query);

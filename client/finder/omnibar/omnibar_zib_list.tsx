@@ -1,7 +1,7 @@
 import type { HTMLAttributes, ReactElement } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
 interface OmnibarZibListProps extends HTMLAttributes<HTMLDivElement> {
@@ -33,7 +33,7 @@ export function OmnibarZibList({ zibIds = none, className = "", ...rest }: Omnib
 }
 
 function readNames(zibIds: readonly string[]): string[] {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE)
+  return getZibCollection(currentKnowledgeBaseId())
     .findMany([...zibIds])
     .map((zib) => [...zib.getKeyAsString().trim()].slice(0, LONGEST_NAME).join(""));
 }

@@ -16,7 +16,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { searchRows } from "#client/search/search.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 
@@ -100,7 +100,9 @@ export const noteTools: readonly NoteTool[] = [
     parameters: { title: { about: "Its name" }, text: { ...text, isOptional: true } },
     writes: "adds",
     async run(given) {
-      const document = await createDocument(CURRENT_KNOWLEDGE_BASE, { fields: { [ZibFieldKeys.KEY]: [given.title] } });
+      const document = await createDocument(currentKnowledgeBaseId(), {
+        fields: { [ZibFieldKeys.KEY]: [given.title] },
+      });
       if (given.text) await pasteInsertText(given.text, document);
       return `Created "${given.title}" ${idTag(document._id)}`;
     },
@@ -124,7 +126,7 @@ export const noteTools: readonly NoteTool[] = [
   },
 ];
 
-const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
+const notes = () => getZibCollection(currentKnowledgeBaseId());
 
 async function findNote(zibId: string): Promise<ZibObject> {
   const zib = await findSharedNote(zibId);

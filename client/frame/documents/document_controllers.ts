@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { orAfter } from "#client/runtime/sleep.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { controllerOfPane, focusIdOfPane, focusLine, paneControllers } from "../panes/pane_focus.ts";
@@ -31,7 +31,7 @@ export async function getOrOpenControllerForDocument(
 ): Promise<HierarchyEditorTreeController | undefined> {
   let controller = Tracker.nonreactive(() => getControllerForDocument(documentId));
   if (!controller) {
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(documentId);
+    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(documentId);
     const paneId = zib && (panes.findShowing(documentId) ?? openDocument(zib, { inNewPane: true }));
     controller = paneId ? await controllerOfPane(paneId, documentId) : undefined;
   }

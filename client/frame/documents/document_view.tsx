@@ -5,7 +5,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -62,7 +62,7 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
   useLayoutEffect(() => {
     const countOutline = makeOutlineCounter();
     const opened = mountOutline(outline.current!, {
-      notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+      notes: getZibNotes(currentKnowledgeBaseId()),
       rootId: zibId,
       scroller: scroller.current!,
       focusId: focusIdOfOutline(paneId),
@@ -129,7 +129,7 @@ function PresentDocument(props: DocumentViewProps): ReactElement {
 /** What is typed meanwhile is meant for the page that comes. */
 function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
   return holdingKeys(async () => {
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (!zib) return;
     if (event.ctrlKey || event.metaKey) openInNewTab(zib);
     else await zib.zoomIntoZib({ openInNewPane: event.shiftKey });

@@ -7,7 +7,7 @@ import { openedFolderPicture } from "#client/records/document_pictures.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   CalendarAltIcon,
@@ -58,7 +58,7 @@ interface StartOptions {
 export async function startDocument({ inNewPane, ...options }: StartOptions = {}): Promise<void> {
   let isMade = false;
   keepTypedKeys(() => isMade);
-  const zib = await createDocument(CURRENT_KNOWLEDGE_BASE, options);
+  const zib = await createDocument(currentKnowledgeBaseId(), options);
   isMade = true;
   const paneId = openDocument(zib, { inNewPane });
   if (paneId) focusLine(paneId, zib._id, zib._id, 0);
@@ -95,7 +95,7 @@ export function isWide(zib: ZibObject | undefined): boolean {
 
 /** Reactive. Nothing until the note has been read. */
 export function findZib(zibId: string): ZibObject | undefined {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+  return getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
 }
 
 export function titleOf(zib: ZibObject): string {

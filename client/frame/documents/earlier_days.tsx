@@ -7,7 +7,7 @@ import { earlierDailyDocuments } from "#client/model/daily/daily_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { earlierDayControllers, focusIdOfPane } from "../panes/pane_focus.ts";
@@ -70,7 +70,7 @@ function Day({ day, paneId, scroller, readOnly, openZib, onEmptied }: EarlierDay
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest are names of the same place
   useEffect(() => {
     const mounted = mountOutline(element.current!, {
-      notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+      notes: getZibNotes(currentKnowledgeBaseId()),
       rootId: day._id,
       scroller: scroller.current!,
       focusId: [

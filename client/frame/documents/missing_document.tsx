@@ -2,7 +2,7 @@ import { type ComponentType, type ReactElement, useEffect, useState } from "reac
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -19,7 +19,7 @@ export function useIsMissing(zibId: string, onRemoved?: () => void): boolean {
   const [isMissing, setMissing] = useState(false);
   const tell = useLatestRef(onRemoved);
   useEffect(() => {
-    const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+    const collection = getZibCollection(currentKnowledgeBaseId());
     let wasThere = false;
     let isShown = true;
     const look = async () => {

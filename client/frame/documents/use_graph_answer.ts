@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { setDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { QueryRunError } from "#client/storage/jobs/query_run_error.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
@@ -47,7 +47,7 @@ class SharedAnswer<T> {
     clearTimeout(this.timer);
     this.timer = undefined;
     // The graph loads with the notes.
-    getZibCollection(CURRENT_KNOWLEDGE_BASE);
+    getZibCollection(currentKnowledgeBaseId());
     const graph = getTinygraphForCurrentKB();
     await graph.waitUntilLoaded();
     try {
@@ -61,7 +61,7 @@ class SharedAnswer<T> {
 
   follow(): () => void {
     if (this.followers++ === 0) {
-      this.stopListening = getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(this.onChange);
+      this.stopListening = getZibCollection(currentKnowledgeBaseId()).ReactiveStore.changes.addListener(this.onChange);
       void this.ask();
     }
     return () => {

@@ -17,7 +17,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -109,7 +109,7 @@ export function provideAgentPlace(): void {
     },
     describe() {
       const { courseId, activities = [] } = learningSession.current() ?? {};
-      const found = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(courseId);
+      const found = getZibCollection(currentKnowledgeBaseId()).findOne(courseId);
       const course = found && isShared(found) ? found : undefined;
       return ["STUDY SESSION:", course ? `Course: ${sharedName(course)}` : "No course", ...activities].join("\n");
     },

@@ -14,7 +14,7 @@ import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { provide } from "#libs/shared/service.ts";
 import { findZib, openDocument } from "../documents/documents.ts";
@@ -68,7 +68,7 @@ export function provideLearningPlace(): void {
     currentSource,
     async open(sourceId) {
       wantedIds.set(new Set(wantedIds.getNonReactive()).add(sourceId));
-      const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+      const source = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(sourceId);
       if (source && !panes.findShowing(sourceId)) openDocument(source);
       openRightSidebar(LearnTools);
     },

@@ -4,7 +4,7 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -83,6 +83,6 @@ const wordsOf = (query: string) => compared(query).split(/\s+/).filter(Boolean);
 
 async function readNames(notes: readonly NoteSummary[]): Promise<ReadonlyMap<number, string>> {
   const ids = notes.map(({ number_id }) => number_id);
-  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsync(ids);
+  const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyFromNumberIdsAsync(ids);
   return new Map(zibs.map((zib) => [zib[X_NUMBER_ID]!, compared(zib.getKeyAsString())]));
 }

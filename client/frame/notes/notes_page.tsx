@@ -6,7 +6,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { knowledgeBaseLoadingState, syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -116,7 +116,7 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   const { number_id, is_document, is_folder } = note;
   const { zib, folder, isTag } = useReactive(
     () => {
-      const [found] = getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsyncReactive([number_id]);
+      const [found] = getZibCollection(currentKnowledgeBaseId()).findManyFromNumberIdsAsyncReactive([number_id]);
       // Not always the parent: between them may stand a table, which has the name of its own first column.
       const folder = found?.firstAncestorMatchingPredicateAsyncReactive((zib) => zib.isTaggedAsDocument());
       const isTag = !is_document && !!found && (note.is_tag || found.numTypeChildrenZib() > 0);

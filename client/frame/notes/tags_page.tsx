@@ -7,7 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
@@ -104,7 +104,7 @@ function TagList({ arePinned = false, numberIds, search, setting, title }: TagLi
   const { order, tags } = useReactive(
     () => {
       const order = setting.get();
-      const found = sortedTags(numberIds, search, CURRENT_KNOWLEDGE_BASE, order);
+      const found = sortedTags(numberIds, search, currentKnowledgeBaseId(), order);
       return { order, tags: arePinned ? found.filter(isTagPinned) : found };
     },
     [arePinned, numberIds, search, setting],

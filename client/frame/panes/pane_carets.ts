@@ -2,7 +2,7 @@ import type { HierarchyEditorTreeController } from "#client/editor/outline/contr
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -95,11 +95,11 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
 
 /** A note that is gone has no line for the caret. Never resolves for others. */
 async function untilMissing(zibId: string): Promise<undefined> {
-  if (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId)) await new Promise(() => {});
+  if (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId)) await new Promise(() => {});
 }
 
 function hasViewOfItsOwn(zibId: string, prefix: string | undefined): boolean {
-  return sourceViews.viewOf(getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId), prefix) !== undefined;
+  return sourceViews.viewOf(getZibCollection(currentKnowledgeBaseId()).findOne(zibId), prefix) !== undefined;
 }
 
 function enterFirstLine(outline: HierarchyEditorTreeController): void {

@@ -20,7 +20,6 @@ import { trackSignificantEvent } from "#client/settings/usage/significant_events
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { provide } from "#libs/shared/service.ts";
 import { isPractice } from "./current_route.ts";
 import { mount } from "./mount.tsx";
@@ -83,7 +82,7 @@ export function leavePractice(): void {
 export async function switchToBeautifulQueue(): Promise<void> {
   const { context } = router.current();
   const isStillWanted = () => router.current().context === context;
-  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: CURRENT_KNOWLEDGE_BASE });
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: currentKnowledgeBaseId() });
   if (isStillWanted()) await queueSettings.beautifulQueueContent.set(true, NOT_FOR_UNDO);
   const { setQueueDisplayMode } = await import("#client/queue/display_mode.ts");
   if (!isStillWanted()) return;
@@ -123,7 +122,7 @@ export function learnByChoices(id: string, cardIds?: string): void {
 export async function setUpExam(id: string): Promise<void> {
   const { context } = router.current();
   void recordUsage(Trackables.OpenedDocumentFlashcardPage);
-  const deck = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(id);
+  const deck = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(id);
   if (router.current().context !== context) return;
   if (!deck) {
     router.redirect(router.pathFor("Flashcards"));

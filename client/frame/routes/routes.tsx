@@ -1,8 +1,7 @@
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { DocumentActions, MultipleWindows } from "../documents/lazy_document_view.tsx";
@@ -113,7 +112,7 @@ function redirectTo(route: string): void {
 /** Who left off at the page of a day finds that of today in the list. */
 async function makeTodaysPageAfter({ windowString }: Tab): Promise<void> {
   const [first] = leavesOf(fromWindowString(windowString));
-  const zib = first && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(first.zibId));
+  const zib = first && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(first.zibId));
   if (zib?.hasPowerup(BuiltInPowerupCode.DailyDocument)) await getTodaysDocument();
 }
 

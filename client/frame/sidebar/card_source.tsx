@@ -7,7 +7,7 @@ import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib } from "../documents/documents.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
@@ -30,7 +30,7 @@ registerRightSidebarTab({
 
 /** Answers false for a note that is no marked passage. */
 export async function showPassageBesideCard(zibId: string): Promise<boolean> {
-  const highlight = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const highlight = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   if (!highlight) return false;
   return openPassage(highlight, openBeside);
 }

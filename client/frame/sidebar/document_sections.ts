@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import type { GraphQuestion } from "../documents/use_graph_answer.ts";
@@ -38,11 +38,11 @@ export const documentSections: GraphQuestion<DocumentSidebarData> = {
 };
 
 function isDocument(zibId: string): boolean {
-  const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false });
+  const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
   return zib?.hasPowerup(BuiltInPowerupCode.Document) ?? false;
 }
 
 function isInGraph(zibId: string): boolean {
-  const numberId = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneRaw(zibId)?.[X_NUMBER_ID];
+  const numberId = getZibCollection(currentKnowledgeBaseId()).findOneRaw(zibId)?.[X_NUMBER_ID];
   return !!numberId && getTinygraphForCurrentKB().zibIdToNumberIdMapper.isPresent(numberId);
 }

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { DropPlace } from "./document_rows.ts";
 import type { DocumentSidebarData } from "./document_sections.ts";
@@ -12,7 +12,7 @@ const { FOLDER_OPEN, PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
 
 /** Puts a document where it was dropped, as one step for undo. */
 export async function moveDocument(zibId: string, place: DropPlace, data: DocumentSidebarData): Promise<void> {
-  const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+  const collection = getZibCollection(currentKnowledgeBaseId());
   const [zib, folder, before] = await Promise.all(
     [zibId, place.folderId, place.beforeId].map((id) => (id ? collection.findOneAsync(id) : undefined)),
   );

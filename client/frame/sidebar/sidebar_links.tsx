@@ -11,7 +11,7 @@ import { editingSettings } from "#client/settings/editing_settings.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   BookOpenTextIcon,
@@ -137,7 +137,7 @@ function FlashcardsRow(): ReactElement {
 
 /** Then the overview says more than practice, which tells how to make a first card, and asks about those beyond the day's limit. */
 function areAllCardsDone(): boolean {
-  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  const graph = getTinyGraph(currentKnowledgeBaseId());
   return graph.hasNonzeroPresentCards() && graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0;
 }
 
@@ -168,7 +168,7 @@ function CoursesRow(): ReactElement {
 
 /** From the first one on. */
 function hasCourses(): boolean {
-  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  const graph = getTinyGraph(currentKnowledgeBaseId());
   if (!graph.hasLoaded.getReactive()) return false;
   return graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.Class).length > 0;
 }

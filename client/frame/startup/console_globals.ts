@@ -6,7 +6,8 @@ import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+// biome-ignore lint/style/noRestrictedImports: people type the placeholder, and it ends here
+import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { rebuildTinyGraph, recreateTinyGraph } from "#client/storage/tinygraph/graph_rebuild.ts";
@@ -22,7 +23,7 @@ const repairs = async () => (await import("#client/storage/worker/heavy_worker_f
 const repairTools = () => import("#client/model/repairs/repair_tools.ts");
 const debugReport = () => import("../debug_report/debug_info.ts");
 const debugCopy = () => import("../debug_report/copy_debug_info.ts");
-const notes = () => getZibCollection(CURRENT_KNOWLEDGE_BASE);
+const notes = () => getZibCollection(currentKnowledgeBaseId());
 const noteOrNone = (id?: string) => (id === undefined ? undefined : notes().findOne(id));
 const numberIdsOf = (ids: string[]) => getTinygraphForCurrentKB().zibIdToNumberIdMapper.getPresentNumberIdsAsync(ids);
 
@@ -30,6 +31,9 @@ function focusedOfKind(type: FocusStep["type"]) {
   const step = FocusManager.getFocusedElementId()?.findLast((each) => each.type === type);
   return noteOrNone(step && "key" in step ? String(step.key) : undefined);
 }
+
+/** People may name the knowledge base in the window by `CURRENT_KNOWLEDGE_BASE`; notes and cards know real ids only. */
+const idOf = (owner?: string) => owner && resolveKnowledgeBaseId(owner);
 
 /** For people who look into a window from its console. */
 export function defineConsoleGlobals(): void {
@@ -55,12 +59,12 @@ export function defineConsoleGlobals(): void {
       toast.info("Checking in progress...");
       return (await import("#client/storage/tinygraph/check_graph.ts")).checkTinyGraph();
     },
-    debugInfo: async (owner?: string) => (await debugReport()).debugInfo(owner),
+    debugInfo: async (owner?: string) => (await debugReport()).debugInfo(idOf(owner)),
     copyDebugInfo: async () => (await debugCopy()).copyDebugInfo(),
     copyActiveJobsToClipboard: async () => (await debugCopy()).copyActiveJobsToClipboard(),
     jobsDebugInfo: async () => (await debugReport()).jobsDebugInfo(),
     getDebugNumChildrenLoaded: () => countFetchedRelations().numChildrenFetched,
-    checkOrphansInBackground,
+    checkOrphansInBackground: (owner?: string) => checkOrphansInBackground(idOf(owner)),
     checkOrphan: async (skipConfirmation?: boolean) => (await repairTools()).checkOrphan(skipConfirmation),
     recoverOrphansWhoseParentReturned: async () => (await repairTools()).recoverOrphansWhoseParentReturned(),
     rewireAllZibsAndCards: async (skip?: boolean) => (await repairTools()).rewireAllZibsAndCards(skip),
@@ -74,10 +78,10 @@ export function defineConsoleGlobals(): void {
       return (await import("#client/model/upgrades/powerup_format.ts")).upgradeZib(zib);
     },
     async getZibForPowerup(code: string, owner?: string) {
-      return (await import("#client/model/powerups/powerup_zibs.ts")).getZibForPowerup(code, owner);
+      return (await import("#client/model/powerups/powerup_zibs.ts")).getZibForPowerup(code, idOf(owner));
     },
     async findExistingZibForPowerup(code: string, owner?: string) {
-      return (await import("#client/model/powerups/powerup_zibs.ts")).findExistingZibForPowerup(code, owner);
+      return (await import("#client/model/powerups/powerup_zibs.ts")).findExistingZibForPowerup(code, idOf(owner));
     },
     async recomputeScheduleForAllCards() {
       return (await repairs()).recomputeScheduleForAllCards(currentKnowledgeBaseId());
@@ -85,8 +89,9 @@ export function defineConsoleGlobals(): void {
     async fixActiveNextTimeOnAllDecks() {
       return (await repairs()).fixActiveNextTimeOnAllDecks(currentKnowledgeBaseId());
     },
-    async search(...query: Parameters<typeof import("#client/search/search.ts").search>) {
-      return (await import("#client/search/search.ts")).search(...query);
+    async search(...[query, context, options]: Parameters<typeof import("#client/search/search.ts").search>) {
+      const { search } = await import("#client/search/search.ts");
+      return search(query, context, { ...options, knowledgeBaseId: idOf(options?.knowledgeBaseId) });
     },
     async cacheNextCardsForNative(force?: boolean) {
       return (await import("#client/queue/card_cache/next_cards.ts")).cacheNextCardsForNativeAndEmails(force);
@@ -131,5 +136,6 @@ const upgradeByHand =
   (name: (typeof upgrades)[number]) =>
   async (of: string | { knowledgeBaseId: string } = currentKnowledgeBaseId(), isForced = false) => {
     const { upgradesByHand } = await import("#client/model/upgrades/by_hand.ts");
-    return upgradesByHand[name](typeof of === "string" ? { knowledgeBaseId: of } : of, isForced);
+    const knowledgeBaseId = resolveKnowledgeBaseId(typeof of === "string" ? of : of.knowledgeBaseId);
+    return upgradesByHand[name]({ knowledgeBaseId }, isForced);
   };

@@ -9,7 +9,6 @@ import { startFirstLoad } from "#client/runtime/first_load.ts";
 import { requestNativeNavigationHistoryClear } from "#client/runtime/navigation_history.ts";
 import { orAfter } from "#client/runtime/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { hasDatabaseErrorFlag, setDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { QueryRunError } from "#client/storage/jobs/query_run_error.ts";
 import { readSnapshotAhead } from "#client/storage/tinygraph/snapshots/stored_snapshots.ts";
@@ -124,7 +123,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
 async function readOpenDocument(): Promise<void> {
   const zibId = onlyOpenZibId();
   if (!zibId) return;
-  const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   // Its first lines are wanted before the names of all other documents.
   if (zib) await zib.fetchBeginningOfTree();
   else if (onlyOpenZibId() === zibId) router.redirect(router.pathFor("Notes"));

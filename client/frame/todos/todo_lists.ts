@@ -6,7 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
 
 export interface ListedTodo extends TodoEntry {
@@ -29,7 +29,7 @@ let isFollowing = false;
 const todos: GraphQuestion<readonly ListedTodo[]> = {
   delayMs: 30,
   async ask(graph) {
-    const collection = getZibCollection(CURRENT_KNOWLEDGE_BASE);
+    const collection = getZibCollection(currentKnowledgeBaseId());
     if (!isFollowing) collection.ReactiveStore.changes.addListener(forgetWhatChanged);
     isFollowing = true;
     const ids = await graph.getZibIdsTaggedWithPowerupAsync(Todo);
@@ -57,7 +57,7 @@ function concernsTodos({ _id, paths, isRemoved }: DocumentChange): boolean {
   const has = (field: string) => !paths || paths.some((path) => path.startsWith(field));
   const hasOtherPlace = has(APPLIED_POWERUPS) || has(PARENT) || has(POWERUP_SLOTS);
   if (!hasOtherPlace && !has(KEY)) return false;
-  const zib = isRemoved ? undefined : getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(_id, { reactive: false });
+  const zib = isRemoved ? undefined : getZibCollection(currentKnowledgeBaseId()).findOne(_id, { reactive: false });
   const before = known.get(_id);
   // Without paths, as a rule something was only computed about it.
   if (before) return !zib || !dequal(factsOf(zib), before.facts);
@@ -71,7 +71,7 @@ function factsOf(zib: ZibObject): unknown[] {
 }
 
 function isTodo(zibId: string): boolean {
-  return !!getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId, { reactive: false })?.hasPowerup(Todo);
+  return !!getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false })?.hasPowerup(Todo);
 }
 
 async function documentAbove(
@@ -86,7 +86,7 @@ async function documentAbove(
       break;
     }
     path.push(parentId);
-    found = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(parentId);
+    found = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(parentId);
     if (!found || found.isTaggedAsDocument()) break;
   }
   const document = found?.isTaggedAsDocument() ? found : undefined;

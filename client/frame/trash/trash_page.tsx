@@ -17,7 +17,7 @@ import {
 } from "#client/model/trash/trash_events.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -65,7 +65,7 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
     setFailure(undefined);
     const isEnough = (zibs: DeletedZib[]) => groupZibByDeletedDate(wanted(zibs), { searchQuery }).length > 0;
     try {
-      const next = await fetchTrashPages(CURRENT_KNOWLEDGE_BASE, trash, isEnough);
+      const next = await fetchTrashPages(currentKnowledgeBaseId(), trash, isEnough);
       setTrash({ ...next, deletedZib: [...(trash?.deletedZib ?? []), ...next.deletedZib] });
     } catch (error) {
       setFailure(error);

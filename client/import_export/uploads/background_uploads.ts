@@ -23,7 +23,6 @@ import {
   uploadFile,
 } from "#client/storage/backend/file_uploads.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import {
   getIndexedDBKeysWithPrefix,
   removeIndexedDBKeyValue,
@@ -147,8 +146,7 @@ async function fetchNow(
 
 /** Its knowledge base has the same id. */
 const accountId = () => SignInStore.get()?.user._id;
-const isOfAccount = (knowledgeBaseId: string) =>
-  Tracker.nonreactive(() => resolveKnowledgeBaseId(knowledgeBaseId) === accountId());
+const isOfAccount = (knowledgeBaseId: string) => Tracker.nonreactive(() => knowledgeBaseId === accountId());
 
 /** Each file that the backend doesn't have yet has a key of its own, which begins with this. */
 const waiting = () => `fileToUpload:${accountId()}:`;

@@ -10,7 +10,7 @@ import {
 } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -21,12 +21,11 @@ export const canConvertToPdf = (): boolean => isBackendInReach() && SignInStore.
 /** A source to read and mark, of a file that only a PDF of can be read here. Nothing when the person changes their mind. */
 export async function makeConvertedSource(
   file: File,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  owner = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   if (owner !== SignInStore.get()?.user._id && !(await confirmTemporaryPdfUpload())) return undefined;
   const pdf = await convertToPdf(file, owner);
-  return importedFileKinds.of(pdf)?.makeSource(pdf, knowledgeBaseId);
+  return importedFileKinds.of(pdf)?.makeSource(pdf, owner);
 }
 
 /** Notes that are only on this computer leave it for nothing that nobody was asked about. */

@@ -5,7 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -30,7 +30,7 @@ export function MobileLearnPage({ zibId }: { zibId: string }): ReactElement {
   const [isSettled, setSettled] = useState(false);
   const { source, recording } = useReactive(
     () => {
-      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+      const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
       return { source, recording: source && findRecording(source) };
     },
     [zibId],

@@ -9,14 +9,14 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 
 /** A document to learn from, called as a model would call it. */
 export async function createMobileLearnDocumentFromPastedText__MAKES_AI_CALL__(text: string): Promise<ZibObject> {
   const title = (await titleOfPastedText(text)) ?? translate("Pasted Text");
   const document = await writeGuarantee("createLearnDocumentFromPastedText", async () => {
-    const created = await createDocument(CURRENT_KNOWLEDGE_BASE, {});
+    const created = await createDocument(currentKnowledgeBaseId(), {});
     await created.update({ [ZibFieldKeys.KEY]: [title] });
     await created.addPowerupByCode(BuiltInPowerupCode.AIGeneratedSource);
     return created;

@@ -6,7 +6,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { youtubeVideoIdOf } from "#client/records/video_addresses.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -22,7 +22,7 @@ const { Video } = BuiltInPowerupCode;
 export function VideoView({ zibId }: SourceViewProps): ReactElement {
   const shown = useReactive(
     () => {
-      const video = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId);
+      const video = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
       return video && { video, address: addressOfVideo(video) };
     },
     [zibId],

@@ -12,7 +12,7 @@ import type {
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withoutUndefined } from "#client/runtime/objects.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getBulletMastery, withCarriedMastery } from "./topic_tree.ts";
 
 /** The plan of a source, and what the person has done with the source as a whole. */
@@ -99,7 +99,7 @@ const sourcesInMemory = new Map<string, ZibObject>();
 export const addSourceInMemory = (source: ZibObject): void => void sourcesInMemory.set(source._id, source);
 
 export const findLearningSource = async (zibId: string): Promise<ZibObject | undefined> =>
-  sourcesInMemory.get(zibId) ?? getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  sourcesInMemory.get(zibId) ?? getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
 
 export async function learnPdfPageGetState(zibId: string): Promise<LearnPdfState | undefined> {
   const source = await findLearningSource(zibId);

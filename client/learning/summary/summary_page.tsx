@@ -4,7 +4,7 @@ import { getLearningContentReactive } from "#client/model/payloads/learning_cont
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -27,7 +27,7 @@ const TutorBesideSummary = lazyComponent(async () => (await import("./tutor_besi
 export function LearnSummaryPage({ paneId, zibId, slug = "" }: SourceViewProps): ReactElement {
   const summaryId = useMemo(() => summaryKeyOfPane(zibId, slug) ?? "", [zibId, slug]);
   const source = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
     "sourceOfSummary",
   );

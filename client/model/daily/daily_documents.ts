@@ -13,7 +13,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registry.ts";
@@ -51,9 +50,8 @@ export function today(): Date {
 /** Nothing only when the log tells why. */
 export async function getOrCreateDailyDocument(
   date: Date,
-  knowledgeBaseId = currentKnowledgeBaseId(),
+  owner = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   const day = toDayText(date);
   const { dayTitle } = await import("./day_title.ts");
   const title = dayTitle(date, await getDateFormatFromDb());

@@ -3,7 +3,6 @@ import { EmbeddedSearchKind } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { pages } from "./needs.ts";
@@ -118,7 +117,7 @@ export function openFilteredQueue(
   const inOrder = noSRS ? "queueFilteredOrderedNoSRS" : "queueFilteredOrdered";
   const inFull = noSRS ? "allNoSRSQueueFiltered" : "allQueueFiltered";
   const route = all ? inFull : ordered ? inOrder : "queueFiltered";
-  const params = { knowledgeBaseId: resolveKnowledgeBaseId(knowledgeBaseId) };
+  const params = { knowledgeBaseId };
   pages().open(`Flashcards.${route}`, params, examId ? { examId } : undefined);
 }
 

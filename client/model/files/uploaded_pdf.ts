@@ -4,7 +4,6 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { timeOfField } from "#client/storage/documents/merging/edit_times.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createDocument } from "../documents/new_documents.ts";
 import { idForOnly } from "../zib/new_zib.ts";
@@ -26,8 +25,7 @@ export const UploadedPDFPowerup = {
   POWERUP_SLOTS,
 
   /** One note stands for each file, with all that is marked in it. */
-  getOrCreatePDFZibFromURL(url: string, knowledgeBaseId = currentKnowledgeBaseId(), name: string): Promise<ZibObject> {
-    const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+  getOrCreatePDFZibFromURL(url: string, owner = currentKnowledgeBaseId(), name: string): Promise<ZibObject> {
     return withLock(`pdfZib:${owner}:${url}`, async () => (await findPdfZib(url, owner)) ?? create(url, owner, name));
   },
 

@@ -3,7 +3,6 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { may2026UpgradeZibsBatch } from "../upgrades/on_demand.ts";
@@ -34,7 +33,7 @@ export async function getZibForPowerup(
   options: PowerupZibOptions = {},
 ): Promise<ZibObject | undefined> {
   try {
-    return await findOrCreate(code, resolveKnowledgeBaseId(knowledgeBaseId), options);
+    return await findOrCreate(code, knowledgeBaseId, options);
   } catch (error) {
     console.error(...(options.failureContext ? [options.failureContext] : []), error);
     return undefined;
@@ -43,9 +42,8 @@ export async function getZibForPowerup(
 
 export async function findExistingZibForPowerup(
   code: string,
-  knowledgeBaseId = currentKnowledgeBaseId(),
+  owner = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   return getCachedZibForPowerup(code, owner) ?? (await findAll(code, owner))[0];
 }
 

@@ -7,7 +7,6 @@ import { sleep } from "#client/runtime/sleep.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
@@ -48,8 +47,7 @@ export interface ParkedOrphans {
 }
 
 /** Sends home whose parent has come back, and parks the others. */
-export async function checkOrphansInBackground(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ParkedOrphans> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export async function checkOrphansInBackground(owner = currentKnowledgeBaseId()): Promise<ParkedOrphans> {
   await waitUntilAllNotesAreHere(owner);
   await sendOrphansHome(owner);
   return withLock(`parkOrphans:${owner}`, async () => {
@@ -80,7 +78,7 @@ export async function waitUntilAllNotesAreHere(knowledgeBaseId: string): Promise
 
 /** Those that are still parked and whose parents exist again. Answers how many. */
 export async function sendOrphansHome(knowledgeBaseId: string): Promise<number> {
-  const home = await findZibWithKey(HOME, undefined, resolveKnowledgeBaseId(knowledgeBaseId));
+  const home = await findZibWithKey(HOME, undefined, knowledgeBaseId);
   if (!home) return 0;
   return writeGuarantee("recoverOrphans", silently, async () => {
     let count = 0;

@@ -1,6 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { questions } from "../card_settings/needs.ts";
@@ -55,8 +54,7 @@ export async function rewireAllZibsAndCards(
   toasts().success(translate("Re-wired all bullets."));
 }
 
-function run<T>(title: string, knowledgeBaseId: string, repair: (owner: string) => Promise<T>): Promise<T> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+function run<T>(title: string, owner: string, repair: (owner: string) => Promise<T>): Promise<T> {
   return spinner().during(title, async () => {
     await waitUntilAllNotesAreHere(owner);
     const result = await repair(owner);

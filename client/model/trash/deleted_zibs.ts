@@ -7,7 +7,7 @@ import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { isLocalKnowledgeBase, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { decodeStoredRow } from "#client/storage/local_store/stored_row.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
@@ -41,11 +41,7 @@ const { Y_LAST_LOCAL_TIME: TIME } = SyncFieldKeys;
 const AMONG_IDS = "IN (SELECT value FROM json_each(?))";
 
 /** The removed Zibs, newest first. */
-export async function fetchTrashPage(
-  knowledgeBaseId = currentKnowledgeBaseId(),
-  beforeDeletedAt?: number,
-): Promise<TrashPage> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
+export async function fetchTrashPage(owner = currentKnowledgeBaseId(), beforeDeletedAt?: number): Promise<TrashPage> {
   if (isSynced(owner)) {
     // What was deleted a moment ago is to be there too. Without it, the rest is still worth showing.
     if (!beforeDeletedAt)
@@ -107,11 +103,10 @@ export async function fetchTrashPages(
 
 /** Those of the ids that were removed and have not come back. */
 export async function fetchTrashRestoreData(
-  knowledgeBaseId: string,
+  owner: string,
   zibIds: readonly string[],
   includeCards: boolean,
 ): Promise<TrashRestoreData> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   if (zibIds.length === 0) return { deletedZib: [], deletedCards: [] };
   if (!isSynced(owner)) {
     const ids = [JSON.stringify(zibIds)];
@@ -194,5 +189,5 @@ async function deletedDocuments(
   values: SqlValue[],
 ): Promise<StoredDocument[]> {
   const text = `SELECT _id, doc FROM deleted_${tableAndConditions}`;
-  return (await execQuery(resolveKnowledgeBaseId(knowledgeBaseId), { text, values })).map(decodeStoredRow);
+  return (await execQuery(knowledgeBaseId, { text, values })).map(decodeStoredRow);
 }

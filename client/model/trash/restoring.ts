@@ -9,7 +9,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
 import { sendOrphansHome } from "../repairs/orphans.ts";
@@ -41,9 +40,8 @@ const { DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
  */
 export async function restoreDeletedZibs(
   zibs: readonly DeletedZib[],
-  knowledgeBaseId = currentKnowledgeBaseId(),
+  owner = currentKnowledgeBaseId(),
 ): Promise<ZibObject[]> {
-  const owner = resolveKnowledgeBaseId(knowledgeBaseId);
   // A second click finds them alive.
   const restored = await withLock(`restoreDeletedZibs:${owner}`, async () => {
     const deleted = await withAllThatTheyNeed(zibs, owner);

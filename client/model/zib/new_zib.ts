@@ -4,7 +4,6 @@ import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import type { InsertOptions } from "#client/storage/documents/document_collection.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { storageRole } from "#client/storage/needs.ts";
 import { fractionalPositionsForInsert } from "../order_keys.ts";
@@ -17,7 +16,7 @@ export const isOfOlderVersion = ({ v = 0 }: Pick<ZibDocument, "v">): boolean => 
 
 export function makeNewZibDocument(owner: string): Omit<ZibDocument, "_id"> {
   return {
-    owner: resolveKnowledgeBaseId(owner),
+    owner,
     v: RECORD_VERSION,
     [ZibFieldKeys.KEY]: [],
     [ZibFieldKeys.TYPE]: ZibType.DEFAULT_TYPE,

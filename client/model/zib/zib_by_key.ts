@@ -2,7 +2,6 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { duplicateKeyStringFor } from "./derived_fields.ts";
@@ -47,7 +46,7 @@ export function asyncGetOrCreateZibWithKey(
   knowledgeBaseId = currentKnowledgeBaseId(),
   { onlyOne = false } = {},
 ): Promise<ZibObject> {
-  const lock = `zibWithKey:${resolveKnowledgeBaseId(knowledgeBaseId)}:${duplicateKeyStringFor(key, parentId)}`;
+  const lock = `zibWithKey:${knowledgeBaseId}:${duplicateKeyStringFor(key, parentId)}`;
   return withLock(lock, async () => {
     const existing = await findZibWithKey(key, parentId, knowledgeBaseId);
     if (existing) return existing;

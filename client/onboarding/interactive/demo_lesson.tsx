@@ -23,8 +23,8 @@ import {
   createInMemorySettingsStores,
   unloadInMemoryKnowledgeBase,
 } from "#client/storage/documents/in_memory_knowledge_base.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -69,7 +69,7 @@ interface LessonOfPdfProps {
 /** Its first section, and then a question on it. The plan may still be in the making. */
 function LessonOfPdf({ fillsGaps, isTaught, onEnd, onTaught, pdfId }: LessonOfPdfProps): ReactElement {
   const { run, source } = useReactive(
-    () => ({ run: planRunOf(pdfId), source: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(pdfId) }),
+    () => ({ run: planRunOf(pdfId), source: getZibCollection(currentKnowledgeBaseId()).findOne(pdfId) }),
     [pdfId],
     "lessonOfFirstPdf",
   );

@@ -4,7 +4,7 @@ import { planRunOf } from "#client/learning/pipeline/plan_runs.ts";
 import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -169,7 +169,7 @@ function Details({ flow, state }: PageProps): ReactElement {
 function TopicOfPdf({ onPick, pdfId }: { pdfId: string; onPick(topic: string): void }): ReactElement {
   const { isReading, title } = useReactive(
     () => ({
-      title: getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(pdfId)?.getKeyAsString(),
+      title: getZibCollection(currentKnowledgeBaseId()).findOne(pdfId)?.getKeyAsString(),
       isReading: ["loading", "extracting_text"].includes(planRunOf(pdfId)?.type ?? ""),
     }),
     [pdfId],

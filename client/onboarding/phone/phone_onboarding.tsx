@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import type { StudyReminderSchedule } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import {
   firstPageOf,
@@ -45,7 +45,7 @@ export function PhoneOnboarding({ definition, onFinish, onRemind }: PhoneOnboard
     if (isLeaving.current) return;
     isLeaving.current = true;
     try {
-      const pdf = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(pdfId);
+      const pdf = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(pdfId);
       await onFinish(how);
       if (pdf) await pdf.zoomIntoZib();
       else pages().open("MobileHome", {});

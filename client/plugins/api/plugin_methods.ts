@@ -8,7 +8,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { contributionPoints } from "../host/contributions.ts";
 import { toPanePrefix } from "../host/pane_names.ts";
@@ -192,12 +192,12 @@ const methods: Record<string, PluginMethod> = {
 
   getZib: method(z.object({ zibId: id }), async ({ zibId }, instance) => {
     await demandAccess(instance, zibId, "read");
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     return zib && { zibId, text: zib.getKeyAsString() };
   }),
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
     await demandAccess(instance, zibId, "write");
-    const zib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+    const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     // The user may be typing there.
     if (zib) await openLines().rewrite(zib, (written) => ({ ...written, key: text ? [text] : [] }));
   }),
@@ -205,7 +205,7 @@ const methods: Record<string, PluginMethod> = {
     const scopes = scopesOf(instance).filter(({ level }) => level === "write");
     const [scope] = scopes.map(createPluginScope).sort((a, b) => a.priority - b.priority);
     if (!scope) throw new Error(NO_ACCESS);
-    const zib = await scope.createZib(CURRENT_KNOWLEDGE_BASE);
+    const zib = await scope.createZib(currentKnowledgeBaseId());
     await zib?.update({ [ZibFieldKeys.KEY]: text ? [text] : [] });
     return zib?._id;
   }),
@@ -259,7 +259,7 @@ function offerPane(widgetInstance: WidgetInstance, fileName: string): void {
     pluginId,
     widgetInstance,
     async action() {
-      const document = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(
+      const document = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(
         FastSession.focusedPaneDocumentId.getNonReactive() ?? "",
       );
       if (!document) return void toast.info(translate("Open a document first: the page comes beside it."));

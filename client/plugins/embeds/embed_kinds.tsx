@@ -11,7 +11,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -113,7 +113,7 @@ function MissingBullet(): ReactElement {
 }
 
 const useZib = (id: string): ZibObject | undefined =>
-  useReactive(() => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(id), [id], "embeddedZib");
+  useReactive(() => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(id), [id], "embeddedZib");
 
 interface LineProps {
   placeholder?: string;
@@ -152,7 +152,7 @@ function Outline({ id, access, props: { zibId } }: EmbedViewProps<{ zibId: strin
   const outline = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const opened = mountOutline(outline.current!, {
-      notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+      notes: getZibNotes(currentKnowledgeBaseId()),
       rootId: zibId,
       scroller: scroller.current!,
       focusId: [{ type: FocusContext.HierarchyEditorTree, key: `plugin.${id}` }],

@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { runPluginMethod } from "../api/plugin_methods.ts";
 import {
@@ -37,7 +37,7 @@ export function startPlugins(): void {
   if (isStarted) return;
   isStarted = true;
   addEventListener("message", onPluginWindowMessage);
-  getZibCollection(CURRENT_KNOWLEDGE_BASE).ReactiveStore.changes.addListener(({ _id, isSame }) => {
+  getZibCollection(currentKnowledgeBaseId()).ReactiveStore.changes.addListener(({ _id, isSame }) => {
     if (isSame) return;
     emitPluginEvent(AppEvents.ZibChanged, _id);
     emitPluginEvent(AppEvents.GlobalZibChanged, undefined, { zibId: _id });

@@ -6,7 +6,7 @@ import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { focusedZibId } from "./focused_notes.ts";
 import { type ScopeDescriptor, scopeDescriptor } from "./scope_descriptor.ts";
@@ -117,7 +117,7 @@ export async function mayTouchZib(
   zibId: string | undefined,
   level: "read" | "write",
 ): Promise<boolean> {
-  const zib = zibId ? await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId) : undefined;
+  const zib = zibId ? await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId) : undefined;
   for (const scope of scopes) {
     if ((level === "read" || scope.level === "write") && (await createPluginScope(scope).hasAccessToZib(zib)))
       return true;

@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { SectionHeading } from "#client/ui/display/text.tsx";
@@ -111,7 +111,7 @@ function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
 }
 
 function nameOfNote(zibId: string): string {
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)?.getKeyAsString() || zibId;
+  return getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId)?.getKeyAsString() || zibId;
 }
 
 function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string }): ReactElement {

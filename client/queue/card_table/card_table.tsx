@@ -3,7 +3,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type CardTableFilter, FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
@@ -39,7 +39,7 @@ const ROW_HEIGHT = 43;
 
 /** The cards that `FastSession.cardTableFilter` leaves. */
 export function CardTable(): ReactElement {
-  const knowledgeBaseId = useReactive(() => resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE), [], "owner");
+  const knowledgeBaseId = useReactive(currentKnowledgeBaseId, [], "owner");
   const filter = FastSession.cardTableFilter.useHook();
   const setFilter = useCallback((change: Partial<CardTableFilter>) => {
     FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.getNonReactive(), ...change });

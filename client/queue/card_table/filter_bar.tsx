@@ -18,7 +18,7 @@ import type { SearchQuery } from "#client/records/search_query.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 import type { CardTableFilter } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
@@ -202,7 +202,7 @@ function NoteChip({ children, name, ids, onChange, ...rest }: NoteChipProps): Re
   const box = useRef<HTMLSpanElement>(null);
   const chosen = useReactive(
     () =>
-      getZibCollection(CURRENT_KNOWLEDGE_BASE)
+      getZibCollection(currentKnowledgeBaseId())
         .findManyAsyncReactive([...ids])
         .map((zib) => ({ id: zib._id, name: zib.getKeyAsStringAsyncReactive() || translate("Untitled") })),
     [ids],
@@ -258,8 +258,8 @@ interface TagsOfCardsProps {
 function TagsOfCards({ cards, onChoose }: TagsOfCardsProps): ReactElement | null {
   const tags = useAsync(async () => {
     if (!cards) return undefined;
-    const numberIds = (await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE)).tagsOfCards(cards).slice(0, MOST_TAGS);
-    return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyFromNumberIdsAsync(numberIds);
+    const numberIds = (await getTinyGraphAsync(currentKnowledgeBaseId())).tagsOfCards(cards).slice(0, MOST_TAGS);
+    return getZibCollection(currentKnowledgeBaseId()).findManyFromNumberIdsAsync(numberIds);
   }, [cards]);
   if (!tags) return null;
   if (tags.length === 0) {

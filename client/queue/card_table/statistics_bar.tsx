@@ -3,7 +3,7 @@ import { pages } from "#client/model/decks/needs.ts";
 import { getTinyGraph } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -14,7 +14,7 @@ import { useCardList } from "./use_card_list.ts";
 
 /** How many cards there are, and of which sorts. What is chosen here is the filter of the table too. */
 export function StatisticsPageCardFilterBar(): ReactElement {
-  const knowledgeBaseId = useReactive(() => resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE), [], "owner");
+  const knowledgeBaseId = useReactive(currentKnowledgeBaseId, [], "owner");
   const filter = FastSession.cardTableFilter.useHook();
   const { list } = useCardList(knowledgeBaseId, filter, undefined);
   if (!list) return <CenteredSpinner />;

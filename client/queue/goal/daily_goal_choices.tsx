@@ -9,7 +9,7 @@ import {
   getIncludeAllCardsInDailyGoal,
 } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -52,7 +52,7 @@ interface GoalCounts {
 }
 
 async function countCards(): Promise<GoalCounts> {
-  const graph = await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE);
+  const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
   return { ...graph.getDailyGoalScopeData(), activeExamCount: (await getUpcomingExamDecks()).length };
 }
 

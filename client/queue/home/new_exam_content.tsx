@@ -15,7 +15,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -38,7 +38,7 @@ export function useLearningPlans(): string {
   return useReactive(
     () => {
       const ids = coreUserSettings.upcomingExams.get().map(({ zibId }: UpcomingExam) => zibId);
-      const decks = getZibCollection(CURRENT_KNOWLEDGE_BASE).findMany(ids);
+      const decks = getZibCollection(currentKnowledgeBaseId()).findMany(ids);
       return JSON.stringify([getDateBucket(), ...decks.map((deck) => deck.getExamConfig()?.learningPlan)]);
     },
     [],

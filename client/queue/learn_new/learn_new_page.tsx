@@ -15,7 +15,7 @@ import { openFilteredQueue } from "#client/model/decks/practice.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -33,7 +33,7 @@ interface Content {
 }
 
 async function loadContent(folderId: string): Promise<Content> {
-  const folder = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(folderId);
+  const folder = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(folderId);
   if (!folder) return { documents: [] };
   const [documents, item] = await Promise.all([getLearningProjectDocumentGroups(folder), getLearnNewItem(folder)]);
   return { folder, documents, item };

@@ -5,7 +5,7 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -20,9 +20,9 @@ const MOST_LISTED = 200;
 
 /** The lines that the user wants to come back to. Their cards rest until then. */
 export async function openEditLaterList(): Promise<void> {
-  const graph = await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE);
+  const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
   const ids = await graph.getZibIdsTaggedWithPowerupAsync(EditLater);
-  const zibs = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync(ids.slice(0, MOST_LISTED));
+  const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyAsync(ids.slice(0, MOST_LISTED));
   setPopupContent(<EditLaterList zibs={zibs} total={ids.length} />, { title: translate("Edit Later") });
 }
 

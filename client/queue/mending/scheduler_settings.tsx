@@ -8,7 +8,7 @@ import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { SchedulerEditor } from "./scheduler_editor.tsx";
@@ -45,7 +45,7 @@ function readGlobalScheduler(owner: string): SchedulerConfig {
 function GlobalScheduler(): ReactElement {
   const { owner, scheduler } = useReactive(
     () => {
-      const owner = resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE);
+      const owner = currentKnowledgeBaseId();
       return { owner, scheduler: readGlobalScheduler(owner) };
     },
     [],

@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useState } from "react";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -19,11 +19,7 @@ export interface QueuePageProps extends Omit<QueueMainProps, "knowledgeBaseId"> 
 
 /** Everything that is due, one deck, or a chosen list. */
 export function QueuePage({ filtered, knowledgeBaseId, ...given }: QueuePageProps): ReactElement {
-  const owner = useReactive(
-    () => resolveKnowledgeBaseId(knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE),
-    [knowledgeBaseId],
-    "owner",
-  );
+  const owner = useReactive(() => knowledgeBaseId ?? currentKnowledgeBaseId(), [knowledgeBaseId], "owner");
   const props = { ...given, knowledgeBaseId: owner };
   const { subQueueId, visit: _, ...identity } = props;
   const key = JSON.stringify([subQueueId, identity]);

@@ -4,7 +4,7 @@ import { goalSettings } from "#client/cards/goals/goal_settings.ts";
 import { getStartOfDay } from "#client/cards/learning_days.ts";
 import { grades } from "#client/records/grades.ts";
 import type { Grade } from "#client/records/repetition_scores.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 const statisticsPeriods = { lastDay: 1, lastWeek: 7, lastMonth: 30 } as const;
 export type StatisticsPeriod = keyof typeof statisticsPeriods;
@@ -32,14 +32,14 @@ export function getPracticeFigures(period: StatisticsPeriod, platform: Statistic
       .filter(isCounted)
       .reduce((sum, [, count]) => sum + count, 0);
   return {
-    answers: sumOf(getActionsInQueueCounter(CURRENT_KNOWLEDGE_BASE)),
-    milliseconds: sumOf(getTimeInQueueCounter(CURRENT_KNOWLEDGE_BASE)),
+    answers: sumOf(getActionsInQueueCounter(currentKnowledgeBaseId())),
+    milliseconds: sumOf(getTimeInQueueCounter(currentKnowledgeBaseId())),
     scores: platform === "all" ? scoresOn(days) : undefined,
   };
 }
 
 function scoresOn(days: readonly string[]): ReadonlyMap<Grade, number> {
-  const byDay = goalSettings.scoreCountsPerDay.getNestedDict({ owner: CURRENT_KNOWLEDGE_BASE }) ?? {};
+  const byDay = goalSettings.scoreCountsPerDay.getNestedDict({ owner: currentKnowledgeBaseId() }) ?? {};
   const countOf = (score: Grade) => days.reduce((sum, day) => sum + (byDay[day]?.v?.[score] ?? 0), 0);
   return new Map(grades.map(({ score }) => [score, countOf(score)]));
 }

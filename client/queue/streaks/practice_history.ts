@@ -3,7 +3,7 @@ import { getDateBucket, getStartOfDay } from "#client/cards/learning_days.ts";
 import { buildLearningHistoryDays, type LearningHistoryDay } from "#client/cards/streaks/learning_history.ts";
 import { countDaysDailyGoalMet, getStreakChainInfo } from "#client/cards/streaks/streak_credit.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
 /** How much was practised on which days, for views. Days are named by their date buckets. */
@@ -39,7 +39,7 @@ export function getLastSevenDays(): Date[] {
 export function useCardsPracticedCounts(days: readonly Date[]): number[] {
   const names = days.map((day) => day.toDateString());
   return useReactive(
-    () => names.map((name) => getActionsInQueueCounter(CURRENT_KNOWLEDGE_BASE).getForBucket(name)),
+    () => names.map((name) => getActionsInQueueCounter(currentKnowledgeBaseId()).getForBucket(name)),
     [names.join()],
     "cardsPracticedCounts",
   );

@@ -9,7 +9,7 @@ import { DAYS_PER_FREEZE, MAX_FREEZES } from "#client/cards/streaks/streak_state
 import { pages } from "#client/model/decks/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { practiceDayLook } from "#client/ui/display/practice_day_look.ts";
@@ -150,7 +150,7 @@ function openDay(day: LearningHistoryDay): void {
 
 function PracticeDay({ day }: { day: LearningHistoryDay }): ReactElement {
   const byDevice = useReactive(
-    () => getActionsInQueueCounter(CURRENT_KNOWLEDGE_BASE).getByDevice(day.date),
+    () => getActionsInQueueCounter(currentKnowledgeBaseId()).getByDevice(day.date),
     [day],
     "practiceDay",
   );

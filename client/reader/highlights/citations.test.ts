@@ -14,11 +14,11 @@ test("a cited sentence is marked for a moment, and stays when somebody writes be
   await openModel(server);
   const { UploadedPDFPowerup } = await import("#client/model/files/uploaded_pdf.ts");
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { registerViewer } = await import("../sources/open_viewers.ts");
   const { makeTemporaryHighlight } = await import("./citations.ts");
   const { highlightZibsOf, removeTemporaryHighlight } = await import("./highlight_zibs.ts");
-  const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", CURRENT_KNOWLEDGE_BASE, "A.pdf");
+  const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", currentKnowledgeBaseId(), "A.pdf");
   const shownPages: number[] = [];
   const rect = { x1: 0, y1: 0, x2: 10, y2: 10, width: 600, height: 800 };
   const viewer = {

@@ -5,7 +5,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
@@ -71,7 +71,7 @@ async function addHighlight(
 ): Promise<ZibObject | undefined> {
   try {
     const viewer = await waitForPdfViewer(pdfZibId, TRIES);
-    const pdfZib = viewer && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(viewer.sourceId));
+    const pdfZib = viewer && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(viewer.sourceId));
     if (!pdfZib) return warn("No open PDF for a cited sentence");
     const page = pageNumber ?? (await findPageOfSentence(await viewer.getPageTexts(), sentence));
     if (page === undefined) return warn("No page has the cited sentence");

@@ -13,13 +13,13 @@ test("marked words become a concept of their own, which the notes of their sourc
   await openModel(server);
   const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
   const { ZibType } = await import("#client/records/stored_codes.ts");
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { getZibCollection } = await import("#client/model/zib/zib_collection.ts");
   const { notesBeside } = await import("../needs.ts");
   const { turnIntoConcept } = await import("./highlight_popup_actions.ts");
   const shown: string[] = [];
   provide(notesBeside, { show: async (_, note) => void shown.push(note._id) });
-  const source = await createZib(CURRENT_KNOWLEDGE_BASE, { key: ["The heart"] });
+  const source = await createZib(currentKnowledgeBaseId(), { key: ["The heart"] });
   await source.setIsDocument(true);
   const highlight = await createChildZib(source, { key: ["valve "] });
 
@@ -28,7 +28,7 @@ test("marked words become a concept of their own, which the notes of their sourc
   const [, portal, ...others] = await source.childrenZibAsync();
   expect(others).toEqual([]);
   expect(portal!.directlyIncludedZibIds()).toEqual([shown[0]]);
-  const concept = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(shown[0]);
+  const concept = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(shown[0]);
   expect([concept!.getKeyAsString(), concept!.type, concept!.parent]).toEqual(["valve", ZibType.CONCEPT, null]);
   expect(shown[1]).toBe(shown[0]);
 });

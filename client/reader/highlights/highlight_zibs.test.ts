@@ -19,8 +19,9 @@ test("highlights stand below the notes of their pages, in the order of the file"
   await openModel(server);
   const { UploadedPDFPowerup } = await import("#client/model/files/uploaded_pdf.ts");
   const { createHighlightOnPDFZib, highlightZibsOf, removeHighlightZib } = await import("./highlight_zibs.ts");
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
-  const open = () => UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", CURRENT_KNOWLEDGE_BASE, "A.pdf");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const open = () =>
+    UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%a.pdf", currentKnowledgeBaseId(), "A.pdf");
   const [pdf, same] = await Promise.all([open(), open()]);
   expect(same._id).toBe(pdf._id);
 

@@ -12,7 +12,6 @@ import { callServerApi, isBackendInReach } from "#client/storage/backend/backend
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -186,7 +185,7 @@ class PdfOcrError extends Error {
 
 /** Support has mended the file. */
 export async function replacePdfAfterSupportUpload(zibId: string, expectedUrl: string, newUrl: string): Promise<void> {
-  const pdfZib = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(zibId);
+  const pdfZib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   if (!pdfZib || readSlot(pdfZib, "URL") !== expectedUrl) {
     throw new PdfOcrError("The PDF changed during upload. Please run the support ticket again.");
   }

@@ -1,4 +1,4 @@
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { createInitializedDrawingCanvasPDFRasterWorkerClient } from "./start_raster_client.ts";
 
 /** The texts of the first pages of a file that need not be one of the notes, line by line. */
@@ -6,7 +6,7 @@ export async function readPdfPages(file: Blob, mostPages: number): Promise<strin
   const url = URL.createObjectURL(file);
   try {
     const client = await createInitializedDrawingCanvasPDFRasterWorkerClient({
-      knowledgeBaseId: CURRENT_KNOWLEDGE_BASE,
+      knowledgeBaseId: currentKnowledgeBaseId(),
       rawPDFURL: url,
       urlToUse: url,
     });

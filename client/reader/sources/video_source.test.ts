@@ -12,9 +12,9 @@ afterAll(async () => {
 test("a video has one note, also after an earlier one was removed", async () => {
   await openModel(server);
   const { removeZibs } = await import("#client/model/removal/removal.ts");
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { videoSourceOf } = await import("./video_source.ts");
-  const open = async (address: string) => (await videoSourceOf(address, CURRENT_KNOWLEDGE_BASE))!;
+  const open = async (address: string) => (await videoSourceOf(address, currentKnowledgeBaseId()))!;
   const [long, short] = ["https://www.youtube.com/watch?v=abcdefghijk", "https://youtu.be/abcdefghijk"];
   const first = await open(long);
   expect((await open(short))._id).toBe(first._id);
@@ -25,10 +25,10 @@ test("a video has one note, also after an earlier one was removed", async () => 
 });
 
 test("what was saved from one site stands in order there", async () => {
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { videoSourceOf } = await import("./video_source.ts");
   const open = async (id: string) =>
-    (await videoSourceOf(`https://www.youtube.com/watch?v=${id}`, CURRENT_KNOWLEDGE_BASE))!;
+    (await videoSourceOf(`https://www.youtube.com/watch?v=${id}`, currentKnowledgeBaseId()))!;
   const [last, first] = [await open("zzzzzzzzzzz"), await open("aaaaaaaaaaa")];
   const site = await first.parentZibAsync();
   const inOrder = (await site!.childrenZibAsync()).map(({ _id }) => _id);
@@ -36,16 +36,16 @@ test("what was saved from one site stands in order there", async () => {
 });
 
 test("a page that gets its title later takes its place by that", async () => {
-  const { CURRENT_KNOWLEDGE_BASE } = await import("#client/storage/ids/knowledge_base_id.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { sourceAt } = await import("./address_source.ts");
   const { keepArticle } = await import("../web/web_source.ts");
   vi.stubGlobal("kessaroShell", { invoke: async () => {} });
   const titles = { "/1": "Dogs", "/2": "Ants", "/3": "Cats" };
   for (const [path, title] of Object.entries(titles)) {
-    const source = await sourceAt(`https://animals.example${path}`, CURRENT_KNOWLEDGE_BASE);
+    const source = await sourceAt(`https://animals.example${path}`, currentKnowledgeBaseId());
     await keepArticle(source, { title, html: "" });
   }
-  const source = await sourceAt("https://animals.example/1", CURRENT_KNOWLEDGE_BASE);
+  const source = await sourceAt("https://animals.example/1", currentKnowledgeBaseId());
   const pages = await (await source.parentZibAsync())!.childrenZibAsync();
   expect(pages.map((page) => page.getKeyAsString())).toEqual(["Ants", "Cats", "Dogs"]);
 });

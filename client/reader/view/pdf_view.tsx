@@ -7,7 +7,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { SourceViewProps } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -37,7 +37,7 @@ const PIXELS_A_POINT = 96 / 72;
 /** A PDF in its pane, to be read, marked and drawn on. */
 export function PdfView({ paneId, zibId }: SourceViewProps): ReactElement | null {
   const pdfZib = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
     "PdfView",
   );

@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -26,7 +26,7 @@ import "./article.css";
 /** A web page as an article, to be read without the web, marked and noted. */
 export function ArticleView({ paneId, zibId }: SourceViewProps): ReactElement | null {
   const source = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId),
+    () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
     "ArticleView",
   );

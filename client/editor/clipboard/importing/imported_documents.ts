@@ -8,7 +8,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { ImportOptions } from "../import_options.ts";
 import { FOOTNOTE } from "../line_writing.ts";
 
@@ -16,7 +16,7 @@ import { FOOTNOTE } from "../line_writing.ts";
 export async function makeDocumentForImportedFile(
   path: string,
   { NoBulletMode, NotionMode }: ImportOptions = {},
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject> {
   const names = path
     .replace(/\.[a-z\d]+$/i, "")

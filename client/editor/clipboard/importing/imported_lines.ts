@@ -7,7 +7,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { ZibType } from "#client/records/stored_codes.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { keepWebImages } from "../../images/web_images.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
@@ -35,7 +35,7 @@ export interface ParsedLine {
 /** Reads the Markdown of one line, and finds or makes the notes that it names. Footnotes go below `contextZib`. */
 export function parseUnformattedRichTextToFormatted(
   richText: RichText,
-  knowledgeBaseId = CURRENT_KNOWLEDGE_BASE,
+  knowledgeBaseId = currentKnowledgeBaseId(),
   options: ImportOptions = {},
   contextZib?: ZibObject,
 ): Promise<ParsedLine> {

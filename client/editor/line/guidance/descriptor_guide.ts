@@ -2,7 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { isTaskCompleted, recordUsage } from "#client/settings/usage/record_usage.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { itemLength } from "../items/items.ts";
 import type { LineEditor } from "../line_editor.ts";
 import type { LineEditorPlugin } from "../line_inputs.ts";
@@ -16,7 +16,7 @@ export function descriptorGuide(line: LineEditor): LineEditorPlugin {
   let hide: (() => void) | undefined;
   const watching = Tracker.nonreactive(() =>
     Tracker.autorun(() => {
-      const zib = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOne(zibId);
+      const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId);
       if (zib?.type !== ZibType.DESCRIPTOR) return close();
       void import("./descriptor_card_guidance.tsx").then(({ showDescriptorCardGuidance }) => {
         if (!line.isDisposed && line.view.hasNativeFocus) hide = showDescriptorCardGuidance(zib);

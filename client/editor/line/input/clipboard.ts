@@ -1,7 +1,7 @@
 import { toHTML } from "#client/model/rich_text/html.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
 import { isTextItem, isWithoutText, isWorkInProgress, textItem } from "../items/items.ts";
 import { itemsAtRange } from "../items/points.ts";
@@ -126,7 +126,7 @@ function richTextToClipboardHtml(richText: RichText): string {
   // In a document without a window, nothing that the text names is fetched.
   const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
-  holder.setAttribute(KNOWLEDGE_BASE_ATTRIBUTE, resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE));
+  holder.setAttribute(KNOWLEDGE_BASE_ATTRIBUTE, currentKnowledgeBaseId());
   holder.innerHTML = toHTML(richText);
   return holder.outerHTML;
 }
@@ -139,7 +139,7 @@ function richTextFromClipboardHtml(html: string): RichText | undefined {
   // With more than one, or with text around it, the clipboard holds more than one copied line.
   if (holders.length !== 1 || holders[0].textContent.trim() !== parsed.body.textContent.trim()) return undefined;
   const origin = holders[0].getAttribute(KNOWLEDGE_BASE_ATTRIBUTE);
-  if (origin && origin !== resolveKnowledgeBaseId(CURRENT_KNOWLEDGE_BASE)) return undefined;
+  if (origin && origin !== currentKnowledgeBaseId()) return undefined;
   try {
     const value: unknown = JSON.parse(holders[0].getAttribute(RICH_TEXT_ATTRIBUTE)!);
     return isRichText(value) ? value : undefined;

@@ -1,5 +1,5 @@
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 /** Of the outline in which the element stands: a shared document and what lies in the trash have notes of their own. */
 export const knowledgeBaseAt = (element: Element): string =>
-  element.closest<HTMLElement>("[data-knowledge-base]")?.dataset.knowledgeBase ?? CURRENT_KNOWLEDGE_BASE;
+  element.closest<HTMLElement>("[data-knowledge-base]")?.dataset.knowledgeBase ?? currentKnowledgeBaseId();

@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { sleep } from "#client/runtime/sleep.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { FocusContext, type FocusId, type FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
@@ -74,7 +74,9 @@ function hasGoneOnSince({ rootId, knowledgeBaseId }: FocusSnapshot): boolean {
   const now = currentFocus().rootId;
   if (!now || !rootId || now === rootId || now === ledTo) return false;
   // Where the document itself was taken back, the page has left it by itself.
-  return getZibCollection(knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE).findOne(rootId, { reactive: false }) !== undefined;
+  return (
+    getZibCollection(knowledgeBaseId ?? currentKnowledgeBaseId()).findOne(rootId, { reactive: false }) !== undefined
+  );
 }
 
 function isOnScreen(rootId: string | undefined): boolean {
@@ -111,7 +113,7 @@ async function showElsewhere({ path = [], props, rootId, knowledgeBaseId }: Focu
     const [node] = tree.nodesOf(zibId);
     if (node) return focus.focusOn(node, props?.anchor, props?.focus);
   }
-  const collection = getZibCollection(knowledgeBaseId ?? CURRENT_KNOWLEDGE_BASE);
+  const collection = getZibCollection(knowledgeBaseId ?? currentKnowledgeBaseId());
   const [line, root] = await Promise.all([collection.findOneAsync(zibId), collection.findOneAsync(rootId)]);
   const isInRoot = root && line && (await line.isDescendantOfAsync(root));
   await (isInRoot ? line.goToZib({ documentIdOverride: rootId }) : (root ?? line)?.goToZib());

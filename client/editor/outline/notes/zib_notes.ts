@@ -19,8 +19,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/event_hub.ts";
 import { inSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
-import { CURRENT_KNOWLEDGE_BASE, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { isRunningWindowReceivers } from "#client/storage/locks/window_receivers.ts";
 import {
   handOverWhatIsDone,
@@ -106,8 +106,7 @@ const removerByFormat: Readonly<Record<LineFormat, (zib: ZibObject) => Promise<v
 const notesByKnowledgeBase = new Map<string, ZibNotes>();
 
 /** The same for every outline: a line that was just made in one of them is there for all. */
-export function getZibNotes(knowledgeBaseId: string): ZibNotes {
-  const id = resolveKnowledgeBaseId(knowledgeBaseId);
+export function getZibNotes(id: string): ZibNotes {
   let notes = notesByKnowledgeBase.get(id);
   if (!notes) notesByKnowledgeBase.set(id, (notes = new ZibNotes(id)));
   return notes;
@@ -133,7 +132,9 @@ export function provideLineTexts(): void {
     const hasIt = (notes: ZibNotes) => notes.exists(zibId);
     const isOpenAndHasIt = (notes: ZibNotes) => hasZibCollection(notes.knowledgeBaseId) && hasIt(notes);
     // Code rewrites lines also before the window has shown its first outline.
-    return [...notesByKnowledgeBase.values()].find(isOpenAndHasIt) ?? [getZibNotes(CURRENT_KNOWLEDGE_BASE)].find(hasIt);
+    return (
+      [...notesByKnowledgeBase.values()].find(isOpenAndHasIt) ?? [getZibNotes(currentKnowledgeBaseId())].find(hasIt)
+    );
   };
   const notesWithout = (zibId: string) => [...notesByKnowledgeBase.values()].find((notes) => notes.wasTakenAway(zibId));
   provide(lineTexts, {

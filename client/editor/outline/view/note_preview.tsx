@@ -2,7 +2,7 @@ import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from 
 import { createRoot, type Root } from "react-dom/client";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -56,7 +56,7 @@ function NotePreview({ reference, zibId, readOnly, takesCaret, onClose }: NotePr
 
   useLayoutEffect(() => {
     const mounted = mountOutline(outline.current!, {
-      notes: getZibNotes(CURRENT_KNOWLEDGE_BASE),
+      notes: getZibNotes(currentKnowledgeBaseId()),
       rootId: zibId,
       scroller: scroller.current!,
       focusId,
@@ -102,4 +102,4 @@ function NotePreview({ reference, zibId, readOnly, takesCaret, onClose }: NotePr
 }
 
 const hasChildren = (zibId: string): boolean =>
-  getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(zibId)?.anyChildrenThatAreVisibleInEditor() === true;
+  getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId)?.anyChildrenThatAreVisibleInEditor() === true;

@@ -9,7 +9,7 @@ import { useCardCounts } from "#client/queue/card_counts.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, FlashcardsPlusIcon, LayersIcon, LinkSourceIcon, PlusIcon } from "#client/ui/icons/icons.ts";
@@ -137,13 +137,13 @@ function AIFlashcardSectionsPill({ zibId }: { zibId: string }): ReactElement | n
 
 /** Reactive. */
 function aiFlashcardSectionsOf(zibId: string): ZibObject[] {
-  const graph = getTinyGraph(CURRENT_KNOWLEDGE_BASE);
+  const graph = getTinyGraph(currentKnowledgeBaseId());
   if (!graph.hasLoaded.getReactive()) return [];
   const all = graph.getZibIdsTaggedWithPowerupAsyncReactive(BuiltInPowerupCode.AIGeneratedFlashcardSection);
   if (all.length === 0) return [];
   // Those of other documents stay on the disk.
   const children = new Set(findZib(zibId)?.getChildrenIdsAsyncReactive());
-  return getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive(all.filter((id) => children.has(id)));
+  return getZibCollection(currentKnowledgeBaseId()).findManyAsyncReactive(all.filter((id) => children.has(id)));
 }
 
 const KindFacts = lazyComponent(async () => (await import("./kind_facts.tsx")).KindFacts, null);

@@ -4,7 +4,7 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { shouldShowStudyReminder, studyReminders } from "#client/settings/study_reminders.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { openDocument } from "../../documents/documents.ts";
 import { phoneShell } from "./shell.ts";
@@ -23,7 +23,7 @@ export async function getPracticeReminderSettings() {
 
 /** A thought that was taken down on a screen of the phone. Without a target it goes to the page of the day. */
 export async function quickCaptureToTarget(targetId: string | null, text?: string): Promise<void> {
-  const target = targetId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(targetId));
+  const target = targetId && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(targetId));
   if (targetId && !target) throw new Error("QUICK_ADD_TARGET_DELETED");
   await runJob("Native", "quickCaptureToTarget", async () => {
     const place = target || (await getTodaysDocument());

@@ -9,7 +9,6 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
@@ -77,8 +76,10 @@ function mayHaveNotesElsewhere(): boolean {
 
 /** On a new device they come from the server first. */
 async function hasNotes(): Promise<boolean> {
-  await getZibCollection(CURRENT_KNOWLEDGE_BASE).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
-  const notes = await noteSummaries.ask(await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE));
+  await getZibCollection(
+    currentKnowledgeBaseId(),
+  ).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  const notes = await noteSummaries.ask(await getTinyGraphAsync(currentKnowledgeBaseId()));
   return notes.some(isListed);
 }
 

@@ -1,7 +1,7 @@
 import { getLearningContentReactive, type LearningContentDraft } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { findLearningSource } from "../../state/source_state.ts";
 
 /** The one door to stored exams. Several windows and a writer of questions may be at the same exam at once. */
@@ -25,7 +25,7 @@ export type ExamChange = (exam: PracticeExam, draft: LearningContentDraft) => Pr
 export const examStore: ExamStore = {
   read: async (examId, sourceId) => (await examStore.readAll(sourceId))[examId],
   readReactive(examId, sourceId) {
-    const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+    const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(sourceId);
     return source && getLearningContentReactive(source).exams.get(examId);
   },
   async readAll(sourceId) {

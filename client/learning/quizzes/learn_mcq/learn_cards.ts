@@ -7,7 +7,7 @@ import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fiel
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { findLearningSource } from "../../state/source_state.ts";
 import type { ChoiceCard } from "./rounds.ts";
 
@@ -31,7 +31,7 @@ export async function loadLearnMCQCards(
   deckId: string,
   cardIds?: readonly string[],
 ): Promise<{ deckName: string; cards: LearnMCQCard[]; origin?: OriginOfDeck } | undefined> {
-  const deck = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId);
+  const deck = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(deckId);
   if (!deck) return undefined;
   const ids = cardIds ?? (await deck.allCardIdsInDeck({ onlyDueCards: false, includeNeedToLearnCards: true }));
   const cards = (await loadQueueCards(ids, deck.owner)).flatMap(({ cardId, cardType, q }): LearnMCQCard[] => {

@@ -6,7 +6,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -52,7 +52,7 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
     () =>
       !run &&
       sources.map((id) => {
-        const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(id);
+        const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(id);
         return source && getLearningContentReactive(source);
       }),
     [storedAs, run],

@@ -5,7 +5,7 @@ import { getLearningContentReactive } from "#client/model/payloads/learning_cont
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -94,7 +94,7 @@ export function useExamClock({ clock }: ExamAttempt, exam: PracticeExam, isRunni
 export function useSectionOfExam(sourceId: string, sectionId: string) {
   return useReactive(
     () => {
-      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+      const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(sourceId);
       const stored = source && getLearningContentReactive(source).sections;
       const state = source && mergeLearnPdfState(sourceId, source);
       const order = stored ? getLearnPdfSectionsInDocumentOrder(state, stored) : [];
@@ -111,7 +111,7 @@ export function useSectionOfExam(sourceId: string, sectionId: string) {
 export function useTutorOf(sourceId: string): boolean {
   return useReactive(
     () => {
-      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+      const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(sourceId);
       return !!source && mayUseAi([source], AiFeature.AiTutor);
     },
     [sourceId],

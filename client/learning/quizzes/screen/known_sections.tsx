@@ -3,7 +3,7 @@ import { getLearningContentReactive } from "#client/model/payloads/learning_cont
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -46,7 +46,7 @@ export function KnownSections({ exam, score }: { exam: PracticeExam; score: Exam
   const { learnPdfZibId: sourceId } = exam;
   const sections = useReactive(
     () => {
-      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(sourceId);
+      const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(sourceId);
       return source && getLearningContentReactive(source).sections;
     },
     [sourceId],

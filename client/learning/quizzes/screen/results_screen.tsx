@@ -4,7 +4,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
@@ -268,14 +268,14 @@ function TopicResultGroup({ title, tone, topics }: TopicResultGroupProps): React
 
 /** `focusedTopics`: only what was got wrong. */
 async function openSummary(sourceId: string, section: LearnPdfSection, focusedTopics?: string[]): Promise<void> {
-  const source = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(sourceId);
+  const source = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(sourceId);
   if (source) navigateToLearnSummary(source, section, { focusedTopics });
 }
 
 function RecommendedNextSectionCard({ sourceId, section }: { sourceId: string; section: LearnPdfSection }) {
   const practise = async () => {
     const deckId = section.flashcardsDocZibId;
-    const deck = deckId && (await getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsync(deckId));
+    const deck = deckId && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(deckId));
     if (deck) await deck.practiceAll();
     else await learningPlace().open(sourceId);
   };

@@ -7,7 +7,7 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AddFlashcardsIcon } from "#client/ui/icons/icons.ts";
@@ -43,7 +43,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
   // Lessons are written from the sections of a file.
   const hasLesson = useReactive(
     () => {
-      const source = getZibCollection(CURRENT_KNOWLEDGE_BASE).findOneAsyncReactive(exam.learnPdfZibId);
+      const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(exam.learnPdfZibId);
       const isPdf = source?.hasPowerup(BuiltInPowerupCode.UploadedFile);
       return (
         hasTutor &&

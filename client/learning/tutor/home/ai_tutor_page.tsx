@@ -4,7 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -25,7 +25,7 @@ const ALLOWS_SEVERAL = true;
 export function AiTutorPage(): ReactElement {
   const [picked, setPicked] = useState(NO_PDFS);
   const sources = useReactive(
-    () => getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsyncReactive([...picked.ids]),
+    () => getZibCollection(currentKnowledgeBaseId()).findManyAsyncReactive([...picked.ids]),
     [picked.ids],
     "AiTutorPage",
   );

@@ -3,7 +3,7 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { CURRENT_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_id.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
@@ -107,9 +107,9 @@ interface Material {
 
 /** The newest PDFs first, then where they stand. */
 async function findMaterial(): Promise<Material[]> {
-  const graph = await getTinyGraphAsync(CURRENT_KNOWLEDGE_BASE);
+  const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
   const ids = await graph.getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.UploadedFile);
-  const found = await getZibCollection(CURRENT_KNOWLEDGE_BASE).findManyAsync(ids);
+  const found = await getZibCollection(currentKnowledgeBaseId()).findManyAsync(ids);
   const pdfs = found.sort((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0));
   const around = await Promise.all(
     pdfs.map(async (pdf) => [await pdf.parentZibAsync(), ...(await pdf.documentsThisIsASourceOfAsync())]),
