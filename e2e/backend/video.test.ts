@@ -4,7 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
 import { reload } from "../reload.ts";
-import { withNotes } from "../written_notes.ts";
+import { withNotes, writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -36,6 +36,15 @@ const player = `<!doctype html><output></output><script>
   });
 </script>`;
 
+async function writeOnVideo(title: string, address: string): Promise<void> {
+  await writeDocument(page, title, "/add source");
+  await page.getByRole("option", { name: "Add Source" }).first().waitFor();
+  await press(page, "Enter");
+  await page.getByRole("textbox", { name: "Address of a web page" }).fill(address);
+  await press(page, "Enter");
+  await page.locator("[data-test='Source Pill']").click();
+}
+
 test("a video shows what is said in it, leads to each sentence, asks at the end of a part, and keeps what was answered", async () => {
   await page.route("https://www.youtube-nocookie.com/**", (route) =>
     route.fulfill({ contentType: "text/html", body: player }),
@@ -51,12 +60,7 @@ test("a video shows what is said in it, leads to each sentence, asks at the end 
   const question = { question: "What is around a cell?", answer: "A membrane" };
   backend.reply("getYoutubeTutorQuestions", { allSectionsTutorQuestions: [[question]] });
 
-  await press(page, "Control+n", "On cells", "Enter", "/add source");
-  await page.getByRole("option", { name: "Add Source" }).first().waitFor();
-  await press(page, "Enter");
-  await page.getByRole("textbox", { name: "Address of a web page" }).fill("https://youtu.be/dQw4w9WgXcQ");
-  await press(page, "Enter");
-  await page.locator("[data-test='Source Pill']").click();
+  await writeOnVideo("On cells", "https://youtu.be/dQw4w9WgXcQ");
 
   const frame = page.frameLocator("iframe[title=Video]");
   await page.getByRole("heading", { name: "Nucleus" }).waitFor();
@@ -93,6 +97,16 @@ test("a video shows what is said in it, leads to each sentence, asks at the end 
   await page.getByRole("button", { name: "Turn on AI features" }).click();
   await page.getByRole("heading", { name: "Nucleus" }).waitFor();
   expect(application.pageErrors).toEqual([]);
+});
+
+test("the video of another note takes the place of the one before", async () => {
+  const before = page.url();
+  await page.locator(".outline-line").last().click();
+  await writeOnVideo("On pores", "https://youtu.be/aaaaaaaaaaa");
+  await page.locator("iframe[src*=aaaaaaaaaaa]").waitFor();
+  expect(await page.locator("[data-pane-id]").count()).toBe(2);
+  await page.goto(before);
+  await page.getByRole("heading", { name: "Nucleus" }).waitFor();
 });
 
 test("the quiz of a curriculum's lesson is taken like any other, and is there again with its answers", async () => {

@@ -25,7 +25,7 @@ import { findZib, openDocument } from "../documents/documents.ts";
 import { openEditorForSourcesOnSide } from "../panes/notes_pane.ts";
 import { focusLine, SIDE_PANE } from "../panes/pane_focus.ts";
 import { keepTypedKeys } from "../panes/typed_ahead.ts";
-import { splitsAround } from "../panes/window_tree.ts";
+import { type PaneDescriptor, splitsAround } from "../panes/window_tree.ts";
 import { closeRightSidebar } from "../sidebar/right_sidebar_tabs.ts";
 import { setSidebarDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
@@ -33,6 +33,17 @@ import { panes } from "../tabs/window_tabs.ts";
 const END_OF_TEXT = 99_999;
 /** In pixels: for notes, a source and what helps with it. */
 const ROOM_FOR_THREE_COLUMNS = 1500;
+
+/** The pane of one that stood beside notes which have since made way for others. */
+function sourceWithoutNotes(): string | undefined {
+  const isLeft = ({ zibId, prefix }: PaneDescriptor) => {
+    const zib = findZib(zibId);
+    if (!zib || !sourceViews.viewOf(zib, prefix) || panes.findShowing(zibId, "editor")) return false;
+    const notes = zib.documentsThisIsASourceOf();
+    return notes.length > 0 && !notes.some(({ _id }) => panes.findShowing(_id));
+  };
+  return [...panes.panes.values()].find(isLeft)?.paneId;
+}
 
 /** Where readers and recordings find room for sources and for the notes beside them. */
 export function provideReaderPanes(): void {
@@ -59,14 +70,19 @@ export function provideReaderPanes(): void {
       return paneId !== undefined;
     },
     openBeside(source, paneId, { isFirst, share }) {
+      const left = sourceWithoutNotes();
+      if (left) return void openDocument(source, { paneId: left });
       const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst, isBesideAll: true });
       const split = opened && splitsAround(panes.tree, opened)[0]?.split;
       if (split) panes.resize(split, isFirst ? share : 100 - share);
       if (innerWidth < ROOM_FOR_THREE_COLUMNS) closeRightSidebar();
     },
     openIn: (source, paneId) => void openDocument(source, { paneId }),
-    open: (source, { inOtherPane, pairedWith }) =>
-      void openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined }),
+    open(source, { inOtherPane, pairedWith }) {
+      const left = inOtherPane ? sourceWithoutNotes() : undefined;
+      if (left) openDocument(source, { paneId: left });
+      else openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined });
+    },
     sideOfEditor: () => openEditorForSourcesOnSide.getNonReactive(),
   });
   provide(linkedRecordings, {
