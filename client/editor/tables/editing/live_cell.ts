@@ -1,12 +1,13 @@
 import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { imageActions, pictureActions } from "#client/editor/images/image_actions.ts";
+import { typingShortcuts } from "#client/editor/line/input/typing_shortcuts.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorInputs, LinePaste } from "#client/editor/line/line_inputs.ts";
 import type { Brought, TextPlace } from "#client/editor/line/text_place.ts";
 import { markUnasked } from "#client/editor/outline/badges/unasked_clozes.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { noteTyping } from "#client/editor/outline/editing/undo_focus.ts";
-import { commandKeys, outlineLinePlugins } from "#client/editor/outline/needs.ts";
+import { commandKeys, outlineLinePlugins, outlineSettings } from "#client/editor/outline/needs.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
 import { pasteIntoCell } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import { pasteAs, pasteKindOfKey } from "#client/editor/outline/pasting/paste_kinds.ts";
@@ -91,6 +92,11 @@ export class LiveCell {
     };
   }
 
+  /** Numbers, addresses and names of columns are no texts to learn. */
+  private get holdsClozes(): boolean {
+    return this.options.type in heldByType && this.textPlace.cell !== undefined;
+  }
+
   private onKeyDown(event: KeyboardEvent): boolean {
     const pasteKind = pasteKindOfKey(event);
     if (pasteKind) void pasteAs(pasteKind, this.outline);
@@ -108,6 +114,7 @@ export class LiveCell {
   private inputs(): LineEditorInputs {
     const { outline, node, options } = this;
     const { field } = options;
+    const signs = outlineSettings().clozeSigns;
     return {
       text: outline.texts.textOf(this.zibId)[field] ?? [],
       externalTextUpdateVersion: this.version,
@@ -136,6 +143,7 @@ export class LiveCell {
         ...pastePluginsFor(outline),
         pictureActions,
         imageActions,
+        ...(this.holdsClozes ? [typingShortcuts({ endTyping: () => outline.texts.endTyping(), ...signs })] : []),
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         // Behind the lists at the caret, which have these keys while they are open.
         () => ({ onKeyDown: (event) => this.onKeyDown(event) }),
