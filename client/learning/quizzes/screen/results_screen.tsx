@@ -56,7 +56,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
   const isAllCorrect = score.totalQuestions > 0 && score.correctCount === score.totalQuestions;
   const isWide = useMediaQuery(`(min-width: ${BreakpointWidths.sm})`);
   // What comes later changes the page below, not what was said.
-  const [message] = useState(() =>
+  const [pickedMessage] = useState(() =>
     pickResultsMessage(
       {
         scorePercent: score.scorePercent,
@@ -66,21 +66,26 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
       Math.random(),
     ),
   );
+  const message = score.results.some(Boolean)
+    ? pickedMessage
+    : { title: translate("No question is left"), subtitle: translate("All of them were left out.") };
   const isWhole = !unwrittenQuestionsOf(exam);
   const showsNextSection = isAllCorrect && isWhole && nextSection && isReady;
   const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect;
   return (
     <Page>
       <div className="flex items-center gap-8">
-        <AccuracyRing percent={score.scorePercent} />
+        <AccuracyRing percent={score.totalQuestions > 0 ? score.scorePercent : undefined} />
         <div className="min-w-0">
           {/* A few right answers of many that were to come are no triumph. */}
           <PageTitle>{isWhole ? message.title : translate("A part is done")}</PageTitle>
           {isWhole && <p className="text-base zq-clr-content-secondary">{message.subtitle}</p>}
           <div className="mt-2 flex flex-wrap gap-4 text-md zq-clr-content-secondary">
-            <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
-              {`${score.correctCount}/${score.totalQuestions}`}
-            </Stat>
+            {score.totalQuestions > 0 && (
+              <Stat icon={<CheckIcon size={14} />} label={translate("Correct")}>
+                {`${score.correctCount}/${score.totalQuestions}`}
+              </Stat>
+            )}
             <Stat icon={<StopwatchOutlineIcon size={14} />} label={translate("Time")}>
               {minutesAndSeconds(Math.floor(props.elapsedMs / 1000))}
             </Stat>
@@ -154,12 +159,13 @@ function Stat({ icon, label, children }: { icon: ReactElement; label: string; ch
 const RADIUS = 52;
 const AROUND = 2 * Math.PI * RADIUS;
 
-function AccuracyRing({ percent }: { percent: number }): ReactElement {
+/** Without a percentage where no answer counts. */
+function AccuracyRing({ percent }: { percent: number | undefined }): ReactElement {
   return (
     <div className="relative size-28 shrink-0">
       <svg viewBox="0 0 112 112" className="-rotate-90" aria-hidden>
         <circle cx="56" cy="56" r={RADIUS} fill="none" stroke="var(--border)" strokeWidth="8" />
-        {percent > 0 && (
+        {!!percent && (
           <circle
             cx="56"
             cy="56"
@@ -173,7 +179,7 @@ function AccuracyRing({ percent }: { percent: number }): ReactElement {
         )}
       </svg>
       <div className="absolute inset-0 flex flex-col items-center justify-center">
-        <span className="font-bold text-2xl">{`${percent}%`}</span>
+        <span className="font-bold text-2xl">{percent === undefined ? "–" : `${percent}%`}</span>
         <span className="text-sm zq-clr-content-secondary">{translate("Accuracy")}</span>
       </div>
     </div>

@@ -29,7 +29,7 @@ interface QuestionReviewListProps {
 }
 
 /** All that was answered, with what was right. */
-export function QuestionReviewList({ questions, results, ...props }: QuestionReviewListProps): ReactElement {
+export function QuestionReviewList({ questions, results, ...props }: QuestionReviewListProps): ReactElement | null {
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {
     const others = new Set(openIds);
@@ -37,6 +37,7 @@ export function QuestionReviewList({ questions, results, ...props }: QuestionRev
     setOpenIds(others);
   };
   const answered = questions.filter(({ index }) => results[index] && results[index] !== "open");
+  if (answered.length === 0) return null;
   return (
     <section className="mt-8 border-t pt-6">
       <h2 className="mb-2 font-semibold text-ui">{translate("Question Review")}</h2>
