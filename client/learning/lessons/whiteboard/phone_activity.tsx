@@ -61,7 +61,9 @@ export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
             </Button>
           }
         >
-          <SlideActivity slide={slide} isActive asksAtOnce />
+          <div className="flex flex-col gap-6">
+            <SlideActivity slide={slide} isActive asksAtOnce />
+          </div>
         </Dialog>
       )}
     </div>
