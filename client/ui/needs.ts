@@ -107,6 +107,8 @@ export interface TextsToRead {
   showIn?(index: number): Element | null | undefined;
   /** The texts must not leave this computer. */
   isPrivate?: boolean;
+  /** The tutor says it: on a computer it has a voice of its own. */
+  isTutor?: boolean;
   /** It ends with the last source on screen (`registries/speech_sources.ts`). */
   needsSpeechSource?: boolean;
   onDone?(): void;

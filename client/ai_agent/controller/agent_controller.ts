@@ -312,7 +312,13 @@ async function speakAnswer(conversation: AgentConversation): Promise<void> {
     return;
   const { spokenTextOf } = await import("#client/ui/markdown/spoken_text.tsx");
   const text = spokenTextOf(await readableText(conversation, answer.text));
-  readingAloud().read({ key: answer.id, label: translate("AI Tutor"), texts: [text], needsSpeechSource: true });
+  readingAloud().read({
+    key: answer.id,
+    label: translate("AI Tutor"),
+    texts: [text],
+    isTutor: true,
+    needsSpeechSource: true,
+  });
 }
 
 const lastMessage = (events: readonly AIAgentEvent[]) => events.findLast((event) => event.type === "user")?.displayText;

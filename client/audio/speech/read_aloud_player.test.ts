@@ -5,6 +5,7 @@ import { endOfWord, voiceFor } from "./device_voice.ts";
 import { ReadAloudPlayer } from "./read_aloud_player.ts";
 
 class FakeUtterance {
+  voice?: SpeechSynthesisVoice;
   onstart?(): void;
   onend?(): void;
   onboundary?(event: object): void;
@@ -96,6 +97,15 @@ test.each([
   { chosen: "Anna", language: "fr", speaks: undefined },
 ])("with $chosen chosen, $speaks reads a text in $language", ({ chosen, language, speaks }) => {
   expect(voiceFor(voices, language, chosen)?.voiceURI).toBe(speaks);
+});
+
+test("the answers of the tutor have its own voice where the computer has it", async () => {
+  speechSynthesis.getVoices = () => [voice("Samantha", "en-US"), voice("Daniel", "en-GB")];
+  const player = new ReadAloudPlayer();
+  player.play({ key: "card", label: "Card", blocks: [{ text: "one" }] });
+  expect((await spoken("one")).voice?.voiceURI).toBe("Samantha");
+  player.play({ key: "answer", label: "Answer", blocks: [{ text: "two" }], isTutor: true });
+  expect((await spoken("two")).voice?.voiceURI).toBe("Daniel");
 });
 
 test("a word whose end nobody tells goes to the next gap", () => {

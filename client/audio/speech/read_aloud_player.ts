@@ -28,6 +28,7 @@ export interface ReadAloudRequest {
   blocks: readonly SpokenBlock[];
   /** The texts must not leave this computer. */
   isPrivate?: boolean;
+  isTutor?: boolean;
   /** It ends when nothing is on screen any more that could silence it (`speech_sources.ts`). */
   needsSpeechSource?: boolean;
   onStart?(): void;
@@ -116,12 +117,13 @@ export class ReadAloudPlayer {
   }
 
   private speak(reading: Reading, voice: Speak = voiceFor(reading)): void {
-    const { index, isPrivate, place: from } = reading;
+    const { index, isPrivate, isTutor, place: from } = reading;
     const { text, languageIso, onWord } = reading.blocks[index]!;
     const isCurrent = () => this.reading === reading && reading.index === index;
     reading.speech = voice(text.slice(from), {
       languageIso,
       isPrivate,
+      isTutor,
       ...chosenSound(),
       onStart: () => {
         if (!isCurrent()) return;
