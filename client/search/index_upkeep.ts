@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
@@ -63,7 +64,7 @@ const indexedFields: ReadonlySet<string> = new Set([
   ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR,
 ]);
 
-const upkeeps = new Map<KnowledgeBaseId, Promise<IndexUpkeep>>();
+const upkeeps = new PromiseMap<KnowledgeBaseId, IndexUpkeep>();
 
 /** Keeps the index of a knowledge base current from now on. Resolves when it is. */
 export async function prepareSearchIndex(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
@@ -96,13 +97,7 @@ export async function raiseSearchRecency(knowledgeBaseId: KnowledgeBaseId, zibId
 }
 
 function upkeepOf(knowledgeBaseId: KnowledgeBaseId): Promise<IndexUpkeep> {
-  let upkeep = upkeeps.get(knowledgeBaseId);
-  if (!upkeep) {
-    upkeep = openUpkeep(knowledgeBaseId);
-    upkeeps.set(knowledgeBaseId, upkeep);
-    upkeep.catch(() => upkeeps.delete(knowledgeBaseId));
-  }
-  return upkeep;
+  return upkeeps.getOrAsk(knowledgeBaseId, () => openUpkeep(knowledgeBaseId));
 }
 
 async function openUpkeep(knowledgeBaseId: KnowledgeBaseId): Promise<IndexUpkeep> {

@@ -1,3 +1,4 @@
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runMigrations } from "#client/storage/local_store/migrations.ts";
@@ -201,18 +202,12 @@ export class SearchEngine {
   }
 }
 
-const engines = new Map<string, Promise<SearchEngine>>();
+const engines = new PromiseMap<string, SearchEngine>();
 
 /** Opened once for each knowledge base and thread. */
 export function getSearchEngine(knowledgeBaseId: KnowledgeBaseId): Promise<SearchEngine> {
   const name = getDatabaseName(knowledgeBaseId);
-  let engine = engines.get(name);
-  if (!engine) {
-    engine = open(name);
-    engines.set(name, engine);
-    engine.catch(() => engines.delete(name));
-  }
-  return engine;
+  return engines.getOrAsk(name, () => open(name));
 }
 
 async function open(databaseName: string): Promise<SearchEngine> {

@@ -9,13 +9,14 @@ import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 const promptName = "standardize_concept_name";
 const LONGEST_NAME = 800;
 
 /** By the name as it was written: nobody pays twice for one. */
-const standardNames = new Map<string, Promise<string>>();
+const standardNames = new PromiseMap<string, string>();
 
 /** The concept that people have already, by this name or by another one for the same. Nothing for a note that is no concept. */
 export async function findSameConcept(zibId: string): Promise<ZibObject | undefined> {
@@ -33,22 +34,20 @@ export async function findSameConcept(zibId: string): Promise<ZibObject | undefi
 
 /** Without what has nothing to do with the concept: an article, the plural. */
 function generateNormalizedConceptName(concept: string, zib: ZibObject): Promise<string> {
-  const known = standardNames.get(concept);
-  if (known) return known;
-  const asked = runAIPromptCallAsync({
-    promptName,
-    promptVersion: 1,
-    args: { concept },
-    aiArea: "TabCompletion",
-    bucket: AiPromptBucket.TAB_COMPLETION,
-    about: [zib],
-    // Nobody has asked for it.
-    errorHandlers: makeTabCompletionErrorHandlers(promptName, () => false),
-    onErrorHandled: reportConceptNameFailure,
-  }).then(({ output }) => output.trim() || concept);
-  standardNames.set(concept, asked);
-  asked.catch(() => standardNames.delete(concept));
-  return asked;
+  return standardNames.getOrAsk(concept, async () => {
+    const { output } = await runAIPromptCallAsync({
+      promptName,
+      promptVersion: 1,
+      args: { concept },
+      aiArea: "TabCompletion",
+      bucket: AiPromptBucket.TAB_COMPLETION,
+      about: [zib],
+      // Nobody has asked for it.
+      errorHandlers: makeTabCompletionErrorHandlers(promptName, () => false),
+      onErrorHandled: reportConceptNameFailure,
+    });
+    return output.trim() || concept;
+  });
 }
 
 function reportConceptNameFailure(error: AiCallError): void {

@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -9,7 +10,7 @@ import { NoteName } from "./note_link.tsx";
 const [WIDTH, HEIGHT] = [640, 800];
 const MOST_KEPT = 12;
 /** By document and page. Drawing one takes a moment. */
-const drawn = new Map<string, Promise<string | undefined>>();
+const drawn = new PromiseMap<string, string | undefined>(MOST_KEPT);
 
 /** A page as it looks. A press opens it. */
 export function PdfPageThumbnail({ zibId, pageNumber }: { zibId: string; pageNumber: number }): ReactElement {
@@ -41,17 +42,12 @@ export function PdfPageThumbnail({ zibId, pageNumber }: { zibId: string; pageNum
 }
 
 function pictureOf(zibId: string, page: number): Promise<string | undefined> {
-  const key = `${zibId} ${page}`;
-  const known = drawn.get(key);
-  if (known) return known;
-  const drawing = findSharedNote(zibId)
-    .then((pdf) => pdf && pdfPages().draw(pdf, page, WIDTH, HEIGHT))
-    .catch((error) => {
-      console.warn("A page could not be drawn", error);
-      drawn.delete(key);
-      return undefined;
-    });
-  if (drawn.size >= MOST_KEPT) drawn.delete(drawn.keys().next().value!);
-  drawn.set(key, drawing);
-  return drawing;
+  const drawing = drawn.getOrAsk(`${zibId} ${page}`, async () => {
+    const pdf = await findSharedNote(zibId);
+    return pdf && pdfPages().draw(pdf, page, WIDTH, HEIGHT);
+  });
+  return drawing.catch((error) => {
+    console.warn("A page could not be drawn", error);
+    return undefined;
+  });
 }

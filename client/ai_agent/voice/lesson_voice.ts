@@ -3,6 +3,7 @@ import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { FOLLOW_INPUT_LANGUAGE } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { type AIAgentContextSnapshot, wrapUserMessageWithInjectedContext } from "../contexts/context_text.ts";
 import { type LessonContext, type LessonState, lessonIn } from "../contexts/lesson_state.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
@@ -63,7 +64,7 @@ export function getLiveVoiceLessonUpdate(
 
 /** In which language the student is likely to speak. A lesson is asked once for its own. */
 export class LessonLanguages {
-  private readonly byLesson = new Map<string, Promise<string | undefined>>();
+  private readonly byLesson = new PromiseMap<string, string | undefined>();
 
   constructor(private readonly detect: (text: string) => Promise<string> = detectLanguage) {}
 
@@ -72,14 +73,12 @@ export class LessonLanguages {
     const texts = lesson?.interactiveLesson.slides.map(({ content }) => content) ?? [];
     const longest = texts.reduce((one, other) => (other.length > one.length ? other : one), "");
     if (!lesson || chosen !== FOLLOW_INPUT_LANGUAGE || longest.length < SHORTEST_TEXT) return chosen;
-    const { summaryId } = lesson;
-    const detecting =
-      this.byLesson.get(summaryId) ??
+    const detecting = this.byLesson.getOrAsk(lesson.summaryId, () =>
       this.detect(longest).catch((error) => {
         reportErrorToSentry("AI tutor voice: lesson language detection failed.", { extra: { error: String(error) } });
         return undefined;
-      });
-    this.byLesson.set(summaryId, detecting);
+      }),
+    );
     const detected = (await detecting)?.trim().toLowerCase();
     return detected && detected !== "en" && isKnown(detected) ? detected : chosen;
   }

@@ -10,6 +10,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { SHARED_ARTICLE_PREVIEW_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
 import { type LoadedArticle, markdownOfArticle } from "./open_article.ts";
@@ -35,14 +36,11 @@ export async function prepareArticleStudy(article: LoadedArticle): Promise<Artic
 }
 
 /** By knowledge base. They stay as long as the window: making a plan takes a while. */
-const standIns = new Map<string, Promise<ZibObject>>();
+const standIns = new PromiseMap<string, ZibObject>();
 
 function standInFor({ articleVersion, title }: LoadedArticle, text: string): Promise<ZibObject> {
   const knowledgeBaseId = SHARED_ARTICLE_PREVIEW_PREFIX + articleVersion._id;
-  const standIn = standIns.get(knowledgeBaseId) ?? createStandIn(knowledgeBaseId, title, text);
-  standIns.set(knowledgeBaseId, standIn);
-  standIn.catch(() => standIns.delete(knowledgeBaseId));
-  return standIn;
+  return standIns.getOrAsk(knowledgeBaseId, () => createStandIn(knowledgeBaseId, title, text));
 }
 
 async function createStandIn(knowledgeBaseId: string, title: string, text: string): Promise<ZibObject> {

@@ -1,5 +1,6 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import type { AskedQuestion } from "#client/ui/registries/course_scope.ts";
 import { categoriesToOffer } from "./scope_categories.ts";
@@ -13,14 +14,15 @@ const ENOUGH = 0.75;
 /** A list of questions and one of rules multiply. */
 const AT_ONCE = 6;
 
-const categoriesByQuestion = new Map<string, Promise<string[]>>();
-const matchesByQuestion = new Map<string, Promise<number[]>>();
+/** For the life of the page. */
+const categoriesByQuestion = new PromiseMap<string, string[]>();
+const matchesByQuestion = new PromiseMap<string, number[]>();
 
 export function suggestCourseScopeCategories(
   args: AskedQuestion & { courseName: string },
   about: readonly ZibObject[],
 ): Promise<string[]> {
-  return remembered(categoriesByQuestion, JSON.stringify(args), async () => {
+  return categoriesByQuestion.getOrAsk(JSON.stringify(args), async () => {
     const call = { promptName: "course_scope_categories", feature: AiFeature.LearnPDF, args, about };
     return categoriesToOffer((await runAIDecisionCallAsync(call)).answers);
   });
@@ -36,7 +38,7 @@ export function matchCourseScopeRules(
   about: readonly ZibObject[],
 ): Promise<number[]> {
   const key = JSON.stringify([question, answer, rules]);
-  return remembered(matchesByQuestion, key, async () => {
+  return matchesByQuestion.getOrAsk(key, async () => {
     const covers = ({ sourceQuestion, text }: MatchedRule): boolean | Promise<boolean> => {
       if (sourceQuestion.trim() === question.trim()) return true;
       const args = { question, answer, rule: text, ruleSourceQuestion: sourceQuestion };
@@ -51,16 +53,6 @@ export function matchCourseScopeRules(
     if (failure) matchesByQuestion.delete(key);
     return found;
   });
-}
-
-/** For the life of the page. What has failed is asked again. */
-function remembered<T>(known: Map<string, Promise<T>>, key: string, ask: () => Promise<T>): Promise<T> {
-  const found = known.get(key);
-  if (found) return found;
-  const asked = ask();
-  known.set(key, asked);
-  asked.catch(() => known.delete(key));
-  return asked;
 }
 
 let running = 0;

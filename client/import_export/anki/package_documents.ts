@@ -20,6 +20,7 @@ import {
   ZibType,
 } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
@@ -80,7 +81,7 @@ export class PackageDocuments {
   firstDeckDocumentId?: string;
   /** Cards that no line of ours can ask. */
   cardsLeftOut = 0;
-  private readonly made = new Map<string, Promise<string>>();
+  private readonly made = new PromiseMap<string, string>();
   /** Of structure and notes alike. */
   private readonly madeIds = new Set<string>();
   private readonly lastKeys = new Map<string, string | undefined>();
@@ -247,9 +248,7 @@ export class PackageDocuments {
   private once(source: string, make: () => Promise<string>): Promise<string> {
     const known = this.options.known.get(ANKI_SOURCE + source);
     if (known) return Promise.resolve(known);
-    let made = this.made.get(source);
-    if (!made) this.made.set(source, (made = make()));
-    return made;
+    return this.made.getOrAsk(source, make);
   }
 
   /** The decks around it are documents too. */

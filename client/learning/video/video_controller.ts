@@ -3,6 +3,7 @@ import type { Card } from "#client/cards/card/card_object.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -61,7 +62,7 @@ export class VideoLearningPageController {
   private mostRecentSecondSeekedTo = 0;
   private currentSecond = 0;
   private goBack2SecondsOnNextPlay = false;
-  private readonly questions = new Map<SectionRange, Promise<GuidedQuestion[]>>();
+  private readonly questions = new PromiseMap<SectionRange, GuidedQuestion[]>();
 
   constructor(
     readonly source: ZibObject,
@@ -200,15 +201,11 @@ export class VideoLearningPageController {
   questionsOf(range: SectionRange): Promise<GuidedQuestion[]> {
     // The curriculum has a quiz of its own on each of its videos.
     if (isMcatLessonSource(this.source)) return Promise.resolve([]);
-    const asked = this.questions.get(range);
-    if (asked) return asked;
-    const asking = loadVideoQuestions(this.source, this.videoId, range.sections).catch((error) => {
+    const load = () => loadVideoQuestions(this.source, this.videoId, range.sections);
+    return this.questions.getOrAsk(range, load).catch((error) => {
       failures().report(error, "Video questions failed");
-      this.questions.delete(range);
       return [];
     });
-    this.questions.set(range, asking);
-    return asking;
   }
 
   /** Those that were given, not the ones that were only looked at. */

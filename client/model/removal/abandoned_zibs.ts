@@ -2,6 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { findExistingZibForPowerup } from "../powerups/powerup_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
@@ -49,12 +50,8 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
     return false;
   };
 
-  const anchored = new Map<string, Promise<boolean>>();
-  const isAnchored = (zib: ZibObject): Promise<boolean> => {
-    let answer = anchored.get(zib._id);
-    if (!answer) anchored.set(zib._id, (answer = findAnchor(zib)));
-    return answer;
-  };
+  const anchored = new PromiseMap<string, boolean>();
+  const isAnchored = (zib: ZibObject): Promise<boolean> => anchored.getOrAsk(zib._id, () => findAnchor(zib));
   const findAnchor = async (zib: ZibObject): Promise<boolean> => {
     if (removedIds.has(zib._id) || (await removed.isDescendantOfAsync(zib))) return true;
     const isUnusedTag = zib.isEmpty() && !!homeOfTags && zib.parent === homeOfTags._id;

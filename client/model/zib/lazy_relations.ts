@@ -1,5 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type LazyCacheField, LazyCacheFields } from "#client/records/zib_fields.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibCollection, numberIdOrWarn } from "./zib_lookup.ts";
@@ -30,7 +31,7 @@ declare module "./zib_object.ts" {
 class LoadOnce {
   /** How many loads have begun. */
   count = 0;
-  private readonly loads = new Map<string, Promise<void>>();
+  private readonly loads = new PromiseMap<string, void>();
 
   constructor(
     private readonly name: string,
@@ -44,15 +45,7 @@ class LoadOnce {
   }
 
   ensure(zib: ZibObject): Promise<void> {
-    const key = keyOf(zib);
-    let load = this.loads.get(key);
-    if (!load) {
-      load = this.run(zib);
-      this.loads.set(key, load);
-      // After a failure everybody who waited fails, and the next one tries again.
-      load.catch(() => this.loads.delete(key));
-    }
-    return load;
+    return this.loads.getOrAsk(keyOf(zib), () => this.run(zib));
   }
 
   markLoaded(zib: ZibObject): void {

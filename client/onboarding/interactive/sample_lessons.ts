@@ -4,6 +4,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { type InteractiveLearnLesson, readLesson } from "#client/records/lessons/lesson.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -41,17 +42,11 @@ export async function findSampleLessons(subject: string): Promise<SampleLesson[]
     .map(({ sample }) => sample);
 }
 
-const loadsById = new Map<string, Promise<SampleLesson>>();
+const loadsById = new PromiseMap<string, SampleLesson>();
 
-/** Once a page. After a failure the next call tries again. */
+/** Once a page. */
 export function loadSampleLesson(sampleId: string): Promise<SampleLesson> {
-  let load = loadsById.get(sampleId);
-  if (!load) {
-    load = fetchSample(sampleId);
-    loadsById.set(sampleId, load);
-    load.catch(() => loadsById.delete(sampleId));
-  }
-  return load;
+  return loadsById.getOrAsk(sampleId, () => fetchSample(sampleId));
 }
 
 const FOLDER = "/data/interactive_onboarding/";

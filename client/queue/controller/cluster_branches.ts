@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { isAskedForItself, isDrawnInCluster } from "../card/cluster_text.ts";
 import type { CardItem, ClusterBranch } from "../queue_items.ts";
 import { loadTableBranch } from "./table_branches.ts";
@@ -28,7 +29,7 @@ export async function clusterRootOf(zib: ZibObject): Promise<ZibObject | undefin
 /** The branches that are asked as a whole, as far as practice has come to them. */
 export class ClusterBranches {
   /** By the line at their top. */
-  private readonly loading = new Map<string, Promise<ReadonlySet<string>>>();
+  private readonly loading = new PromiseMap<string, ReadonlySet<string>>();
   private readonly byZibId = new Map<string, ClusterBranch>();
   /** They stand below a cluster without being seen in it, and are asked alone. */
   private readonly outside = new Set<string>();

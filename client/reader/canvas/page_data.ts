@@ -1,3 +1,4 @@
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import type { LinkAnnotation, PageTextBoxes, SelectableTextBox, TextBox } from "../engine/pdf_types.ts";
 import { textOfBoxes } from "../raster/pdf_text.ts";
 
@@ -22,8 +23,8 @@ export class PageData {
     "selectable text boxes",
     async (pageNumbers, options) => (await this.getSource()).getSelectableTextBoxesOnPage(pageNumbers, options),
   );
-  private readonly texts = new Map<number, Promise<string>>();
-  private readonly links = new Map<number, Promise<LinkAnnotation[]>>();
+  private readonly texts = new PromiseMap<number, string>();
+  private readonly links = new PromiseMap<number, LinkAnnotation[]>();
 
   /** Resolves when the document is known. */
   constructor(private readonly getSource: () => Promise<PageDataSource>) {}
@@ -32,24 +33,14 @@ export class PageData {
     const missing = [...new Set(pageNumbers)].filter((pageNumber) => !this.texts.has(pageNumber));
     const boxes = missing.length > 0 ? this.textBoxes.get(missing) : Promise.resolve([]);
     for (const [i, pageNumber] of missing.entries()) {
-      remember(
-        this.texts,
-        pageNumber,
-        boxes.then((pages) => textOfBoxes(pages[i]!)),
-      );
+      const text = boxes.then((pages) => textOfBoxes(pages[i]!));
+      this.texts.set(pageNumber, text);
     }
     return Promise.all(pageNumbers.map((pageNumber) => this.texts.get(pageNumber)!));
   }
 
   getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {
-    return (
-      this.links.get(pageNumber) ??
-      remember(
-        this.links,
-        pageNumber,
-        this.getSource().then((source) => source.getLinkAnnotationsOnPage(pageNumber)),
-      )
-    );
+    return this.links.getOrAsk(pageNumber, async () => (await this.getSource()).getLinkAnnotationsOnPage(pageNumber));
   }
 
   clear(): void {
@@ -58,7 +49,7 @@ export class PageData {
 }
 
 class BoxesByPage<Box extends TextBox> {
-  private readonly boxes = new Map<number, Promise<Box[]>>();
+  private readonly boxes = new PromiseMap<number, Box[]>();
 
   constructor(
     private readonly name: string,
@@ -85,7 +76,7 @@ class BoxesByPage<Box extends TextBox> {
           return page.textBoxes;
         });
         asked.set(pageNumber, boxes);
-        if (cacheResults) void remember(this.boxes, pageNumber, boxes);
+        if (cacheResults) this.boxes.set(pageNumber, boxes);
       }
     }
     return Promise.all(pageNumbers.map((pageNumber) => asked.get(pageNumber) ?? this.boxes.get(pageNumber)!));
@@ -98,10 +89,4 @@ class BoxesByPage<Box extends TextBox> {
   clear(): void {
     this.boxes.clear();
   }
-}
-
-function remember<T>(cache: Map<number, Promise<T>>, pageNumber: number, answer: Promise<T>): Promise<T> {
-  cache.set(pageNumber, answer);
-  answer.catch(() => cache.get(pageNumber) === answer && cache.delete(pageNumber));
-  return answer;
 }

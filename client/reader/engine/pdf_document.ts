@@ -1,4 +1,5 @@
 import type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { charPrefixFractions, letterWidthsByFont } from "./letter_widths.ts";
 import { loadPdfLibraryBuildModuleWithFallback, startParser } from "./library.ts";
 import { PagePictures } from "./page_pictures.ts";
@@ -41,9 +42,9 @@ export class PdfDocument {
   readonly queue = new TaskQueue();
   readonly pictures: PagePictures;
   private readonly softMasks = new SoftMasks();
-  private readonly linksByPage = new Map<number, Promise<LinkAnnotation[]>>();
-  private readonly boxesByPage = new Map<number, Promise<TextBox[]>>();
-  private readonly selectableBoxesByPage = new Map<number, Promise<SelectableTextBox[]>>();
+  private readonly linksByPage = new PromiseMap<number, LinkAnnotation[]>();
+  private readonly boxesByPage = new PromiseMap<number, TextBox[]>();
+  private readonly selectableBoxesByPage = new PromiseMap<number, SelectableTextBox[]>();
   private loading?: Promise<PDFDocumentProxy>;
   private task?: PDFDocumentLoadingTask;
   private info?: Promise<DocumentInfo>;
@@ -99,7 +100,7 @@ export class PdfDocument {
   }
 
   getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {
-    return remembered(this.linksByPage, pageNumber, () =>
+    return this.linksByPage.getOrAsk(pageNumber, () =>
       // A press on a word waits until it is known to be no link.
       this.withPage(pageNumber, Urgency.TEXT, (page) => this.readLinks(page)),
     );
@@ -241,7 +242,7 @@ export class PdfDocument {
   private async boxesOf<Box extends TextBox>(
     pageNumbers: readonly number[],
     { cacheResults, urgency }: { cacheResults: boolean; urgency: number },
-    cache: Map<number, Promise<Box[]>>,
+    cache: PromiseMap<number, Box[]>,
     read: (page: PDFPageProxy) => Promise<Box[]>,
   ): Promise<PageTextBoxes<Box>[]> {
     const wrong = pageNumbers.find((pageNumber) => !Number.isInteger(pageNumber) || pageNumber < 1);
@@ -251,7 +252,7 @@ export class PdfDocument {
       [...new Set(pageNumbers)].map(async (pageNumber) => ({
         pageNumber,
         textBoxes: await (cacheResults
-          ? remembered(cache, pageNumber, readPage(pageNumber))
+          ? cache.getOrAsk(pageNumber, readPage(pageNumber))
           : (cache.get(pageNumber) ?? readPage(pageNumber)())),
       })),
     );
@@ -329,16 +330,6 @@ function areSizesOf(known: readonly PageViewport[], numPages: number, first: Pag
     ) &&
     known.some(({ pageNumber, width, height }) => pageNumber === 1 && width === first.width && height === first.height)
   );
-}
-
-/** Whoever asks at the same time shares the answer. A failure is not kept. */
-function remembered<T>(cache: Map<number, Promise<T>>, key: number, read: () => Promise<T>): Promise<T> {
-  const known = cache.get(key);
-  if (known) return known;
-  const answer = read();
-  cache.set(key, answer);
-  answer.catch(() => cache.get(key) === answer && cache.delete(key));
-  return answer;
 }
 
 /** The library has one kind of failure for all answers of a server. */

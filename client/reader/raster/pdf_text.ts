@@ -1,3 +1,4 @@
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import type { PageTextBoxes, TextBox } from "../engine/pdf_types.ts";
 
 const SENTENCE_ENDS = /[.!?。！？؟।]+/g;
@@ -27,24 +28,15 @@ export function makePdfTextSample(text: string): string {
   return words.slice(0, 1000).join(" ").slice(0, 8000);
 }
 
-const textsByPdf = new WeakMap<object, Map<number, Promise<string>>>();
+const textsByPdf = new WeakMap<object, PromiseMap<number, string>>();
 
 /** Read once for each page of an open PDF. Empty for a page that cannot be read, which is tried again next time. */
 export function getTextOnPage(
   pdf: { getTextBoxesOnPage(pageNumbers: readonly number[]): Promise<PageTextBoxes[]> },
   pageNumber: number,
 ): Promise<string> {
-  const texts = textsByPdf.get(pdf) ?? new Map<number, Promise<string>>();
+  const texts = textsByPdf.get(pdf) ?? new PromiseMap<number, string>();
   textsByPdf.set(pdf, texts);
-  const known = texts.get(pageNumber);
-  if (known) return known;
-  const text = pdf.getTextBoxesOnPage([pageNumber]).then(
-    ([page]) => textOfBoxes(page?.textBoxes ?? []),
-    () => {
-      texts.delete(pageNumber);
-      return "";
-    },
-  );
-  texts.set(pageNumber, text);
-  return text;
+  const read = async () => textOfBoxes((await pdf.getTextBoxesOnPage([pageNumber]))[0]?.textBoxes ?? []);
+  return texts.getOrAsk(pageNumber, read).catch(() => "");
 }

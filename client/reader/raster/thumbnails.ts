@@ -1,3 +1,4 @@
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import type { DrawingCanvasPDFRasterWorkerClient } from "./raster_worker_client.ts";
 import {
   createInitializedDrawingCanvasPDFRasterWorkerClient,
@@ -23,7 +24,7 @@ export async function renderPageThumbnailOnce(
   }
 }
 
-const thumbnailsByClient = new WeakMap<object, Map<string, Promise<string | undefined>>>();
+const thumbnailsByClient = new WeakMap<object, PromiseMap<string, string | undefined>>();
 
 /** Each is made once, and goes with the client. An empty one is asked for again. */
 export function getCachedPageThumbnailDataUrl(
@@ -32,14 +33,12 @@ export function getCachedPageThumbnailDataUrl(
   },
 ): Promise<string | undefined> {
   const { rasterWorkerClient: client, pageNumber, width, height } = place;
-  const thumbnails = thumbnailsByClient.get(client) ?? new Map<string, Promise<string | undefined>>();
+  const thumbnails = thumbnailsByClient.get(client) ?? new PromiseMap<string, string | undefined>();
   thumbnailsByClient.set(client, thumbnails);
   const key = `${pageNumber}|${width}x${height}`;
-  const known = thumbnails.get(key);
-  if (known) return known;
-  const thumbnail = client.getPageThumbnailDataUrl(pageNumber, width, height);
-  thumbnails.set(key, thumbnail);
-  const forget = () => thumbnails.delete(key);
-  thumbnail.then((address) => address || forget(), forget);
-  return thumbnail;
+  return thumbnails.getOrAsk(key, async () => {
+    const thumbnail = await client.getPageThumbnailDataUrl(pageNumber, width, height);
+    if (!thumbnail) thumbnails.delete(key);
+    return thumbnail;
+  });
 }

@@ -1,4 +1,5 @@
 import { findMatches } from "#client/editor/line/find_matches.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { SourceFind } from "./source_find.ts";
@@ -16,7 +17,7 @@ const BARS_HEIGHT = 72;
 
 /** Finds words on the pages of a PDF, from the page in view on. */
 export class PdfFind extends SourceFind<PdfMatch> {
-  private readonly wordsByPage = new Map<number, Promise<string>>();
+  private readonly wordsByPage = new PromiseMap<number, string>();
   private search = new AbortController();
 
   constructor(
@@ -70,12 +71,7 @@ export class PdfFind extends SourceFind<PdfMatch> {
   }
 
   private async findOnPage(pageNumber: number, sought: string): Promise<PdfMatch[]> {
-    let words = this.wordsByPage.get(pageNumber);
-    if (!words) {
-      words = this.text.wordsOf(pageNumber);
-      this.wordsByPage.set(pageNumber, words);
-      words.catch(() => this.wordsByPage.delete(pageNumber));
-    }
+    const words = this.wordsByPage.getOrAsk(pageNumber, () => this.text.wordsOf(pageNumber));
     return findMatches(await words.catch(() => ""), sought).map(({ from, to }) => ({
       pageNumber,
       start: from,

@@ -1,3 +1,4 @@
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import type { IRunRes, ITransactionOpts, QueryBatch, QueryRunnerDebugInfo } from "#libs/shared/sqlite_wire.ts";
 import { DatabaseFileLock } from "./file_lock.ts";
@@ -14,7 +15,7 @@ const isBroken = (error: unknown) => /disk I\/O error|unable to open database fi
 
 /** The databases of the worker that serves a browser without a SQLite server. Each is opened at its first use. */
 export class BrowserDatabases {
-  private readonly databases = new Map<string, Promise<OpenDatabase>>();
+  private readonly databases = new PromiseMap<string, OpenDatabase>();
 
   /** `endWorker`: the worker cannot go on with its files. The windows start another. */
   constructor(private readonly endWorker: (reason: string) => void) {}
@@ -49,13 +50,7 @@ export class BrowserDatabases {
   }
 
   private getOrOpen(wasmUrl: string, name: string): Promise<OpenDatabase> {
-    let database = this.databases.get(name);
-    if (!database) {
-      database = this.open(wasmUrl, name);
-      this.databases.set(name, database);
-      database.catch(() => this.databases.delete(name));
-    }
-    return database;
+    return this.databases.getOrAsk(name, () => this.open(wasmUrl, name));
   }
 
   private async open(wasmUrl: string, name: string): Promise<OpenDatabase> {

@@ -1,4 +1,5 @@
 import type { HLJSApi, LanguageFn } from "highlight.js";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 
 type Grammar = () => Promise<{ default: LanguageFn }>;
 
@@ -44,7 +45,7 @@ const partLanguages: Readonly<Record<string, readonly string[]>> = {
 };
 
 let highlighter: HLJSApi | undefined;
-const loading = new Map<string, Promise<void>>();
+const loading = new PromiseMap<string, void>();
 
 /** Nothing until `ensureCodeGrammars` has resolved for the language. */
 export function highlighterFor(language: string): HLJSApi | undefined {
@@ -59,17 +60,11 @@ export async function ensureCodeGrammars(language: string): Promise<void> {
 function loadGrammar(language: string): Promise<void> {
   const load = codeGrammars[language];
   if (!load) return Promise.resolve();
-  let loaded = loading.get(language);
-  if (!loaded) {
-    loaded = Promise.all([import("highlight.js/lib/core"), load()]).then(([core, grammar]) => {
-      highlighter = core.default;
-      highlighter.registerLanguage(language, grammar.default);
-      // The first use of a grammar takes the longest, and a card must not wait for it.
-      highlighter.highlight("", { language });
-    });
-    loading.set(language, loaded);
-    // The next card tries again.
-    loaded.catch(() => loading.delete(language));
-  }
-  return loaded;
+  return loading.getOrAsk(language, async () => {
+    const [core, grammar] = await Promise.all([import("highlight.js/lib/core"), load()]);
+    highlighter = core.default;
+    highlighter.registerLanguage(language, grammar.default);
+    // The first use of a grammar takes the longest, and a card must not wait for it.
+    highlighter.highlight("", { language });
+  });
 }

@@ -4,6 +4,7 @@ import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { toDataUrl } from "#client/runtime/data_url.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { orAfter } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
@@ -33,7 +34,7 @@ export interface SentPage {
  */
 export class LessonPdfPages {
   private opening?: Promise<PagePictures | undefined>;
-  private readonly pictures = new Map<string, Promise<string | undefined>>();
+  private readonly pictures = new PromiseMap<string, string | undefined>();
   private isClosed = false;
 
   constructor(private readonly source: ZibObject) {}
@@ -42,12 +43,12 @@ export class LessonPdfPages {
   pictureOf(page: number, size: keyof typeof sizes): Promise<string | undefined> {
     const isThemed = size === "thumbnail";
     const key = isThemed && isDarkMode() ? `${size}:${page}:dark` : `${size}:${page}`;
-    return this.once(key, () => this.draw(page, size, isThemed));
+    return this.pictures.getOrAsk(key, () => this.draw(page, size, isThemed));
   }
 
   /** Part of a page, in the colours of the file. */
   figure(page: number, crop: PageRect): Promise<string | undefined> {
-    return this.once(JSON.stringify([page, crop]), async () => {
+    return this.pictures.getOrAsk(JSON.stringify([page, crop]), async () => {
       const whole = await this.pictureOf(page, "large");
       return whole && (await cut(whole, crop));
     });
@@ -104,18 +105,6 @@ export class LessonPdfPages {
       (pages) => pages?.close(),
       () => {},
     );
-  }
-
-  private once(key: string, make: () => Promise<string | undefined>): Promise<string | undefined> {
-    let picture = this.pictures.get(key);
-    if (!picture) {
-      picture = make().catch((error) => {
-        this.pictures.delete(key);
-        throw error;
-      });
-      this.pictures.set(key, picture);
-    }
-    return picture;
   }
 
   private async draw(page: number, size: keyof typeof sizes, isThemed: boolean): Promise<string | undefined> {

@@ -6,6 +6,7 @@ import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { LessonCardCluster } from "#client/records/lessons/lesson.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
@@ -14,8 +15,8 @@ import type { LessonSource } from "../run/lesson_source.ts";
 const mayAsk = ({ zib }: LessonSource) =>
   Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF)) && !isAnyPrivate([zib]);
 
-/** By what was asked. Whoever asks the same meanwhile waits for the same answer. */
-const answers = new Map<string, Promise<boolean | undefined>>();
+/** By what was asked. */
+const answers = new PromiseMap<string, boolean | undefined>();
 
 /** Whether the name of a card tells the answers to its questions. Nothing when nobody knows. */
 export function checkClusterTitleGivesAway(
@@ -28,21 +29,15 @@ export function checkClusterTitleGivesAway(
     questions: questions.map(({ question }) => question),
     answers: questions.map(({ answer }) => answer),
   };
-  const key = JSON.stringify(args);
-  const known = answers.get(key);
-  if (known) return known;
-  const asked = runAIDecisionCallAsync({
-    ...{ promptName: "learn_cluster_title_gives_away", feature: AiFeature.LearnPDF, args, about: [source.zib] },
-  }).then(
-    ({ answers: { gives_away } }) => gives_away?.noul !== undefined && gives_away.noul >= 0.5,
-    (error) => {
-      answers.delete(key);
-      failures().report(error, "Checking the cluster name failed");
-      return undefined;
-    },
-  );
-  answers.set(key, asked);
-  return asked;
+  const call = { promptName: "learn_cluster_title_gives_away", feature: AiFeature.LearnPDF, args, about: [source.zib] };
+  const asked = answers.getOrAsk(JSON.stringify(args), async () => {
+    const { gives_away } = (await runAIDecisionCallAsync(call)).answers;
+    return gives_away?.noul !== undefined && gives_away.noul >= 0.5;
+  });
+  return asked.catch((error) => {
+    failures().report(error, "Checking the cluster name failed");
+    return undefined;
+  });
 }
 
 const Summaries = z.object({ summaries: z.array(z.object({ cluster: z.int(), text: z.string() })) });

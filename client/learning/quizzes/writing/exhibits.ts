@@ -1,6 +1,7 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { keepImageData } from "#client/model/files/stored_images.ts";
 import type { GeneratedQuizQuestion } from "#client/records/practice_exam.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 
 const EXHIBIT = /learn-pdf-image:(\d+)/g;
 
@@ -8,7 +9,7 @@ const EXHIBIT = /learn-pdf-image:(\d+)/g;
 export function exhibitKeeper(
   imageUrls: readonly string[],
 ): (question: GeneratedQuizQuestion) => Promise<GeneratedQuizQuestion | undefined> {
-  const savedByNumber = new Map<string, Promise<string>>();
+  const savedByNumber = new PromiseMap<string, string>();
   const save = async (number: string) => {
     const url = imageUrls[Number(number) - 1];
     if (!url) throw new Error(`There is no exhibit ${number}`);
@@ -21,8 +22,7 @@ export function exhibitKeeper(
     try {
       const addresses = new Map<string, string>();
       for (const number of numbers) {
-        if (!savedByNumber.has(number)) savedByNumber.set(number, save(number));
-        addresses.set(number, await savedByNumber.get(number)!);
+        addresses.set(number, await savedByNumber.getOrAsk(number, () => save(number)));
       }
       const text = question.question.replace(EXHIBIT, (_, number: string) => addresses.get(number)!);
       return numbers.length > 0 ? { ...question, question: text } : question;

@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import type { PagePictures } from "../../needs.ts";
@@ -89,7 +90,7 @@ export function SectionPictures(props: SectionPicturesProps): ReactElement | nul
 const MOST_FILTERED = 128;
 const SELECTIONS_KEPT = 200;
 /** By what was decided about. Coming back to a summary asks nothing again. */
-const selections = new Map<string, Promise<readonly number[]>>();
+const selections = new PromiseMap<string, readonly number[]>(SELECTIONS_KEPT);
 
 function useShownPages(props: SectionPicturesProps): { shown: readonly number[]; areComing: boolean } {
   const { source, headerKey, sectionText, pages } = props;
@@ -104,10 +105,10 @@ function useShownPages(props: SectionPicturesProps): { shown: readonly number[];
   useEffect(() => {
     if (!pages?.pictures || candidates.length === 0) return;
     let isLatest = true;
-    const selection =
-      selections.get(key) ?? choosePages(source, sectionText, candidates, pages.pictures, () => selections.delete(key));
-    selections.set(key, selection);
-    if (selections.size > SELECTIONS_KEPT) selections.delete(selections.keys().next().value!);
+    const { pictures } = pages;
+    const selection = selections.getOrAsk(key, () =>
+      choosePages(source, sectionText, candidates, pictures, () => selections.delete(key)),
+    );
     void selection.then((chosenPages) => isLatest && setChosen({ key, pages: chosenPages }));
     return () => {
       isLatest = false;
