@@ -1,6 +1,7 @@
 import { type FoundImage, getImagesForText } from "#client/ai_calls/calls/image_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
 
@@ -15,20 +16,16 @@ export async function findCardPictures(
   about: readonly ZibObject[],
 ): Promise<Map<string, CardPicture>> {
   const found = new Map<string, CardPicture>();
-  const waiting = [...cards];
-  const lookUp = async () => {
-    for (let card = waiting.shift(); card; card = waiting.shift()) {
-      const { question = "", answer = "" } = toQuestionAndAnswer(card.item) ?? {};
-      const request = { text: `${question}\n${answer}`, kind: "fast", question, answer };
-      const options = { feature: AiFeature.MagicCopyPasteFlashcards, about };
-      const [best] = await getImagesForText(request, options).catch((error) => {
-        console.warn("No picture could be looked for", error);
-        return [];
-      });
-      if (best) found.set(card.id, pictureOf(best));
-    }
-  };
-  await Promise.all(Array.from({ length: LOOKUPS_AT_ONCE }, lookUp));
+  await someAtOnce(LOOKUPS_AT_ONCE, cards, async ({ id, item }) => {
+    const { question = "", answer = "" } = toQuestionAndAnswer(item) ?? {};
+    const request = { text: `${question}\n${answer}`, kind: "fast", question, answer };
+    const options = { feature: AiFeature.MagicCopyPasteFlashcards, about };
+    const [best] = await getImagesForText(request, options).catch((error) => {
+      console.warn("No picture could be looked for", error);
+      return [];
+    });
+    if (best) found.set(id, pictureOf(best));
+  });
   return found;
 }
 

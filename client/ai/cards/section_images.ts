@@ -1,6 +1,7 @@
 import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import type { CardSection } from "./card_run.ts";
 
 const PLACEHOLDER = /<img(\d+)>/g;
@@ -29,15 +30,13 @@ export async function sendImages(
 ): Promise<{ section: CardSection; imageUrls: string[] }> {
   const { images = [], text } = section;
   if (images.length === 0) return { section, imageUrls: [] };
-  const found: { url?: string; words?: string }[] = [];
-  for (let i = 0; i < Math.min(images.length, MOST_IMAGES); i += SENT_AT_ONCE) {
-    const next = images.slice(i, i + SENT_AT_ONCE).map(async (image) => {
-      const url = await addressOfImageForAi(image.url, owner, signal);
-      return url ? { url } : { words: await wordsIn(image, owner) };
-    });
-    found.push(...(await Promise.all(next)));
+  type Sent = { url?: string; words?: string };
+  const found = await someAtOnce(SENT_AT_ONCE, images.slice(0, MOST_IMAGES), async (image): Promise<Sent> => {
+    const url = await addressOfImageForAi(image.url, owner, signal);
+    const sent = url ? { url } : { words: await wordsIn(image, owner) };
     signal.throwIfAborted();
-  }
+    return sent;
+  });
   const sent: ImageElement[] = [];
   const imageUrls: string[] = [];
   const written = text.replace(PLACEHOLDER, (_, number) => {

@@ -1,6 +1,7 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { Semaphore } from "#client/runtime/some_at_once.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import type { AskedQuestion } from "#client/ui/registries/course_scope.ts";
 import { categoriesToOffer } from "./scope_categories.ts";
@@ -12,7 +13,7 @@ export interface MatchedRule {
 
 const ENOUGH = 0.75;
 /** A list of questions and one of rules multiply. */
-const AT_ONCE = 6;
+const calls = new Semaphore(6);
 
 /** For the life of the page. */
 const categoriesByQuestion = new PromiseMap<string, string[]>();
@@ -43,7 +44,7 @@ export function matchCourseScopeRules(
       if (sourceQuestion.trim() === question.trim()) return true;
       const args = { question, answer, rule: text, ruleSourceQuestion: sourceQuestion };
       const call = { promptName: "course_scope_rule_match", feature: AiFeature.LearnPDF, args, about };
-      return inPlace(async () => ((await runAIDecisionCallAsync(call)).answers.covered?.noul ?? 0) >= ENOUGH);
+      return calls.run(async () => ((await runAIDecisionCallAsync(call)).answers.covered?.noul ?? 0) >= ENOUGH);
     };
     const results = await Promise.allSettled(rules.map(covers));
     const found = results.flatMap((result, index) => (result.status === "fulfilled" && result.value ? index : []));
@@ -53,19 +54,4 @@ export function matchCourseScopeRules(
     if (failure) matchesByQuestion.delete(key);
     return found;
   });
-}
-
-let running = 0;
-const waiting: (() => void)[] = [];
-
-async function inPlace<T>(run: () => Promise<T>): Promise<T> {
-  if (running >= AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
-  else running++;
-  try {
-    return await run();
-  } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else running--;
-  }
 }

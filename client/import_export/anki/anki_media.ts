@@ -1,4 +1,5 @@
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 
@@ -15,12 +16,7 @@ export class AnkiMedia {
 
   async save(names: Iterable<string>): Promise<void> {
     const missing = [...new Set(names)].filter((name) => !this.kept.has(name));
-    const saveNext = async () => {
-      for (let name = missing.pop(); name !== undefined; name = missing.pop()) {
-        this.kept.set(name, await this.saveOne(name));
-      }
-    };
-    await Promise.all(Array.from({ length: AT_ONCE }, saveNext));
+    await someAtOnce(AT_ONCE, missing, async (name) => this.kept.set(name, await this.saveOne(name)));
   }
 
   /** Nothing for a file that the package doesn't have. */

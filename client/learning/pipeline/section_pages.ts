@@ -3,12 +3,13 @@ import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
-import { acquireNamedLock } from "#client/runtime/named_locks.ts";
+import { Semaphore } from "#client/runtime/some_at_once.ts";
 import { extractPagesFromBulletLine } from "../outline/outline_lines.ts";
 import { runLearningPrompt } from "./learning_prompt.ts";
 
 const LONGEST_CHUNK = 400_000;
-const CALLS_AT_ONCE = 3;
+/** All sections ask at the same time. */
+const calls = new Semaphore(3);
 
 /**
  * A section may have lost its pages on the way, while its lines still name some. A model then says on which of them it stands; without
@@ -57,7 +58,7 @@ async function findLearnPdfSectionPages(source: ZibObject, outline: string, pdfP
     chunks[chunks.length - 1] += block;
   }
   const found = await Promise.all(
-    chunks.filter((chunk) => chunk.trim()).map((chunk) => withTurn(() => askForPages(source, outline, chunk))),
+    chunks.filter((chunk) => chunk.trim()).map((chunk) => calls.run(() => askForPages(source, outline, chunk))),
   );
   return [...new Set(found.flat())].sort((a, b) => a - b);
 }
@@ -74,15 +75,4 @@ async function askForPages(source: ZibObject, outline: string, chunk: string): P
     throw new Error("The answer names no pages");
   }
   return pages.filter((page) => new RegExp(String.raw`\bPAGE ${page}:`).test(chunk));
-}
-
-/** All sections ask at the same time. */
-let turns = 0;
-async function withTurn<T>(run: () => Promise<T>): Promise<T> {
-  const release = await acquireNamedLock(`learnPdfSectionPages${turns++ % CALLS_AT_ONCE}`);
-  try {
-    return await run();
-  } finally {
-    release();
-  }
 }

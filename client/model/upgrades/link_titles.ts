@@ -1,5 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { textOfItem } from "../rich_text/elements.ts";
@@ -37,16 +38,12 @@ function addressInPlaceOfName(link: ZibObject): string | undefined {
 export async function nameLinks(owner: string): Promise<void> {
   if (!navigator.onLine) return;
   const waiting = { ...linksToName.getNonReactive({ owner }) };
-  const ids = Object.keys(waiting);
   const failed: string[] = [];
-  const nameOneByOne = async () => {
-    for (let id = ids.pop(); id; id = ids.pop()) {
-      const hasName = await nameLink(owner, id).catch(() => false);
-      if (!hasName) failed.push(id);
-      if (hasName || ++waiting[id]! >= MOST_TRIES) delete waiting[id];
-    }
-  };
-  await Promise.all(Array.from({ length: PAGES_AT_ONCE }, nameOneByOne));
+  await someAtOnce(PAGES_AT_ONCE, Object.keys(waiting), async (id) => {
+    const hasName = await nameLink(owner, id).catch(() => false);
+    if (!hasName) failed.push(id);
+    if (hasName || ++waiting[id]! >= MOST_TRIES) delete waiting[id];
+  });
   await linksToName.set(waiting, { ...NOT_FOR_UNDO, owner });
   if (failed.length === 0) return;
   reportErrorToSentry("migrateYoutubeLinks: some link title updates failed", {

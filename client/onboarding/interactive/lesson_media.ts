@@ -1,5 +1,6 @@
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
 import { beatsOf } from "#client/learning/lessons/whiteboard/stops.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import type { SampleLesson } from "./sample_lessons.ts";
 
 /** The voices keep only the last ones. */
@@ -17,9 +18,7 @@ export async function prefetchLessonMedia({
   const { prepare } = lessonVoice();
   if (!prepare) return;
   const spoken = lesson.slides.flatMap((slide) => beatsOf(lesson, slide, true).map(({ say }) => say));
-  const waiting = spoken.slice(0, MOST_LINES).filter(isNew);
-  const prepareNext = async () => {
-    for (let line = waiting.shift(); line; line = waiting.shift()) await prepare(line).catch(() => {});
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, prepareNext));
+  const lines = spoken.slice(0, MOST_LINES).filter(isNew);
+  // What is missing is made when its slide comes.
+  await someAtOnce(AT_ONCE, lines, (line) => prepare(line).catch(() => {}));
 }

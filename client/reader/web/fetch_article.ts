@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
 import { ArticleError, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
@@ -116,12 +117,9 @@ function leadLinksBackIntoArticle(article: DocumentFragment, address: string): v
 /** One that cannot be saved is left out: reading must ask nobody on the web for anything. */
 async function keepImages(article: DocumentFragment, knowledgeBaseId: string): Promise<void> {
   const images = [...article.querySelectorAll("img")].filter((image) => /^https?:/i.test(image.getAttribute("src")!));
-  const next = async () => {
-    for (let image = images.pop(); image; image = images.pop()) {
-      const kept = await keepWebImage(image.getAttribute("src")!, knowledgeBaseId);
-      if (kept) image.setAttribute("src", kept);
-      else image.remove();
-    }
-  };
-  await Promise.all(Array.from({ length: IMAGES_AT_ONCE }, next));
+  await someAtOnce(IMAGES_AT_ONCE, images, async (image) => {
+    const kept = await keepWebImage(image.getAttribute("src")!, knowledgeBaseId);
+    if (kept) image.setAttribute("src", kept);
+    else image.remove();
+  });
 }

@@ -6,6 +6,7 @@ import { toDataUrl } from "#client/runtime/data_url.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { orAfter } from "#client/runtime/sleep.ts";
+import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { type PagePictures, type PageWords, pagePictures } from "../../needs.ts";
@@ -81,21 +82,14 @@ export class LessonPdfPages {
 
   /** Sends the pages to the backend, and answers the names by which a run has them. */
   async upload(pageNumbers: readonly number[], signal: AbortSignal, pipeline = LESSON_PIPELINE): Promise<SentPage[]> {
-    const sent: SentPage[] = [];
-    const wanted = pageNumbers.slice(0, MOST_PAGES);
-    for (let from = 0; from < wanted.length; from += AT_ONCE) {
-      const group = await Promise.all(
-        wanted.slice(from, from + AT_ONCE).map(async (pageNumber) => {
-          // The outline tells the run what the page says.
-          const address = await this.pictureOf(pageNumber, "page").catch(() => undefined);
-          const imageId = address && (await uploadPipelineImage(pipeline, address, pageNumber, signal));
-          return imageId ? [{ pageNumber, imageId }] : [];
-        }),
-      );
+    const sent = await someAtOnce(AT_ONCE, pageNumbers.slice(0, MOST_PAGES), async (pageNumber) => {
+      // The outline tells the run what the page says.
+      const address = await this.pictureOf(pageNumber, "page").catch(() => undefined);
+      const imageId = address && (await uploadPipelineImage(pipeline, address, pageNumber, signal));
       signal.throwIfAborted();
-      sent.push(...group.flat());
-    }
-    return sent;
+      return imageId ? [{ pageNumber, imageId }] : [];
+    });
+    return sent.flat();
   }
 
   close(): void {

@@ -2,6 +2,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { FreeResponseGrade, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { Semaphore } from "#client/runtime/some_at_once.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
 import { gradeOfAnswer, normalizeAnswerText, resultOf } from "../questions/exam_questions.ts";
@@ -302,22 +303,4 @@ function typedPatch(exam: PracticeExam, index: number, text: string): AnswerPatc
     needToUpdateMainMasteryTracking: isBlank ? undefined : true,
     freeResponseGrade: normalizeAnswerText(text) ? gradeOfAnswer(question) : undefined,
   };
-}
-
-class Semaphore {
-  private readonly queue: (() => void)[] = [];
-
-  constructor(private free: number) {}
-
-  async run<T>(work: () => Promise<T>): Promise<T> {
-    if (this.free > 0) this.free--;
-    else await new Promise<void>((resolve) => this.queue.push(resolve));
-    try {
-      return await work();
-    } finally {
-      const next = this.queue.shift();
-      if (next) next();
-      else this.free++;
-    }
-  }
 }

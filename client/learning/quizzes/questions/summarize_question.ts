@@ -1,26 +1,26 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { Semaphore } from "#client/runtime/some_at_once.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { mayLearnWithAi, runLearningPrompt } from "../../pipeline/learning_prompt.ts";
 
 /** Cases begin alike: cut to a line, nobody could tell one from the next. */
 const LONG_QUESTION = 160;
-const CALLS_AT_ONCE = 3;
+const calls = new Semaphore(3);
 
 const summaries = new PromiseMap<string, string | undefined>();
 
 /** A few words for a long question. Nothing for others, and when none could be had. */
 export function summarizeQuestion(source: ZibObject, question: string): Promise<string | undefined> {
   if (question.length < LONG_QUESTION) return Promise.resolve(undefined);
-  const summary = summaries.getOrAsk(question, () => ask(source, question, summaries.size % CALLS_AT_ONCE));
+  const summary = summaries.getOrAsk(question, () => ask(source, question));
   return summary.catch(() => undefined);
 }
 
-async function ask(source: ZibObject, question: string, turn: number): Promise<string | undefined> {
+async function ask(source: ZibObject, question: string): Promise<string | undefined> {
   if (!(await mayLearnWithAi(source))) return undefined;
-  return withLock(`summarizeQuestion${turn}`, async () => {
+  return calls.run(async () => {
     const { output } = await runLearningPrompt(source, {
       promptName: "summarize_question",
       promptVersion: 1,
