@@ -33,12 +33,13 @@ test("reports from before the set-up are sent after it, in order, each once and 
   reportErrorToSentry("first password=abc");
   reportErrorToSentry("second", { tags: { area: "x" }, extra: { authToken: "abc", count: 1 } });
   setUpErrorReports();
-  reportErrorToSentry("third");
+  reportErrorToSentry("third", {}, new Error("its cause"));
   await vi.waitFor(() => expect(messages()).toEqual(['first password="[Filtered]"', "second", "third"]));
   expect(sent[1]).toMatchObject({
     tags: { area: "x", userId: "guest" },
     extra: { authToken: "[Filtered]", count: 1 },
   });
+  expect(sent[2]!.exception.values[0]!.value).toBe("its cause");
 });
 
 test("known failures stay unreported, unless they are critical", async () => {

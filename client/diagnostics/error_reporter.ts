@@ -10,16 +10,19 @@ import { addInMemoryLog } from "./in_memory_log.ts";
 import { reportedAccount, reportedState } from "./needs.ts";
 import { getReleaseName } from "./release_name.ts";
 
-type Reporter = (message: string, context?: CaptureContext, extra?: unknown) => unknown;
+type Reporter = (message: string, context?: CaptureContext, cause?: unknown) => unknown;
 
 let reporter: Reporter | undefined;
 const pendingReports: Parameters<Reporter>[] = [];
 let errorService: ErrorService | undefined;
 
-/** Reports an unexpected failure. Never throws; what is reported before the set-up is sent after it. */
-export function reportErrorToSentry(message: string, context?: CaptureContext, extra?: unknown): unknown {
-  if (reporter) return reporter(message, context, extra);
-  pendingReports.push([message, context, extra]);
+/**
+ * Reports in words of our own what should not have happened, and what has caused it. A failure that speaks for itself goes to
+ * `failures().report`, which leaves out the known and harmless ones. Never throws; what is reported before the set-up is sent after it.
+ */
+export function reportErrorToSentry(message: string, context?: CaptureContext, cause?: unknown): unknown {
+  if (reporter) return reporter(message, context, cause);
+  pendingReports.push([message, context, cause]);
 }
 
 export function setErrorReporter(installed: Reporter): void {
@@ -63,7 +66,7 @@ export function setUpErrorReports(): void {
     });
   }
   Object.assign(globalThis, { sentryRelease: SourceRevision });
-  setErrorReporter((message, context) => captureException(new Error(message), context));
+  setErrorReporter((message, context, cause) => captureException(new Error(message, { cause }), context));
   provide(failures, {
     report(error, where) {
       console.error(`[${where}]`, error);
