@@ -1,6 +1,7 @@
 import { calendarEventInfoOf, type DayRange, daysOfEvent } from "#client/model/daily/calendar_events.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -67,7 +68,7 @@ function eventsOf(zib: ZibObject, range: DayRange): CalendarItem[] {
   return daysOfEvent(zib, range).map((day) => ({
     id: `${zib._id} ${day}`,
     kind,
-    title: titleOf(zib),
+    title: titleOrUntitled(zib),
     day,
     startTime: startTime || undefined,
     endTime: endTime || undefined,
@@ -80,17 +81,15 @@ function itemOfTask({ isCompleted: isDone, task, zib }: TodoEntry, { from, to }:
   const { dueDate: due } = task;
   const day = due && toDayText(due.date);
   if (!day || day < from || day > to) return [];
-  const title = titleOf(zib.reactOnUpdates() ?? zib);
+  const title = titleOrUntitled(zib.reactOnUpdates() ?? zib);
   return [{ id: `task ${zib._id}`, kind: "task", title, day, startTime: due.time, zib, isDone }];
 }
 
 function examsOf(zib: ZibObject): CalendarItem[] {
   const date = zib.getExamDate();
   if (!date) return [];
-  const name = zib.getExamName() || titleOf(zib);
+  const name = zib.getExamName() || titleOrUntitled(zib);
   // Most are called after their document. On a busy day nothing else would tell them from a lecture.
   const title = /exam/i.test(name) ? name : translate("Exam: {{name}}", { name });
   return [{ id: `exam ${zib._id}`, kind: "exam", title, day: toDayText(date), zib }];
 }
-
-const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");

@@ -1,5 +1,6 @@
 import { computeLearningProjectStatus } from "#client/cards/learning_plan/pace.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -14,7 +15,7 @@ export async function buildLearnCalendarEvents(project: ZibObject): Promise<Cale
   const days = status.scheduleInfo.dailySchedule;
   const ids = new Set(days.flatMap(({ cards }) => cards.map(({ documentZibId }) => documentZibId)));
   const documents = await getZibCollection(project.owner).findManyAsync([...ids]);
-  const titles = new Map(documents.map((document) => [document._id, titleOf(document)]));
+  const titles = new Map(documents.map((document) => [document._id, titleOrUntitled(document)]));
   return days.flatMap(({ cards, date }) => {
     const documentTitles = [
       ...new Set(cards.map(({ documentZibId }) => titles.get(documentZibId) ?? translate("Untitled"))),
@@ -33,5 +34,3 @@ function titleOfLearnDay(documentTitles: readonly string[]): string {
     ? translate("Learn {{documents}} + {{count, number}} more", { documents, count })
     : translate("Learn {{documents}}", { documents });
 }
-
-const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");

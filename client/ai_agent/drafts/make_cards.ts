@@ -3,6 +3,7 @@ import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
@@ -20,7 +21,7 @@ export async function makeCardsOfText(title: string, text: string): Promise<void
 }
 
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
-  const title = document.getKeyAsString() || translate("Untitled");
+  const title = titleOrUntitled(document);
   const words = await wordsByPage(document);
   const images: ImageElement[] = [];
   const text = words || (await outlineTextOf(await document.childrenZibAsync(), images));

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { findSharedNote, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -35,7 +36,7 @@ export const studyTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const message = shown("A flashcard widget", "start making cards");
       return {
         result: { ok: true, message, ...sourceFields(zib) },
-        proposal: { kind: "flashcards", zibIds: [id], title: nameOf(zib) },
+        proposal: { kind: "flashcards", zibIds: [id], title: titleOrUntitled(zib) },
       };
     },
   },
@@ -62,7 +63,7 @@ export const studyTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const texts = await Promise.all(found.map(textOf));
       if (texts.join("").length < SHORTEST_SOURCE) return makeToolErrorResult(TOO_SHORT);
       const [first, ...others] = found;
-      const title = others.length === 0 ? nameOf(first!) : translate("selected documents");
+      const title = others.length === 0 ? titleOrUntitled(first!) : translate("selected documents");
       const zibIds = found.map(({ _id }) => _id);
       return {
         result: { ok: true, message: shown("A practice exam widget", "set it up"), source_zib_ids: zibIds },
@@ -170,8 +171,6 @@ async function openSource(): Promise<ZibObject | undefined> {
   );
   return open.find((zib) => zib?.isLearningSourceFile());
 }
-
-const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
 
 const sourceFields = (zib: ZibObject) => ({
   source_zib_id: zib._id,

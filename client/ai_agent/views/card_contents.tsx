@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useState } from "react";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -69,7 +70,7 @@ function TagPreviewZibRow({ zibId }: { zibId: string }): ReactElement {
       <NoteLink zibId={zibId} />
       {!isDocument && document && document !== zib && (
         <div className="text-ui zq-clr-content-secondary">
-          {translate("In {{documentName}}", { documentName: document.getKeyAsString() || translate("Untitled") })}
+          {translate("In {{documentName}}", { documentName: titleOrUntitled(document) })}
         </div>
       )}
     </li>

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { openLines } from "#client/model/lines/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
@@ -202,7 +203,7 @@ function NotesOfRecording({ recording }: { recording: ZibObject }): ReactElement
     <>
       {documents.map((document) => (
         <Button key={document._id} kind="quiet" startEnhancer={FileIcon} onClick={() => void openBeside(document)}>
-          {document.getKeyAsString() || translate("Untitled")}
+          {titleOrUntitled(document)}
         </Button>
       ))}
     </>

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -47,7 +48,7 @@ export function SlidesOfRecording({ recording, player }: SlidesProps): ReactElem
   if (!slides && outline.length === 0) return null;
   return (
     <Button kind="quiet" startEnhancer={FileIcon} onClick={() => void open()}>
-      {slides ? slides.getKeyAsString() || translate("Untitled") : translate("Link PDF")}
+      {slides ? titleOrUntitled(slides) : translate("Link PDF")}
     </Button>
   );
 }

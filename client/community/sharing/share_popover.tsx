@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -78,7 +79,7 @@ function SharePopover({ document }: { document: ZibObject }): ReactElement {
           <ViewHeading onBack={back}>{translate("Share publicly")}</ViewHeading>
           <p className="zq-clr-content-secondary">
             {translate("Everyone can find “{{name}}” with all that stands in it, and read it under your name.", {
-              name: document.getKeyAsString() || translate("Untitled"),
+              name: titleOrUntitled(document),
             })}
           </p>
           <Button

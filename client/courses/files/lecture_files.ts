@@ -1,3 +1,4 @@
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -65,7 +66,7 @@ export async function moveCourseLectureFile(
   const sync = () => inBackground(syncExamsAround(file));
   const undo = await moveFileToLecture(file, from?.zib, target?.zib);
   sync();
-  const name = file.getKeyAsString() || translate("Untitled");
+  const name = titleOrUntitled(file);
   const text = target
     ? translate("Moved “{{file}}” to L{{number, number}}", { file: name, number: target.number })
     : translate("Took “{{file}}” off its lecture", { file: name });
@@ -88,7 +89,7 @@ export async function moveFileToCourse(
     for (const each of [before, course]) if (each && isCourse(each)) inBackground(syncCourseExamLectureRanges(each));
   };
   syncBoth();
-  const texts = { file: file.getKeyAsString() || translate("Untitled"), course: name };
+  const texts = { file: titleOrUntitled(file), course: name };
   const goBack = async () => {
     await move(before);
     await undo();

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
@@ -66,7 +67,7 @@ export function openCourseLectureFilesUpload(
 /** For a file that is in the course already. It may have no study plan yet, and then sharing takes a while. */
 export function openShareFile(file: ZibObject, classId: string): void {
   const rows = new ReactiveMap<number, UploadRow>("sharedFile");
-  rows.set(0, { name: file.getKeyAsString() || translate("Untitled"), zib: file, status: { kind: "checking" } });
+  rows.set(0, { name: titleOrUntitled(file), zib: file, status: { kind: "checking" } });
   void checkRow(rows, 0, classId);
   showRows(rows, classId, translate("Share with the class"));
 }

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useRef } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
@@ -76,7 +77,7 @@ export function LectureList({ course, items, onEdit }: LectureListProps): ReactE
 /** Each opens its questions. */
 export function PracticeExams({ course }: { course: ZibObject }): ReactElement | null {
   const exams = useReactive(
-    () => practiceExamsOf(course).map((zib) => ({ zib, name: zib.getKeyAsString() || translate("Untitled") })),
+    () => practiceExamsOf(course).map((zib) => ({ zib, name: titleOrUntitled(zib) })),
     [course],
     "useCoursePracticeExams",
   );

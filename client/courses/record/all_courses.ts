@@ -1,3 +1,4 @@
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -29,7 +30,7 @@ export function listCourses(): ListedCourse[] {
   const found = getZibCollection(currentKnowledgeBaseId()).findManyAsyncReactive(ids);
   return found.map((course, index) => {
     const colour = courseColours[index % courseColours.length];
-    const name = course.getKeyAsString() || translate("Untitled");
+    const name = titleOrUntitled(course);
     return {
       course,
       name,

@@ -1,12 +1,12 @@
 import { calendarEventInfoOf, nextDayOfEvent } from "#client/model/daily/calendar_events.ts";
 import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { MasteryLevelKind } from "#client/records/card_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { translate } from "#client/runtime/translate.ts";
 
 const { AIPracticeExam, AudioRecording, Deck, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } =
   BuiltInPowerupCode;
@@ -78,7 +78,7 @@ function lecturesOf(course: ZibObject, children: readonly ZibObject[]): CourseLe
   return found.map(({ zib, day }, index) => {
     const fileIds = zib.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials);
     const files = getZibCollection(course.owner).findManyAsyncReactive(fileIds);
-    return { number: index + 1, title: titleOf(zib), day, zib, fileIds: [...fileIds], files };
+    return { number: index + 1, title: titleOrUntitled(zib), day, zib, fileIds: [...fileIds], files };
   });
 }
 
@@ -92,13 +92,17 @@ export function dayOfLecture(zib: ZibObject): string | undefined {
 
 function examOf(zib: ZibObject): Deadline | undefined {
   const date = zib.getExamDate();
-  return date && { id: zib._id, day: toDayText(date), kind: "exam", title: zib.getExamName() || titleOf(zib), zib };
+  return (
+    date && { id: zib._id, day: toDayText(date), kind: "exam", title: zib.getExamName() || titleOrUntitled(zib), zib }
+  );
 }
 
 /** One that is done is none any more. */
 function taskDeadlineOf(zib: ZibObject): Deadline | undefined {
   const due = zib.hasPowerup(Todo) && zib.getTodoStatus() !== "Finished" ? taskOfZib(zib).dueDate : undefined;
-  return due && { id: zib._id, day: toDayText(due.date), time: due.time, kind: "task", title: titleOf(zib), zib };
+  return (
+    due && { id: zib._id, day: toDayText(due.date), time: due.time, kind: "task", title: titleOrUntitled(zib), zib }
+  );
 }
 
 /** Lectures, and others such as a learning session that is planned. A repeated one stands on the next of its days. */
@@ -107,7 +111,7 @@ function eventOf(zib: ZibObject): Deadline | undefined {
   const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
   const ownDay = kind === "lecture" ? dayOfLecture(zib) : undefined;
   const day = parseDayText(startDate) ? nextDayOfEvent(zib, toDayText(new Date(currentTimeMs()))) : ownDay;
-  return day ? { id: zib._id, day, time, kind, title: titleOf(zib), zib } : undefined;
+  return day ? { id: zib._id, day, time, kind, title: titleOrUntitled(zib), zib } : undefined;
 }
 
 const isLearningFile = (zib: ZibObject) =>
@@ -133,8 +137,6 @@ export function practiceExamsOf(course: ZibObject): ZibObject[] {
 const isDeckOfDocuments = (zib: ZibObject) =>
   zib.isExamCollectionOfDocuments() ||
   (zib.hasPowerup(Deck) && zib.getSourcesRichText().length > 0 && zib.childrenZibNumberIds().length === 0);
-
-const titleOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
 
 /** Reactive. What was chosen for an exam decides; any other asks about all that was held before it. */
 export function isOnExam({ day, zib }: Pick<CourseLecture, "day" | "zib">, exam: Deadline): boolean {

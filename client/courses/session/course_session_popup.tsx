@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { pages } from "#client/model/decks/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
@@ -14,7 +15,7 @@ import { courseItemsOf } from "../record/course_items.ts";
 
 /** The tutor asks how to study this course. */
 export function openCourseSessionPopup(course: ZibObject): void {
-  const title = course.getKeyAsString() || translate("Untitled");
+  const title = titleOrUntitled(course);
   setPopupContent(<CourseSession course={course} title={title} />, { title, size: "sm" });
 }
 

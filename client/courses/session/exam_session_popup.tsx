@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from "react";
 import { pages } from "#client/model/decks/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,7 +17,7 @@ import { continueExamSessionWithMaterials, type ExamMaterials, isWithoutWords } 
 
 /** The tutor asks what the exam covers, and goes on with questions about it. */
 export function openExamSessionPopup(session: Omit<ExamSessionProps, "title">): void {
-  const title = session.exam.getExamName() || session.exam.getKeyAsString() || translate("Untitled");
+  const title = session.exam.getExamName() || titleOrUntitled(session.exam);
   setPopupContent(<ExamSession title={title} {...session} />, { title });
 }
 
@@ -128,7 +129,7 @@ function CourseSessionMaterialOption(props: {
         disabled={isBlocked}
         onChange={onChoose}
         className="min-w-0 flex-1"
-        label={<span className="line-clamp-1">{material.getKeyAsString() || translate("Untitled")}</span>}
+        label={<span className="line-clamp-1">{titleOrUntitled(material)}</span>}
         hint={isBlocked && translate("It has to be transcribed first.")}
       />
       <span className="rounded-full px-2 py-0.5 text-xs zq-clr-background-tertiary zq-clr-content-secondary">

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect } from "react";
 import { pages } from "#client/model/decks/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -58,7 +59,7 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
       const course = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(session.courseId);
       const items = course && courseItemsOf(course);
       const files = items ? [...items.lectures.flatMap((lecture) => lecture.files), ...items.otherFiles] : [];
-      return { files, title: todo.getKeyAsString() || translate("Untitled") };
+      return { files, title: titleOrUntitled(todo) };
     },
     [session.courseId, todo],
     "HomeworkView",
@@ -102,7 +103,7 @@ function HomeworkView({ session, todo }: { session: LearningSession; todo: ZibOb
               onClick={() => courseTools().open(file)}
             >
               <FileIcon size={15} className="shrink-0 zq-clr-content-secondary" />
-              <span className="truncate">{file.getKeyAsString() || translate("Untitled")}</span>
+              <span className="truncate">{titleOrUntitled(file)}</span>
             </button>
           ))}
         </section>

@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { dependOnFields } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -115,6 +116,6 @@ function PrivateZibPlaceholder({ className }: { className: string }): ReactEleme
 }
 
 function shortNameOf(zib: ZibObject): string {
-  const signs = [...(zib.getKeyAsString().trim() || translate("Untitled"))];
+  const signs = [...titleOrUntitled(zib)];
   return signs.length > LONGEST_NAME_ABOVE ? `${signs.slice(0, LONGEST_NAME_ABOVE).join("")}…` : signs.join("");
 }

@@ -1,5 +1,6 @@
 import { type ReactElement, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
@@ -44,7 +45,7 @@ async function print(zib: ZibObject, makeSheet: MakeSheet, setup: PageSetup): Pr
       try {
         signal.throwIfAborted();
         await afterNextPaint();
-        await printElement(sheet.element, { setup, title: zib.getKeyAsString().trim() || translate("Untitled") });
+        await printElement(sheet.element, { setup, title: titleOrUntitled(zib) });
       } finally {
         sheet.dispose();
       }

@@ -1,3 +1,4 @@
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { SearchPortalOrder } from "#client/records/stored_codes.ts";
@@ -36,15 +37,14 @@ export async function showResultViewMenu(portal: ZibObject, anchor: Element): Pr
       label: translate("By a property"),
       isSelected: current === SearchPortalOrder.SLOT,
       options: properties.map((property) => ({
-        label: property.getKeyAsString() || translate("Untitled"),
+        label: titleOrUntitled(property),
         isSelected: current === SearchPortalOrder.SLOT && portal[SEARCH_PORTAL_ORDER_SLOT_ID] === property._id,
         action: () => void groupResults(portal, SearchPortalOrder.SLOT, property._id),
       })),
     });
   }
   if (tags.length > 0 && !isGrouped(current)) {
-    const nameOf = (column: ZibObject) =>
-      tags.includes(column) ? translate("Name") : column.getKeyAsString() || translate("Untitled");
+    const nameOf = (column: ZibObject) => (tags.includes(column) ? translate("Name") : titleOrUntitled(column));
     const sort = (next: TableSort) => void sortResults(portal, next);
     const columns = [tags[0]!, ...properties];
     entries.push("divider", {

@@ -2,6 +2,7 @@ import { type ReactElement, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ZibAlias } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -40,7 +41,7 @@ function AliasPopup(props: { zib: ZibObject; anchor: Element; onClose(): void })
       }}
     >
       <p className="px-1 pb-2 text-sm zq-clr-content-tertiary">
-        {translate("Other names of “{{name}}”", { name: zib.getKeyAsString() || translate("Untitled") })}
+        {translate("Other names of “{{name}}”", { name: titleOrUntitled(zib) })}
       </p>
       <div className="flex flex-col gap-1.5">
         {names.map((name, index) => (

@@ -16,6 +16,7 @@ import {
   type TableData,
 } from "#client/model/tables/table_data.ts";
 import { mergeTwinCells } from "#client/model/tables/table_edits.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -160,7 +161,7 @@ export class TableNotes {
   }
 
   nameOf(column: ZibObject): string {
-    if (column._id !== this.data?.tag._id) return column.getKeyAsString() || translate("Untitled");
+    if (column._id !== this.data?.tag._id) return titleOrUntitled(column);
     const name = this.isSimple
       ? column.key
       : column.getPowerupPropertyAsRichText(UsedAsTag, PowerupSlotCodes.UsedAsTag.PrimaryColumnName);

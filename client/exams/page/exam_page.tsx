@@ -2,6 +2,7 @@ import { Fragment, type ReactElement, type ReactNode } from "react";
 import { formatExamDateLabel, isExamWithinAWeek } from "#client/cards/exams/exam_countdown.ts";
 import { getLearnedByExam, learnNewStatusOf, progressOf } from "#client/cards/learning_plan/exam_content.ts";
 import { pages } from "#client/model/decks/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -104,7 +105,7 @@ function Breadcrumbs({ exam, title }: { exam: ZibObject; title: string }): React
       exam
         .getAncestorsAsyncReactive()
         .slice(0, -1)
-        .map((zib) => ({ zib, name: zib.getKeyAsString().trim() || translate("Untitled") })),
+        .map((zib) => ({ zib, name: titleOrUntitled(zib) })),
     [exam],
     "ExamBreadcrumbs",
   );

@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
@@ -245,7 +246,7 @@ interface OlderFolderProps {
 }
 
 function OlderFolder({ areTimesKnown, folder, onChoose, practisedAt, status }: OlderFolderProps): ReactElement {
-  const name = folder.getKeyAsString() || translate("Untitled");
+  const name = titleOrUntitled(folder);
   const options = Object.entries(statusNames()).map(([value, label]) => ({ value: value as DeckStatus, label }));
   const time = practisedAt ? ago(practisedAt) : areTimesKnown ? translate("never") : translate("unknown");
   return (

@@ -1,5 +1,6 @@
 import { getStartOfDay } from "#client/cards/learning_days.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -62,7 +63,7 @@ async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "
   const isLecture = (zib: ZibObject) => zib.hasPowerup(Lecture);
   const describe = async (zib: ZibObject): Promise<ExamDocument> => ({
     id: zib._id,
-    title: zib.getKeyAsString().trim() || translate("Untitled"),
+    title: titleOrUntitled(zib),
     cards: await zib.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true }),
   });
   const documents = children.filter((zib) => zib.isTaggedAsDocument() && !zib.isExamCollectionOfDocuments());

@@ -2,6 +2,7 @@ import type { ReactElement } from "react";
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { getToday } from "#client/cards/learning_plan/weeks.ts";
 import { addDays } from "#client/model/todos/calendar_days.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { weekdayKeys } from "#client/records/weekdays.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -322,7 +323,7 @@ function ConfirmSlide(props: SlideProps): ReactElement {
       <div className="mt-4 w-full">
         <SummaryRow
           label={translate("Exam")}
-          value={name || deck.getKeyAsString() || translate("Untitled")}
+          value={name || titleOrUntitled(deck)}
           onEdit={
             isExisting && content === "single" && deck.isExplicitFolder() ? () => edit("folder-exam-name") : undefined
           }

@@ -1,6 +1,7 @@
 import { removalDialogs } from "#client/model/needs.ts";
 import { confirmLargeRemoval, isLargeRemoval } from "#client/model/removal/removal.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -12,7 +13,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { contentOf, titleOf } from "./documents.ts";
+import { contentOf } from "./documents.ts";
 
 const LONG_ENOUGH_TO_REGRET_MS = 10_000;
 
@@ -31,7 +32,7 @@ async function isSharingSettled(zib: ZibObject): Promise<boolean> {
 
 /** For somebody who has said already that it may go. */
 export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<string>): Promise<void> {
-  const title = truncateTitle(titleOf(zib));
+  const title = truncateTitle(titleOrUntitled(zib));
   const next = await placeAfter(zib);
   for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {
     if (zibId !== zib._id) continue;
@@ -60,7 +61,7 @@ async function isWanted(zib: ZibObject): Promise<boolean> {
   if (isLargeRemoval([zib], numBelow))
     return confirmLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
   return confirmUser(translate("Are you sure you want to delete this document?"), {
-    hint: translate("“{{title}}” goes to the trash.", { title: truncateTitle(titleOf(zib)) }),
+    hint: translate("“{{title}}” goes to the trash.", { title: truncateTitle(titleOrUntitled(zib)) }),
     buttonKind: "danger",
     acceptButtonLabel: translate("Delete"),
   });

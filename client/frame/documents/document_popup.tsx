@@ -1,4 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -6,7 +7,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, ExpandOneIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, PopupHostId, type PopupOptions, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { POPUP_PANE } from "../panes/pane_focus.ts";
-import { findZib, iconOf, titleOf } from "./documents.ts";
+import { findZib, iconOf } from "./documents.ts";
 import { DocumentView } from "./lazy_document_view.tsx";
 
 interface DocumentPopupOptions {
@@ -26,7 +27,7 @@ export function openDocumentPopup(zib: ZibObject, options: DocumentPopupOptions 
   };
   setPopupContent(
     <DocumentPopupLayout key={zib._id} zib={zib} openNote={showOther} {...options} />,
-    { "aria-label": titleOf(zib), size: "lg", allowCloseButtonToCancel: false, ...options.popupOptions },
+    { "aria-label": titleOrUntitled(zib), size: "lg", allowCloseButtonToCancel: false, ...options.popupOptions },
     HOST,
   );
 }
@@ -56,7 +57,7 @@ function DocumentPopupLayout({ zib, openNote, readOnly, extraActions }: Document
 
 function DocumentPopupToolbar({ zib, extraActions }: { zib: ZibObject; extraActions: ReactNode }): ReactElement {
   const { title, ZibIcon } = useReactive(
-    () => ({ title: titleOf(findZib(zib._id) ?? zib), ZibIcon: iconOf(zib) }),
+    () => ({ title: titleOrUntitled(findZib(zib._id) ?? zib), ZibIcon: iconOf(zib) }),
     [zib],
     "DocumentPopupToolbar",
   );

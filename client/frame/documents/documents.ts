@@ -5,7 +5,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { openedFolderPicture } from "#client/records/document_pictures.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -96,10 +95,6 @@ export function isWide(zib: ZibObject | undefined): boolean {
 /** Reactive. Nothing until the note has been read. */
 export function findZib(zibId: string): ZibObject | undefined {
   return getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
-}
-
-export function titleOf(zib: ZibObject): string {
-  return zib.getKeyAsString().trim() || translate("Untitled");
 }
 
 export function useZib(zibId: string): ZibObject | undefined {

@@ -4,6 +4,7 @@ import { type MountOutlineOptions, mountOutline } from "#client/editor/outline/m
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { FindBarPlace } from "#client/finder/find/find_bar_place.tsx";
 import { earlierDailyDocuments } from "#client/model/daily/daily_history.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -12,7 +13,7 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { earlierDayControllers, focusIdOfPane } from "../panes/pane_focus.ts";
 import { openRow } from "../sidebar/open_row.ts";
-import { findZib, titleOf } from "./documents.ts";
+import { findZib } from "./documents.ts";
 
 interface EarlierDaysProps {
   zibId: string;
@@ -66,7 +67,7 @@ function daysBefore(zibId: string, count: number, shown: Set<string>): { days: Z
 function Day({ day, paneId, scroller, readOnly, openZib, onEmptied }: EarlierDaysProps & { day: ZibObject }) {
   const element = useRef<HTMLDivElement>(null);
   const [outline, setOutline] = useState<HierarchyEditorTreeController>();
-  const title = useReactive(() => titleOf(day), [day], "titleOfDay");
+  const title = useReactive(() => titleOrUntitled(day), [day], "titleOfDay");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest are names of the same place
   useEffect(() => {
     const mounted = mountOutline(element.current!, {

@@ -1,12 +1,12 @@
 import { questions } from "#client/model/card_settings/needs.ts";
 import { mergeDialogs, removalDialogs } from "#client/model/needs.ts";
 import { spinner } from "#client/model/repairs/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { runWithLoadingSpinnerPopup } from "#client/ui/popups/loading_popup.tsx";
 import { provide } from "#libs/shared/service.ts";
-import { titleOf } from "./documents.ts";
 
 const choices = () => import("./note_choices.tsx");
 
@@ -25,6 +25,9 @@ function confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise
   const question =
     zibs.length > 1
       ? translate("Delete {{count, number}} lines?", { count: zibs.length + count })
-      : translate("Delete “{{title}}” and {{count, number}} lines below it?", { title: titleOf(zibs[0]!), count });
+      : translate("Delete “{{title}}” and {{count, number}} lines below it?", {
+          title: titleOrUntitled(zibs[0]!),
+          count,
+        });
   return confirmUser(question, { acceptButtonLabel: translate("Delete"), buttonKind: "danger" });
 }

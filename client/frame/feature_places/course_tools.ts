@@ -8,9 +8,9 @@ import { courseItemsOf, daysUntil, isCourse } from "#client/courses/record/cours
 import { openExamSetup } from "#client/exams/provide_exams.ts";
 import { type CourseOfSource, coursesOfSources } from "#client/learning/needs.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -80,7 +80,7 @@ function courseOf(source: ZibObject): CourseOfSource | undefined {
   const next = exams.find(({ day }) => day >= today);
   const days = next && daysUntil(next.day, today);
   return {
-    title: course.getKeyAsString() || translate("Untitled"),
+    title: titleOrUntitled(course),
     lectureCount: lectures.length,
     examCount: exams.length,
     ...(days !== undefined && days <= SOON_DAYS && { daysUntilExam: days }),

@@ -4,6 +4,7 @@ import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
 import { stylesOfAnyText } from "#client/learning/quizzes/writing/quiz_options.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
@@ -15,7 +16,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 /** In letters. What covers more gives of each file its beginning. */
 const MOST_TEXT = 250_000;
 
-const nameOfExam = (exam: ZibObject) => exam.getExamName() || exam.getKeyAsString() || translate("Untitled");
+const nameOfExam = (exam: ZibObject) => exam.getExamName() || titleOrUntitled(exam);
 
 /** Questions like those of an exam, about all that it covers. */
 export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: ExamPlan): void {

@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -20,7 +21,7 @@ import { ConceptIcon, FileIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { documentMenu } from "../documents/document_menu.ts";
-import { iconOf, startDocument, titleOf } from "../documents/documents.ts";
+import { iconOf, startDocument } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { router } from "../routes/page_router.ts";
 import { textOfSync } from "../sync_status/sync_words.ts";
@@ -129,9 +130,9 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
   return (
     <NoteRow zib={zib} isFirst={isFirst} menu={documentMenu}>
       <NoteIcon size={16} />
-      <span className="min-w-0 flex-1 truncate font-medium">{zib && titleOf(zib)}</span>
+      <span className="min-w-0 flex-1 truncate font-medium">{zib && titleOrUntitled(zib)}</span>
       <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary @max-[400px]:hidden">
-        {folder && titleOf(folder)}
+        {folder && titleOrUntitled(folder)}
       </span>
       <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary @max-[280px]:hidden">
         {editedWhen(note.updated_at_estimate + END_OF_MINUTE_MS)}

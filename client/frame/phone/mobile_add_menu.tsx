@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from "react";
 import { learningPlace } from "#client/learning/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -23,7 +24,7 @@ import {
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
-import { iconOf, openDocument, startDocument, titleOf } from "../documents/documents.ts";
+import { iconOf, openDocument, startDocument } from "../documents/documents.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { folderInUse } from "./folder_in_use.ts";
 import { FolderSearch } from "./folder_search.tsx";
@@ -149,7 +150,7 @@ function AiTools({ onPress }: { onPress: Begin }): ReactElement {
 }
 
 function Target({ folder }: { folder?: ZibObject }): ReactElement {
-  const title = useReactive(() => folder && titleOf(folder), [folder], "titleOfTarget");
+  const title = useReactive(() => folder && titleOrUntitled(folder), [folder], "titleOfTarget");
   const TargetIcon = folder ? iconOf(folder) : FolderOneIcon;
   return (
     <>

@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { learningPlace } from "#client/learning/needs.ts";
 import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -11,7 +12,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ArrowLeftIcon, BookOpenTextIcon, ExplainAiTutorIcon } from "#client/ui/icons/icons.ts";
 import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
-import { findZib, titleOf } from "../documents/documents.ts";
+import { findZib } from "../documents/documents.ts";
 import { learning } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { screenOf } from "../routes/screens.ts";
@@ -106,7 +107,7 @@ function readPlace() {
     hasSyncDot: document && !document.isDrawing(),
     isTutorOffered: backendBaseUrl && document && !document.isDrawing() && isAiTutorEnabled(),
     sourceToLearn: document && !panes.focusedPane?.prefix && learning().canTeachThis() ? document._id : undefined,
-    title: document ? titleOf(document) : screenOf(path).title,
+    title: document ? titleOrUntitled(document) : screenOf(path).title,
     dayText: document ? dayOfDailyDocument(document) : undefined,
   };
 }

@@ -10,6 +10,7 @@ import {
   useState,
 } from "react";
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -21,7 +22,7 @@ import { ChevronDownIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/ic
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu } from "../documents/create_menu.ts";
-import { iconOf, titleOf, useZib } from "../documents/documents.ts";
+import { iconOf, useZib } from "../documents/documents.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
 import { moveInLongList } from "../screen/row_keys.ts";
 import { panes } from "../tabs/window_tabs.ts";
@@ -205,8 +206,8 @@ function DocumentRow(props: DocumentRowProps): ReactElement {
         onKeyDown={onKeyDown}
       >
         <DocumentIcon size={16} />
-        <span className="min-w-0 flex-1 truncate" title={zib && titleOf(zib)}>
-          {zib && titleOf(zib)}
+        <span className="min-w-0 flex-1 truncate" title={zib && titleOrUntitled(zib)}>
+          {zib && titleOrUntitled(zib)}
         </span>
       </button>
       {document.isFolder && (

@@ -1,7 +1,8 @@
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { titlesOfScreens } from "#client/ui/registries/screen_titles.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { findZib, iconOf, titleOf } from "../documents/documents.ts";
+import { findZib, iconOf } from "../documents/documents.ts";
 import { fromWindowString, type PaneContent } from "../panes/window_string.ts";
 import { leavesOf } from "../panes/window_tree.ts";
 import { screenOf } from "../routes/screens.ts";
@@ -19,14 +20,14 @@ const SOURCE = /[?&](?:learnPdfZ|z)ibId=([^&]+)/;
 function titleOfLearning(path: string): string | undefined {
   if (!LEARNING.test(path)) return undefined;
   const source = findZib(SOURCE.exec(path)?.[1] ?? "");
-  return titlesOfScreens.get(SUBJECT.exec(path)?.[1] ?? "") ?? (source && titleOf(source));
+  return titlesOfScreens.get(SUBJECT.exec(path)?.[1] ?? "") ?? (source && titleOrUntitled(source));
 }
 
 /** Reactive. Of several panes the one in use speaks for all. */
 export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): { title: string; icon: Icon } {
   const [, ownerId = ""] = PAGE_OF_NOTE.exec(screenPath ?? "") ?? [];
   const owner = ownerId ? findZib(ownerId) : undefined;
-  if (owner) return { title: titleOf(owner), icon: iconOf(owner) };
+  if (owner) return { title: titleOrUntitled(owner), icon: iconOf(owner) };
   if (screenPath) {
     const { title, icon } = screenOf(screenPath);
     // Some routes are known only once somebody goes there.
@@ -42,5 +43,5 @@ export function lookOfTab({ id, screenPath, windowString, cachedTitle }: Tab): {
 export function lookOfPane(pane: PaneContent | undefined): { title?: string; icon: Icon } {
   const zib = pane && findZib(pane.zibId);
   const view = pane && sourceViews.viewOf(zib, pane.prefix);
-  return { title: zib && (view?.titleOf?.(zib, pane.slug) ?? titleOf(zib)), icon: view?.icon ?? iconOf(zib) };
+  return { title: zib && (view?.titleOf?.(zib, pane.slug) ?? titleOrUntitled(zib)), icon: view?.icon ?? iconOf(zib) };
 }

@@ -2,6 +2,7 @@ import { type ReactElement, useMemo, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { today } from "#client/model/daily/daily_documents.ts";
 import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model/todos/todo_views.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -15,7 +16,7 @@ import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckI
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { useStatePersistedGlobal } from "#client/ui/registries/page_state.ts";
 import { Env } from "#libs/shared/env.ts";
-import { iconOf, titleOf } from "../documents/documents.ts";
+import { iconOf } from "../documents/documents.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
 import { openRow } from "../sidebar/open_row.ts";
 import { SidebarRow } from "../sidebar/sidebar_row.tsx";
@@ -121,7 +122,7 @@ export function TodosPage(): ReactElement {
             <SidebarRow
               key={place._id}
               icon={iconOf(place)}
-              label={titleOf(place)}
+              label={titleOrUntitled(place)}
               count={filterTodosForView(openIn(place), "open", now).length}
               isCurrent={document === place}
               onClick={() => select({ view: "open", document: place })}
@@ -230,7 +231,7 @@ function GroupHeading({ document }: { document?: ZibObject }): ReactElement {
             className="min-w-0 truncate rounded-xs hover:underline"
             onClick={(event) => openRow(document, event)}
           >
-            {titleOf(document)}
+            {titleOrUntitled(document)}
           </button>
           <PinButton document={document} />
         </>

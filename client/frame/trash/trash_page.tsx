@@ -15,6 +15,7 @@ import {
   trashScopeOf,
   zibsToRestore,
 } from "#client/model/trash/trash_events.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -29,7 +30,7 @@ import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { findZib, titleOf } from "../documents/documents.ts";
+import { findZib } from "../documents/documents.ts";
 import { router } from "../routes/page_router.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { moveBetweenRows } from "../screen/row_keys.ts";
@@ -98,7 +99,7 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
     <Page isWide hasScrollingParts>
       <div className="flex flex-wrap items-center gap-x-6 gap-y-3">
         <PageTitle className="min-w-40 flex-1 truncate">
-          {about ? translate("Deleted from “{{title}}”", { title: titleOf(about) }) : translate("Trash")}
+          {about ? translate("Deleted from “{{title}}”", { title: titleOrUntitled(about) }) : translate("Trash")}
         </PageTitle>
         {scope && <Button onClick={() => router.go("Trash")}>{translate("Show everything")}</Button>}
         <TextField

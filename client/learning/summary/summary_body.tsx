@@ -3,6 +3,7 @@ import { getStandardAiErrorMessage } from "#client/ai_calls/calls/ai_call_error.
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { stripPagesBulletsFromOutline } from "#client/learning/outline/numbered_outline.ts";
 import { normalizeHeaderKey } from "#client/learning/outline/outline_lines.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
@@ -150,7 +151,7 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
           onClick={openSource}
         >
           <ChevronLeftIcon size={16} className="shrink-0 rtl:-scale-x-100" />
-          <span className="truncate">{source.getKeyAsString().trim() || translate("Untitled")}</span>
+          <span className="truncate">{titleOrUntitled(source)}</span>
         </button>
         ·<span className="shrink-0">{translate("Read Summary")}</span>
       </nav>

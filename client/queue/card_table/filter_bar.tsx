@@ -11,6 +11,7 @@ import {
 } from "react";
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
@@ -279,7 +280,7 @@ function TagsOfCards({ cards, onChoose }: TagsOfCardsProps): ReactElement | null
             className="h-8 w-full truncate rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary"
             onClick={() => onChoose(tag._id)}
           >
-            {tag.getKeyAsString() || translate("Untitled")}
+            {titleOrUntitled(tag)}
           </button>
         </li>
       ))}

@@ -1,5 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { type LearnedPlace, learnedPlaceOf } from "#client/model/payloads/learned_place.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -46,7 +47,7 @@ export function CardPlaces({ zib }: { zib: ZibObject }): ReactElement | null {
         <Places title={translate("Documents In")}>
           {documents.map((document) => (
             <Place key={document._id} onOpen={() => void document.goToZib()}>
-              {document.getKeyAsString() || translate("Untitled")}
+              {titleOrUntitled(document)}
             </Place>
           ))}
         </Places>
@@ -56,7 +57,7 @@ export function CardPlaces({ zib }: { zib: ZibObject }): ReactElement | null {
 }
 
 function nameOfPlace({ pages, source }: LearnedPlace): string {
-  const title = source.getKeyAsString() || translate("Untitled");
+  const title = titleOrUntitled(source);
   const [first, last = first] = [pages[0], pages.at(-1)];
   if (!first || !last) return title;
   return first === last

@@ -12,6 +12,7 @@ import {
 } from "#client/cards/learning_plan/project_cards.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -97,7 +98,7 @@ function StartPanel({ documents, folder, item }: Content): ReactElement {
   return (
     <>
       <header>
-        <div className="text-ui zq-clr-content-tertiary">{folder.getKeyAsString() || translate("Untitled")}</div>
+        <div className="text-ui zq-clr-content-tertiary">{titleOrUntitled(folder)}</div>
         <h1 className="font-[650] text-2xl">{translate("Learn new cards")}</h1>
       </header>
       {item && ofToday === 0 && <GoalCompleteWarning completedGoal={ofWeek === 0 ? "week" : "day"} />}

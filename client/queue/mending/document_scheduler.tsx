@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type SchedulerConfig, schedulerConfigKeys } from "#client/records/scheduler_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -21,7 +22,7 @@ const { SPACED_REPETITION_SCHEDULER } = ZibFieldKeys;
 /** The cards of a document, and of what is in it, can come back by rules of their own. */
 export function openDocumentScheduler(document: ZibObject): void {
   setPopupContent(<DocumentScheduler document={document} />, {
-    title: translate("When cards of {{name}} come back", { name: document.getKeyAsString() || translate("Untitled") }),
+    title: translate("When cards of {{name}} come back", { name: titleOrUntitled(document) }),
     size: "content",
     width: 760,
     allowClickOutsideToCancel: true,

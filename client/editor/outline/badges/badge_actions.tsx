@@ -3,6 +3,7 @@ import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
 import { openNewTemplate } from "#client/model/templates/new_template.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -134,7 +135,7 @@ export function showPortalMenu(outline: HierarchyEditorTreeController, node: Edi
 }
 
 function nameOf(zib: ZibObject): string {
-  return zib.getKeyAsString() || translate("Untitled");
+  return titleOrUntitled(zib);
 }
 
 /** From a portal that stays closed to where its lines are. */

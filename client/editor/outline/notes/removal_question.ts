@@ -1,4 +1,5 @@
 import { confirmLargeRemoval, isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
@@ -113,6 +114,6 @@ function describe({ references, typeChildren, documents, tableViews }: DeletionI
 }
 
 function shortNameOf(zib: ZibObject): string {
-  const name = zib.getKeyAsString().trim() || translate("Untitled");
+  const name = titleOrUntitled(zib);
   return name.length > 40 ? `${name.slice(0, 40).trimEnd()}…` : name;
 }

@@ -3,6 +3,7 @@ import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
 import { contextOf } from "#client/editor/note_views/note_texts.ts";
 import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useCardCounts } from "#client/queue/card_counts.ts";
@@ -15,7 +16,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, FlashcardsPlusIcon, LayersIcon, LinkSourceIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { findZib, iconOf, openDocument, titleOf, useZib } from "../documents.ts";
+import { findZib, iconOf, openDocument, useZib } from "../documents.ts";
 
 interface DocumentFactsProps {
   zibId: string;
@@ -59,7 +60,7 @@ function PlacesAbove({ zibId, openNote }: DocumentFactsProps): ReactElement | nu
             icon={i === 0 ? iconOf(zib) : undefined}
             onClick={() => (openNote ? openNote(zib._id) : openDocument(zib))}
           >
-            {titleOf(zib)}
+            {titleOrUntitled(zib)}
           </Fact>
         </span>
       ))}
@@ -122,7 +123,7 @@ function AIFlashcardSectionsPill({ zibId }: { zibId: string }): ReactElement | n
   const showSections = (anchor: HTMLElement) =>
     showMenu(
       anchor,
-      sections.map((section) => ({ label: titleOf(section), action: () => section.zoomIntoZib() })),
+      sections.map((section) => ({ label: titleOrUntitled(section), action: () => section.zoomIntoZib() })),
     );
   return (
     <span className="print:hidden">

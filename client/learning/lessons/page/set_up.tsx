@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -209,7 +210,7 @@ function KnownFrom({ section, onOpen }: { section: LearntSection; onOpen?(): voi
   const text = {
     earlier: translate("Earlier in this source: {{sectionName}}", { sectionName }),
     later: translate("Another section in this source: {{sectionName}}", { sectionName }),
-    "other source": source.zib.getKeyAsString() || translate("Untitled"),
+    "other source": titleOrUntitled(source.zib),
   }[place];
   const look = "flex max-w-72 items-center gap-1.5 rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary";
   const content = (

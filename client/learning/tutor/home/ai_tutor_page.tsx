@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { openFilteredQueue } from "#client/model/decks/practice.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -96,7 +97,7 @@ function PickedPdf({ source, counts }: { source: ZibObject; counts?: PdfCardCoun
   return (
     <li className="group flex h-11 items-center gap-3 rounded-sm px-2 hover:zq-clr-background-secondary">
       <FileIcon size={16} className="shrink-0 zq-clr-content-secondary" />
-      <span className="min-w-0 flex-1 truncate text-base">{source.getKeyAsString() || translate("Untitled")}</span>
+      <span className="min-w-0 flex-1 truncate text-base">{titleOrUntitled(source)}</span>
       {counts && (
         <span className="text-ui zq-clr-content-secondary">
           {counts.all.length === 0

@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -115,7 +116,7 @@ async function findMaterial(): Promise<Material[]> {
     pdfs.map(async (pdf) => [await pdf.parentZibAsync(), ...(await pdf.documentsThisIsASourceOfAsync())]),
   );
   const containers = new Set(around.flat().filter((zib) => zib && (zib.isFolder() || zib.isTaggedAsDocument())));
-  const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim() || translate("Untitled");
+  const nameOf = titleOrUntitled;
   return [
     ...pdfs.map((zib) => ({ zib, name: nameOf(zib), kind: "pdf" as const })),
     ...[...containers].map((zib) => {
