@@ -1,13 +1,13 @@
 import type { ComponentType } from "react";
 import type { ExamWarningType } from "#client/cards/exams/exam_warnings.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
 import { service } from "#libs/shared/service.ts";
 import type { AiGradeOverride } from "./card/grade_override.ts";
 import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
 import type { NativeQueueCardCacheInfo } from "./card_cache/cached_card.ts";
 import type { NativeQueueShell } from "./native_queue/handoff.ts";
 import type { CardItem } from "./queue_items.ts";
-import type { TutorCard } from "./tutor/tutor_card.ts";
 
 /** Where the window is. */
 export const currentRoute = service<{

@@ -1,16 +1,17 @@
 import { expect, test } from "vitest";
 import { Tracker } from "#client/runtime/tracker.ts";
-import { getQueueTutorCard, publishQueueTutorCard, type QueueTutorCard } from "./queue_tutor.ts";
+import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
+import { getQueueTutorCard, publishQueueTutorCard } from "./queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "./tutor_message.ts";
 
 test("the tutor wakes for what is seen of a card, and another queue takes nothing away", () => {
   const [first, second] = [{}, {}];
   const seen: (string | undefined)[] = [];
-  const card = { cardId: "a", question: "Where?", revealed: false } as QueueTutorCard;
+  const card = { cardId: "a", question: "Where?", revealed: false } as TutorCard;
   const reading = Tracker.autorun(() => void seen.push(getQueueTutorCard()?.cardId), "test");
   const rate = () => {};
   publishQueueTutorCard(first, card);
-  publishQueueTutorCard(first, { ...card, rate } as QueueTutorCard);
+  publishQueueTutorCard(first, { ...card, rate } as TutorCard);
   publishQueueTutorCard(second, undefined);
   Tracker.flush();
   expect(seen).toEqual([undefined, "a"]);

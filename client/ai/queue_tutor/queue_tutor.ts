@@ -1,8 +1,8 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
 import { Env } from "#libs/shared/env.ts";
 import { practiceOnScreen } from "../needs.ts";
 
@@ -10,54 +10,7 @@ import { practiceOnScreen } from "../needs.ts";
  * What practice and the tutor below it share. The tutor changes with each card; what is kept here goes on with the next one.
  */
 
-export interface TutorRating {
-  /** What the tutor says to it. */
-  word: string;
-  /** Does nothing once the student has graded in another way. */
-  apply(): void;
-}
-
-export type SpokenGrade = "forgot" | "hard" | "good" | "easy";
-
-/** What became of the answer: one entry for each thing that the card asks for. */
-export interface TutorResult {
-  lines: readonly {
-    correct: string;
-    typed: string;
-    verdict: "match" | "match-typos" | "mismatch";
-    /** What an AI says of it. */
-    ai?: { choice: string; remark?: string };
-  }[];
-  /** It was to judge what differs, and did not. */
-  aiGradeUnavailable: boolean;
-}
-
-/** The card on screen, as the tutor sees it. */
-export interface QueueTutorCard {
-  zib: ZibObject;
-  cardId: string;
-  question: string;
-  hint: string;
-  answer: string;
-  answerLineCount: number;
-  /** Whether words can be compared with the answer. */
-  isComparable: boolean;
-  revealed: boolean;
-  forgotScreen: boolean;
-  studentAnswer?: string;
-  comparisonMode: string;
-  result?: TutorResult;
-  /** Checks it as what was typed. */
-  submit(texts: readonly string[]): void;
-  /** Nothing before the answer is shown. Without a grade it takes the one that stands out. */
-  rate(grade?: SpokenGrade): TutorRating | "pick-a-grade" | undefined;
-  /** For whoever only wants to see the next thing. */
-  goOn(): void;
-  /** Reads the side that is shown. */
-  readAloud?(): void;
-}
-
-export interface PublishedCard extends QueueTutorCard {
+export interface PublishedCard extends TutorCard {
   owner: object;
 }
 
@@ -106,7 +59,7 @@ export const isQueueTutorShown = (): boolean =>
 export const getQueueTutorCard = (): PublishedCard | undefined => publishedCard.get();
 
 /** Of several queues the one that published last counts. Nothing takes back only what the same owner has published. */
-export function publishQueueTutorCard(owner: object, card: QueueTutorCard | undefined): void {
+export function publishQueueTutorCard(owner: object, card: TutorCard | undefined): void {
   const present = publishedCard.getNonReactive();
   if (!card) {
     if (present?.owner === owner) publishedCard.set(undefined);

@@ -1,4 +1,4 @@
-import type { QueueTutorCard } from "./queue_tutor.ts";
+import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
 
 const LEAST_PROBABILITY = 0.6;
 
@@ -15,12 +15,7 @@ export interface TutorGrading {
 
 /** What the tutor is told beside the student's own words. Before the answer is shown it must not give that away. */
 export function buildQueueTutorMessageContext(
-  {
-    question,
-    answer,
-    revealed,
-    studentAnswer,
-  }: Pick<QueueTutorCard, "question" | "answer" | "revealed" | "studentAnswer">,
+  { question, answer, revealed, studentAnswer }: Pick<TutorCard, "question" | "answer" | "revealed" | "studentAnswer">,
   grading?: TutorGrading,
 ): string {
   const card = JSON.stringify({ question, answer, ...(revealed && { studentAnswer, grading }) });

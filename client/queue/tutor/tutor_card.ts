@@ -1,10 +1,12 @@
 import { hidesPrivate, isShared } from "#client/editor/note_views/shared_notes.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
+import { type GradeWord, gradeOf, grades } from "#client/records/grades.ts";
+import type { GradeName } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { readingAloud } from "#client/ui/needs.ts";
+import type { TutorCard, TutorRating } from "#client/ui/registries/tutor_card.ts";
 import type { Fuzziness } from "../card/answer_comparison.ts";
 import { answerOfFace, plainLine } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
@@ -16,49 +18,19 @@ import { isRight, type TypedAnswer } from "../card/typed_answer.ts";
 import { queueTutor } from "../needs.ts";
 import { queueSettings } from "../queue_settings.ts";
 
-export type GradeWord = "forgot" | "hard" | "good" | "easy";
-
-export interface Rating {
-  /** What the tutor says to it. */
-  word: string;
-  /** Does nothing once the user has graded in another way. */
-  apply(): void;
-}
-
-/** The card on screen as the tutor sees it. */
-export interface TutorCard {
-  zib: ZibObject;
-  cardId: string;
-  question: string;
-  hint: string;
-  answer: string;
-  answerLineCount: number;
-  /** Whether words can be compared with the answer. */
-  isComparable: boolean;
-  revealed: boolean;
-  /** Reads the side that is shown. Nothing when that has no words. */
-  readAloud?(): void;
-  forgotScreen: boolean;
-  studentAnswer?: string;
+/** With what only practice itself asks of it. */
+interface PractisedCard extends TutorCard {
   result?: TypedAnswer;
   comparisonMode: Fuzziness;
   setComparisonMode(mode: Fuzziness): void;
-  submit(texts: readonly string[]): void;
-  /** Nothing before the answer is shown. Without a word it takes the grade that stands out. */
-  rate(word?: GradeWord): Rating | "pick-a-grade" | undefined;
-  /** For whoever only wants to see the next thing. */
-  goOn(): void;
   /** Asks the AI anew. Only where it has not judged. */
   retryGrading?(): void;
   /** Where the tutor could not grade: the texts are compared here. */
   gradeOffline(texts: readonly string[], options?: { wasSpoken: boolean }): void;
 }
 
-const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
-const gradeByWord: Record<GradeWord, Grade> = { forgot: AGAIN, hard: HARD, good: GOOD, easy: EASY };
-
 /** Reactive. */
-export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
+export function tutorCardOf(card: SpacedRepetitionBase): PractisedCard {
   const { cardId, q } = card.item;
   const { face } = card;
   const result = card.typedAnswer;
@@ -98,13 +70,13 @@ export function tutorCardOf(card: SpacedRepetitionBase): TutorCard {
   };
 }
 
-function rate(card: SpacedRepetitionBase, word: GradeWord | undefined): Rating | "pick-a-grade" | undefined {
+function rate(card: SpacedRepetitionBase, word: GradeWord | undefined): TutorRating | "pick-a-grade" | undefined {
   if (!card.revealedAnswer) return undefined;
   if (!word && card.typedAnswer?.isChecking) return "pick-a-grade";
-  const grade = word ? gradeByWord[word] : card.proposedGrade;
+  const grade = word ? grades.find((each) => each.word === word)!.score : card.proposedGrade;
   const step = stepOf(card);
   return {
-    word: wordFor(grade),
+    word: translate(replies[gradeOf(grade).name]),
     // The card itself ignores answers once it has left the screen.
     apply: () => stepOf(card) === step && card.revealedAnswer && card.answerCard(grade),
   };
@@ -112,11 +84,12 @@ function rate(card: SpacedRepetitionBase, word: GradeWord | undefined): Rating |
 
 const stepOf = (card: SpacedRepetitionBase) => (card instanceof ListCard ? card.currentLine : undefined);
 
-function wordFor(grade: Grade): string {
-  if (grade === AGAIN) return translate("Not quite.");
-  if (grade === HARD) return translate("Almost.");
-  return grade === GOOD ? translate("Got it.") : translate("Perfect.");
-}
+const replies: Readonly<Record<GradeName, string>> = {
+  AGAIN: "Not quite.",
+  HARD: "Almost.",
+  GOOD: "Got it.",
+  EASY: "Perfect.",
+};
 
 /** Nothing for an answer that is not judged. */
 function soundFor(result: TypedAnswer | undefined): "correct" | "wrong" | undefined {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SpokenGrade } from "#client/ai/queue_tutor/queue_tutor.ts";
+import type { GradeWord } from "#client/records/grades.ts";
 import { SpokenGrading } from "./spoken_grading.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -9,7 +9,7 @@ function practise({ answer = "Paris", advances = false, isHeard = true, isUndeci
   const done: string[] = [];
   const card = {
     ...{ revealed: true, forgotScreen, answer },
-    rate(grade?: SpokenGrade) {
+    rate(grade?: GradeWord) {
       if (!grade && isUndecided) return "pick-a-grade" as const;
       return { word: "Got it.", apply: () => done.push(`graded ${grade ?? "as suggested"}`) };
     },

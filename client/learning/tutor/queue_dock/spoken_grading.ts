@@ -1,12 +1,13 @@
-import type { SpokenGrade, TutorRating } from "#client/ai/queue_tutor/queue_tutor.ts";
+import type { GradeWord } from "#client/records/grades.ts";
 import { translate } from "#client/runtime/translate.ts";
+import type { TutorRating } from "#client/ui/registries/tutor_card.ts";
 
 /** The card as a spoken practice sees it. */
 interface SpokenCard {
   revealed: boolean;
   forgotScreen: boolean;
   answer: string;
-  rate(grade?: SpokenGrade): TutorRating | "pick-a-grade" | undefined;
+  rate(grade?: GradeWord): TutorRating | "pick-a-grade" | undefined;
 }
 
 interface SpokenPractice {
@@ -74,7 +75,7 @@ export class SpokenGrading {
     return undefined;
   }
 
-  async rateCardBySpeech(grade: SpokenGrade | "suggested"): Promise<void> {
+  async rateCardBySpeech(grade: GradeWord | "suggested"): Promise<void> {
     const { practice, suggested } = this;
     practice.clearInput();
     const card = practice.card();

@@ -1,5 +1,5 @@
-import type { TutorResult } from "#client/ai/queue_tutor/queue_tutor.ts";
 import type { TutorGrading } from "#client/ai/queue_tutor/tutor_message.ts";
+import type { TutorResult } from "#client/ui/registries/tutor_card.ts";
 
 /** How an answer was judged, in the words in which the tutor is told of it. */
 export function gradingOf({ lines, aiGradeUnavailable }: TutorResult): TutorGrading {
