@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactElement, useMemo, useState } from "react";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -7,6 +7,7 @@ import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { navigateToLearnSummary } from "../../summary/open_summary.ts";
+import { letterOf, QuestionFrame } from "../questions/question_frame.tsx";
 import { AnswerOption } from "../screen/question_view.tsx";
 import { type LearnMCQCard, loadLearnMCQCards, type OriginOfDeck } from "./learn_cards.ts";
 import { LearnMCQQuestionCell, LearnMCQRoundSummary } from "./round_summary.tsx";
@@ -52,10 +53,6 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
   const [card] = left;
   const title = deckName || translate("Untitled");
 
-  const asked = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the card in front
-  useEffect(() => asked.current?.focus({ preventScroll: true }), [kept]);
-
   const [isOver, setOver] = useState(false);
   const startRound = (next: number) => {
     const cardsOfNext = rounds[next];
@@ -95,25 +92,13 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
   };
   const total = rounds[round]!.length;
   const choices = choicesFor(card, cards);
-  /** As in quizzes. */
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { altKey, ctrlKey, key, metaKey, target } = event;
-    if (altKey || ctrlKey || metaKey) return;
-    const choice = key.length === 1 && choices[key.toUpperCase().charCodeAt(0) - "A".charCodeAt(0)];
-    if (choice && !isAnswered) setChosenId(choice.id);
-    else if (key === "Enter" && isAnswered && !(target as Element).matches("button:not([role=radio])")) goOn();
-    else return;
-    event.preventDefault();
-  };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it is no form
-    <div
-      ref={asked}
-      role="group"
-      aria-label={translate("Question")}
-      tabIndex={-1}
-      onKeyDown={onKeyDown}
-      className="@container h-full overflow-y-auto outline-none zq-clr-background-secondary"
+    <QuestionFrame
+      name={kept}
+      optionIds={isAnswered ? [] : choices.map(({ id }) => id)}
+      onChoose={setChosenId}
+      onNext={isAnswered ? goOn : undefined}
+      className="@container h-full overflow-y-auto zq-clr-background-secondary"
     >
       <div className="mx-auto max-w-[720px] px-4 pt-14 pb-10">
         <ProgressBar
@@ -129,7 +114,7 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
             {choices.map((choice, n) => (
               <AnswerOption
                 key={choice.id}
-                letter={String.fromCharCode("A".charCodeAt(0) + n)}
+                letter={letterOf(n)}
                 isSelected={choice.id === chosenId}
                 isRevealed={isAnswered}
                 isCorrect={choice.id === card.id}
@@ -146,7 +131,7 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
           </Button>
         </div>
       </div>
-    </div>
+    </QuestionFrame>
   );
 }
 

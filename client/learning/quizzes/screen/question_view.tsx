@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactElement, type ReactNode, useState } from "react";
 import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -7,6 +7,7 @@ import { Explained } from "#client/ui/display/explained.tsx";
 import { CheckIcon, CloseIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
 import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
 import { gradeOfAnswer, type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
+import { letterOf, QuestionFrame } from "../questions/question_frame.tsx";
 import { QuestionText } from "../questions/question_text.tsx";
 import { ClozeSentence } from "../skin/cloze_sentence.tsx";
 import { MarkableText } from "../skin/markable_text.tsx";
@@ -57,36 +58,18 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
     if (!others.delete(id)) others.add(id);
     setStruckIds(others);
   };
-  const card = useRef<HTMLDivElement>(null);
   // What is typed has a field of its own until the answer is shown.
   const takesKeys = isChoice || !!stored.answerRevealed;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the question in front
-  useEffect(() => {
-    if (takesKeys) card.current?.focus({ preventScroll: true });
-  }, [question.id, takesKeys]);
-
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { altKey, ctrlKey, key, metaKey, target } = event;
-    if (altKey || ctrlKey || metaKey || (target as Element).matches("textarea, input")) return;
-    const letter = key.length === 1 ? key.toUpperCase().charCodeAt(0) - "A".charCodeAt(0) : -1;
-    if (isChoice && options[letter]) props.onSelect(options[letter]);
-    else if (key === "ArrowLeft") props.onMove(-1);
-    else if (key === "ArrowRight") props.onMove(1);
-    // A button in front does with Enter what it says.
-    else if (key === "Enter" && !(target as Element).matches("button:not([role=radio])")) props.onNext();
-    else return;
-    event.preventDefault();
-  };
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it is no form
-    <div
-      ref={card}
-      role="group"
-      aria-label={translate("Question")}
-      tabIndex={-1}
-      onKeyDown={onKeyDown}
-      className="mx-auto max-w-[720px] px-4 pt-4 pb-10 outline-none"
+    <QuestionFrame
+      name={question.id}
+      takesKeys={takesKeys}
+      optionIds={isChoice ? options : []}
+      onChoose={props.onSelect}
+      onMove={props.onMove}
+      onNext={props.onNext}
+      className="mx-auto max-w-[720px] px-4 pt-4 pb-10"
     >
       {/* While questions are being written, its rows grow upwards, and no option moves away from the pointer. */}
       <div className="flex min-h-19 flex-col justify-end">{props.progress}</div>
@@ -186,11 +169,9 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
           {props.nextLabel}
         </Button>
       </div>
-    </div>
+    </QuestionFrame>
   );
 }
-
-const letterOf = (n: number) => String.fromCharCode("A".charCodeAt(0) + n);
 
 interface AnswerOptionProps {
   letter: string;
