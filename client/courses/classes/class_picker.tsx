@@ -1,9 +1,9 @@
 import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useSearchAfterTyping } from "#client/ui/hooks/use_search_after_typing.ts";
 import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
+import { ChosenRow } from "./chosen_row.tsx";
 import {
   type ClassOption,
   makePendingClassOption,
@@ -89,17 +89,7 @@ export function JoinOrCreateClassPicker({
     }
   };
 
-  if (value) {
-    return (
-      <div className="flex items-center gap-2 text-ui">
-        <BookOpenTextIcon size={16} className="zq-clr-content-secondary" />
-        <span className="min-w-0 flex-1 truncate font-medium">{value.label}</span>
-        <Button size="small" onClick={() => onChange(null)}>
-          {translate("Change")}
-        </Button>
-      </div>
-    );
-  }
+  if (value) return <ChosenRow icon={BookOpenTextIcon} name={value.label} onClear={() => onChange(null)} />;
   return (
     <div className="flex flex-col gap-1">
       <TextField

@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { HouseIcon } from "#client/ui/icons/icons.ts";
+import { ChosenRow } from "./chosen_row.tsx";
 import { createInstitution, type Institution, searchInstitutions, suggestedInstitutionOf } from "./class_platform.ts";
 
 const schoolName = /^\p{L}[\p{L}\p{M}\p{N} .,'’&()/-]{1,119}$/u;
@@ -62,17 +63,7 @@ export function SchoolLookupField({ initialName = "", onChange, value }: SchoolL
     }
   };
 
-  if (value) {
-    return (
-      <div className="flex items-center gap-2 text-ui">
-        <HouseIcon size={16} className="zq-clr-content-secondary" />
-        <span className="min-w-0 flex-1 truncate font-medium">{value.name}</span>
-        <Button size="small" onClick={() => onChange(null)}>
-          {translate("Change")}
-        </Button>
-      </div>
-    );
-  }
+  if (value) return <ChosenRow icon={HouseIcon} name={value.name} onClear={() => onChange(null)} />;
   if (notFound) {
     const isCreating = busy === "creating";
     return (

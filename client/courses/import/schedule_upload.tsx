@@ -1,16 +1,11 @@
-import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
-import { FileIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
@@ -18,6 +13,7 @@ import { normalizeText, readSyllabusFileText } from "../files/file_text.ts";
 import { type SyllabusInput, saveSyllabusToCourse } from "../files/save_syllabus.ts";
 import { analyzeCourseSchedule, type CourseScheduleAnalysis } from "../schedule/read_schedule.ts";
 import { reasonAgainstReading } from "../schedule/schedule_conditions.ts";
+import { FileOrText, type FileOrTextStep } from "./file_or_text.tsx";
 import { CourseScheduleReviewSteps } from "./schedule_review.tsx";
 
 export interface ScheduleUploadOptions {
@@ -37,16 +33,11 @@ export function openCourseScheduleUpload(course: ZibObject, options: ScheduleUpl
   });
 }
 
-type Step =
-  | { kind: "choose"; error?: string }
-  | { kind: "paste"; error?: string }
-  | { kind: "reading" }
-  | { kind: "review"; analysis: CourseScheduleAnalysis };
+type Step = FileOrTextStep | { kind: "reading" } | { kind: "review"; analysis: CourseScheduleAnalysis };
 
 function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions & { course: ZibObject }): ReactElement {
   const [step, setStep] = useState<Step>({ kind: source ? "reading" : "choose" });
   const [pasted, setPasted] = useKeptDraft(`schedule.${course._id}`);
-  const input = useRef<HTMLInputElement>(null);
   // A second try reads the same note, and makes no other.
   const saved = useRef<{ zib: ZibObject; text: string }>(undefined);
   // An answer that comes after the popup has closed is dropped.
@@ -114,55 +105,26 @@ function ScheduleUpload({ course, reason, source, text }: ScheduleUploadOptions 
           ? translate("Your syllabus doesn’t list the lectures. Add the schedule from your course website.")
           : translate("We’ll put each lecture, exam and deadline in your calendar.")}
       </p>
-      {step.kind === "choose" ? (
-        <>
-          <ChoiceCard
-            icon={FileIcon}
-            title={translate("Choose a file")}
-            description={translate("A PDF, a saved web page or a text")}
-            onClick={() => input.current!.click()}
-          />
-          <ChoiceCard
-            icon={TextDocumentIcon}
-            title={translate("Paste the text")}
-            description={translate("From the page of your course")}
-            onClick={() => setStep({ kind: "paste" })}
-          />
-          <FileInput
-            ref={input}
-            accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
-            multiple={false}
-            data-test="schedule-file"
-            onFiles={([file]) => void readFile(file!)}
-          />
-        </>
-      ) : (
-        <TextArea label={translate("Schedule")} value={pasted} onChange={setPasted} rows={12} autoFocus />
+      <FileOrText
+        {...{ pasted, setPasted, setStep, step }}
+        file={{
+          title: translate("Choose a file"),
+          description: translate("A PDF, a saved web page or a text"),
+          dataTest: "schedule-file",
+        }}
+        text={{
+          title: translate("Paste the text"),
+          description: translate("From the page of your course"),
+          label: translate("Schedule"),
+        }}
+        onFile={(file) => void readFile(file)}
+        onPasted={() => void read("paste", () => save({ text: pasted }))}
+      />
+      {reason && step.kind === "choose" && (
+        <Button kind="quiet" className="self-end" onClick={() => void closePopup()}>
+          {translate("Skip")}
+        </Button>
       )}
-      {step.error && (
-        <p role="alert" className="text-ui zq-clr-content-danger">
-          {step.error}
-        </p>
-      )}
-      <div className="flex justify-end gap-2">
-        {step.kind === "paste" && (
-          <>
-            <Button onClick={() => setStep({ kind: "choose" })}>{translate("Back")}</Button>
-            <Button
-              kind="primary"
-              disabled={!pasted.trim()}
-              onClick={() => void read("paste", () => save({ text: pasted }))}
-            >
-              {translate("Read it")}
-            </Button>
-          </>
-        )}
-        {reason && step.kind === "choose" && (
-          <Button kind="quiet" onClick={() => void closePopup()}>
-            {translate("Skip")}
-          </Button>
-        )}
-      </div>
     </div>
   );
 }
@@ -175,29 +137,4 @@ function textOfFailure(error: unknown): string {
     return translate("The schedule could not be understood. Please try again, or paste only the part with the dates.");
   }
   return messageOf(error);
-}
-
-interface ChoiceCardProps {
-  icon?: Icon;
-  title: ReactNode;
-  description?: ReactNode;
-  isSelected?: boolean;
-  onClick(): void;
-}
-
-export function ChoiceCard({ description, icon: CardIcon, isSelected, onClick, title }: ChoiceCardProps): ReactElement {
-  return (
-    <button
-      type="button"
-      aria-pressed={isSelected}
-      className={`flex items-center gap-3 rounded-md border p-4 text-start hover:zq-clr-background-secondary ${isSelected ? "zq-clr-border-accent zq-clr-background-accent" : ""}`}
-      onClick={trackClick("schedule", "CourseScheduleReviewSteps", "Choice", onClick)}
-    >
-      {CardIcon && <CardIcon size={20} className="shrink-0 zq-clr-content-secondary" />}
-      <span className="flex flex-col">
-        <span className="font-medium text-base">{title}</span>
-        {description && <span className="text-sm zq-clr-content-secondary">{description}</span>}
-      </span>
-    </button>
-  );
 }

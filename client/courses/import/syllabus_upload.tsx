@@ -4,11 +4,10 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { FileInput } from "#client/ui/controls/file_input.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useKeptDraft, useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
-import { FileIcon, RenameIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
+import { RenameIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { joinClassOnce, linkCourseToClass } from "../classes/class_folder.ts";
@@ -20,7 +19,8 @@ import { readSyllabusFileText } from "../files/file_text.ts";
 import { saveSyllabusToCourse } from "../files/save_syllabus.ts";
 import { courseTools } from "../needs.ts";
 import { createCourse } from "../record/course_writes.ts";
-import { ChoiceCard, openCourseScheduleUpload } from "./schedule_upload.tsx";
+import { ChoiceCard, FileOrText, type FileOrTextStep } from "./file_or_text.tsx";
+import { openCourseScheduleUpload } from "./schedule_upload.tsx";
 import {
   analyzeSyllabusInput,
   createSyllabusClass,
@@ -34,7 +34,7 @@ export function openSyllabusUpload(): void {
 }
 
 type Step =
-  | { kind: "choose" | "paste"; error?: string }
+  | FileOrTextStep
   | { kind: "reading"; progress: SyllabusProgress }
   | { kind: "form"; prefill: SyllabusPrefill; unread?: { reason: string; tryAgain(): void } };
 
@@ -53,7 +53,6 @@ const emptyPrefill: SyllabusPrefill = {
 function SyllabusUploadForm(): ReactElement {
   const [step, setStep] = useState<Step>({ kind: "choose" });
   const [pasted, setPasted] = useKeptDraft("syllabus");
-  const input = useRef<HTMLInputElement>(null);
   const isShown = useRef(true);
   useEffect(() => {
     isShown.current = true;
@@ -95,48 +94,23 @@ function SyllabusUploadForm(): ReactElement {
   }
   return (
     <div className="flex flex-col gap-3">
-      {step.kind === "choose" ? (
-        <>
-          <ChoiceCard
-            icon={FileIcon}
-            title={translate("Choose your syllabus")}
-            description={translate("A PDF, a saved web page or a text. Name, exams and lectures are taken from it.")}
-            onClick={() => input.current!.click()}
-          />
-          <ChoiceCard
-            icon={TextDocumentIcon}
-            title={translate("Paste its text")}
-            onClick={() => setStep({ kind: "paste" })}
-          />
-          <ChoiceCard
-            icon={RenameIcon}
-            title={translate("Begin with a name")}
-            onClick={() => setStep({ kind: "form", prefill: emptyPrefill })}
-          />
-          <FileInput
-            ref={input}
-            accept=".pdf,.html,.htm,.txt,.md,text/plain,text/html"
-            multiple={false}
-            data-test="syllabus-file"
-            onFiles={([file]) => void read({ file: file! })}
-          />
-        </>
-      ) : (
-        <TextArea label={translate("Syllabus")} value={pasted} onChange={setPasted} rows={12} autoFocus />
-      )}
-      {step.error && (
-        <p role="alert" className="text-ui zq-clr-content-danger">
-          {step.error}
-        </p>
-      )}
-      {step.kind === "paste" && (
-        <div className="flex justify-end gap-2">
-          <Button onClick={() => setStep({ kind: "choose" })}>{translate("Back")}</Button>
-          <Button kind="primary" disabled={!pasted.trim()} onClick={() => void read({ text: pasted })}>
-            {translate("Read it")}
-          </Button>
-        </div>
-      )}
+      <FileOrText
+        {...{ pasted, setPasted, setStep, step }}
+        file={{
+          title: translate("Choose your syllabus"),
+          description: translate("A PDF, a saved web page or a text. Name, exams and lectures are taken from it."),
+          dataTest: "syllabus-file",
+        }}
+        text={{ title: translate("Paste its text"), label: translate("Syllabus") }}
+        onFile={(file) => void read({ file })}
+        onPasted={() => void read({ text: pasted })}
+      >
+        <ChoiceCard
+          icon={RenameIcon}
+          title={translate("Begin with a name")}
+          onClick={() => setStep({ kind: "form", prefill: emptyPrefill })}
+        />
+      </FileOrText>
     </div>
   );
 }
