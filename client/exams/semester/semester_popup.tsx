@@ -15,11 +15,10 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { FolderOneIcon } from "#client/ui/icons/icons.ts";
-import { closePopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { EXAM_POPUP } from "../exam_popup.ts";
 import { applySemesterPriorityChanges, findOlderFolders } from "./semester_changes.ts";
-
-const HOST = PopupHostId.DECK_EXAM_SCHEDULER_CONFIG;
 
 /** At the start of a term: this term's folders are made, and those of the last one step back. */
 export function openSemesterPrioritiesPopup(folders: readonly ZibObject[]): void {
@@ -35,11 +34,11 @@ export function openSemesterPrioritiesPopup(folders: readonly ZibObject[]): void
       allowClickOutsideToCancel: false,
       allowCloseButtonToCancel: false,
     },
-    HOST,
+    EXAM_POPUP,
   );
 }
 
-const close = () => void closePopup(true, false, HOST);
+const close = () => void closePopup(true, false, EXAM_POPUP);
 
 function SemesterPriorities({ folders }: { folders: readonly ZibObject[] }): ReactElement {
   const [step, setStep] = useState<"question" | "newFolders" | "deprioritize" | "done">("question");

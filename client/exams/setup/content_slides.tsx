@@ -7,7 +7,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { DatePicker } from "#client/ui/pickers/date_picker.tsx";
 import { formatRoundedCardCount } from "../card_count_text.ts";
 import { defaultExamName, type ExamDocument } from "./exam_content.ts";
-import { OptionCard, SlideFrame, type SlideProps, type SlideViews } from "./slide_frame.tsx";
+import { SlideFrame, SlideOption, type SlideProps, type SlideViews } from "./slide_frame.tsx";
 
 /** What the exam is on, when it is, and what it is called. */
 export const contentSlides: SlideViews = {
@@ -35,7 +35,7 @@ function ContentSlide({ answers, change, deck, found, next }: SlideProps): React
       disabled={answers.content === "single" && hasExam}
       onContinue={next}
     >
-      <OptionCard
+      <SlideOption
         title={isFolder ? translate("Everything in This Folder") : translate("Only This Document")}
         description={
           hasExam
@@ -49,14 +49,14 @@ function ContentSlide({ answers, change, deck, found, next }: SlideProps): React
         onChoose={() => choose("single")}
       />
       {documents.length > 0 && (
-        <OptionCard
+        <SlideOption
           title={translate("Select Specific Documents")}
           isChosen={answers.content === "multiple"}
           onChoose={() => choose("multiple")}
         />
       )}
       {lectures.length > 0 && (
-        <OptionCard
+        <SlideOption
           title={translate("Select Lectures")}
           description={
             lectures.length === 1

@@ -13,7 +13,7 @@ import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts"
 import { formatRoundedCardCount } from "../card_count_text.ts";
 import { learningContent } from "../needs.ts";
 import { WaitingBox } from "./goal_table.tsx";
-import { OptionCard, SlideFrame, type SlideProps, type SlideViews } from "./slide_frame.tsx";
+import { SlideFrame, SlideOption, type SlideProps, type SlideViews } from "./slide_frame.tsx";
 
 /** For an exam whose content the user does not know yet, or not all of it. */
 export const learningSlides: SlideViews = {
@@ -36,12 +36,12 @@ function StillLearningSlide({ answers: { learning }, changeLearning, next }: Sli
       subtitle={translate("Then your plan leaves room for it each week.")}
       onContinue={next}
     >
-      <OptionCard
+      <SlideOption
         title={translate("No, I only need to review")}
         isChosen={!learning.isStillLearning}
         onChoose={() => changeLearning({ isStillLearning: false })}
       />
-      <OptionCard
+      <SlideOption
         title={translate("Yes, there is more to come")}
         isChosen={learning.isStillLearning}
         onChoose={() => changeLearning({ isStillLearning: true })}
@@ -58,7 +58,7 @@ function ScheduleTypeSlide({ answers: { learning }, changeLearning, next }: Slid
       onContinue={next}
     >
       <div className="grid w-full gap-x-3 md:grid-cols-2">
-        <OptionCard
+        <SlideOption
           title={translate("Class schedule")}
           description={translate(
             "Use this when lectures, chapters, or assignments arrive each week. We'll help you finish each week's new content without falling behind.",
@@ -66,7 +66,7 @@ function ScheduleTypeSlide({ answers: { learning }, changeLearning, next }: Slid
           isChosen={learning.scheduleType === "class_schedule"}
           onChoose={() => changeLearning({ scheduleType: "class_schedule" })}
         />
-        <OptionCard
+        <SlideOption
           title={translate("Self-studying exam")}
           description={translate(
             "Use this when you're setting your own pace. We'll spread the content across your plan and adjust as you add more.",
@@ -114,13 +114,13 @@ function ExistingCardsSlide({ answers: { learning }, changeLearning, found, next
       })}
       onContinue={next}
     >
-      <OptionCard
+      <SlideOption
         title={translate("I know their content")}
         description={translate("They are practiced from today on.")}
         isChosen={!learning.relearnsNewCards}
         onChoose={() => changeLearning({ relearnsNewCards: false })}
       />
-      <OptionCard
+      <SlideOption
         title={translate("I still have to learn it")}
         description={translate("They come week by week, as new content does.")}
         isChosen={learning.relearnsNewCards}

@@ -2,12 +2,11 @@ import { removePassedExamDate } from "#client/cards/exams/exam_dates.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { closePopup, PopupHostId, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { EXAM_POPUP, openExamPopup } from "../exam_popup.ts";
 import { ExamSourceChooser } from "./exam_source_chooser.tsx";
 import { ExamWizard, type ExamWizardProps } from "./exam_wizard.tsx";
-
-const HOST = PopupHostId.DECK_EXAM_SCHEDULER_CONFIG;
 
 type SetupOptions = Pick<ExamWizardProps, "addsExam" | "startOn"> & {
   /** The exam is saved, or its date removed. */
@@ -23,8 +22,8 @@ export async function openExamSchedulerForDeck(deck?: ZibObject, options: SetupO
   }
   const { onComplete, ...props } = options;
   const close = () => {
-    setCloseQuestion(undefined, HOST);
-    void closePopup(true, false, HOST);
+    setCloseQuestion(undefined, EXAM_POPUP);
+    void closePopup(true, false, EXAM_POPUP);
     onComplete?.();
   };
   setPopupContent(
@@ -32,7 +31,7 @@ export async function openExamSchedulerForDeck(deck?: ZibObject, options: SetupO
       deck={deck}
       {...props}
       onComplete={close}
-      onCancel={() => void closePopup(true, true, HOST)}
+      onCancel={() => void closePopup(true, true, EXAM_POPUP)}
       onChanged={askBeforeClosing}
     />,
     {
@@ -44,7 +43,7 @@ export async function openExamSchedulerForDeck(deck?: ZibObject, options: SetupO
       allowCloseButtonToCancel: false,
       contentClassName: "flex",
     },
-    HOST,
+    EXAM_POPUP,
   );
 }
 
@@ -62,22 +61,13 @@ async function handlePassedExamDate(deck: ZibObject): Promise<boolean> {
 }
 
 function chooseSource(): void {
-  setPopupContent(
-    <ExamSourceChooser onChoose={(deck) => void openExamSchedulerForDeck(deck)} />,
-    {
-      title: translate("What do you want to study on your exam?"),
-      size: "content",
-      width: 640,
-      allowClickOutsideToCancel: true,
-      allowCloseButtonToCancel: true,
-    },
-    HOST,
-  );
+  const title = translate("What do you want to study on your exam?");
+  openExamPopup(<ExamSourceChooser onChoose={(deck) => void openExamSchedulerForDeck(deck)} />, { title, width: 640 });
 }
 
 function askBeforeClosing(): void {
   const { message, options } = leaveQuestion();
-  setCloseQuestion(message, HOST, options);
+  setCloseQuestion(message, EXAM_POPUP, options);
 }
 
 /** Where the setup is a page of its own. */

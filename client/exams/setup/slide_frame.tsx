@@ -11,6 +11,7 @@ import {
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { OptionCard } from "#client/ui/controls/radio.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import type { ExamAnswers, LearningAnswers } from "./exam_answers.ts";
 import type { ExamContent } from "./exam_content.ts";
@@ -105,7 +106,7 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
   );
 }
 
-interface OptionCardProps {
+interface SlideOptionProps {
   title: string;
   description?: string;
   isChosen: boolean;
@@ -113,22 +114,18 @@ interface OptionCardProps {
   onChoose(): void;
 }
 
-export function OptionCard({ description, disabled, isChosen, onChoose, title }: OptionCardProps): ReactElement {
-  const isShownChosen = isChosen && !disabled;
+export function SlideOption({ description, disabled, isChosen, onChoose, title }: SlideOptionProps): ReactElement {
+  const isSelected = isChosen && !disabled;
   return (
-    <button
-      type="button"
-      aria-pressed={isShownChosen}
-      disabled={disabled}
-      onClick={onChoose}
-      className={`mb-2 flex w-[440px] max-w-full items-center gap-3 rounded-md border p-4 text-left disabled:cursor-not-allowed disabled:opacity-50 ${isShownChosen ? "zq-clr-border-accent" : "enabled:hover:zq-clr-background-secondary"}`}
-    >
-      <ChoiceMark isChosen={isShownChosen} />
-      <span>
-        <span className="block font-medium text-md">{title}</span>
-        {description && <span className="block text-sm zq-clr-content-secondary">{description}</span>}
-      </span>
-    </button>
+    <div className="mb-2 w-[440px] max-w-full">
+      <OptionCard
+        isLarge
+        {...{ disabled, isSelected, title }}
+        subtitle={description}
+        mark={<ChoiceMark isChosen={isSelected} />}
+        onSelect={onChoose}
+      />
+    </div>
   );
 }
 

@@ -8,34 +8,22 @@ import {
   type ExamFixAction,
   type ExamFixOptions,
 } from "#client/cards/exams/warning_fixes.ts";
-import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
-import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
-import { closePopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { toast } from "#client/ui/popups/toast.ts";
 import { ExamChart } from "../chart/exam_chart.tsx";
+import { openExamPopup, useExamFix } from "../exam_popup.ts";
 import { optionOfFix } from "../setup/goal_options.ts";
 import { GoalTable, WaitingBox } from "../setup/goal_table.tsx";
 import { usePlan } from "../setup/use_plan.ts";
 
-const HOST = PopupHostId.DECK_EXAM_SCHEDULER_CONFIG;
-
 /** The ways to get back on track, each with its plan. */
 export function openExamScheduleFixPopup(deck: ZibObject, warning: BehindWarning): void {
-  setPopupContent(
-    <ExamScheduleFix deck={deck} warning={warning} />,
-    {
-      title: translate("Get back on track"),
-      size: "content",
-      width: 720,
-      allowClickOutsideToCancel: true,
-      allowCloseButtonToCancel: true,
-    },
-    HOST,
-  );
+  openExamPopup(<ExamScheduleFix deck={deck} warning={warning} />, {
+    title: translate("Get back on track"),
+    width: 720,
+  });
 }
 
 function ExamScheduleFix({ deck, warning }: { deck: ZibObject; warning: BehindWarning }): ReactElement {
@@ -52,15 +40,7 @@ function ExamScheduleFix({ deck, warning }: { deck: ZibObject; warning: BehindWa
   const present = usePlan(config && deck._id, (askedBy) =>
     examPlanner.schedule(deck._id, deck.owner, config!, { askedBy }),
   );
-  const applying = useAsyncAction(async () => {
-    try {
-      await applyExamSchedulerWarningFix(deck, chosen!.config);
-      await closePopup(true, false, HOST);
-    } catch (error) {
-      captureException(error, { tags: { context: "examWarningFix" } });
-      toast.error(translate("The plan could not be changed. Please try again."));
-    }
-  });
+  const applying = useExamFix(() => applyExamSchedulerWarningFix(deck, chosen!.config));
   const options = actions.map((action) => optionOfFix(action, action.key === ways.plan?.recommendedAction?.key));
   const hasFailed = ways.hasFailed || schedule.hasFailed;
   return (

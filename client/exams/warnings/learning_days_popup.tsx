@@ -5,33 +5,19 @@ import { previewReplan } from "#client/cards/learning_plan/plan_building.ts";
 import { getLearningPlanCardsPerWeek } from "#client/cards/learning_plan/plan_record.ts";
 import { getLearningProjectCards } from "#client/cards/learning_plan/project_cards.ts";
 import { getDefaultLearningEnd, getToday } from "#client/cards/learning_plan/weeks.ts";
-import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addDays, daysBetween, parseDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Slider } from "#client/ui/controls/slider.tsx";
-import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
-import { closePopup, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { toast } from "#client/ui/popups/toast.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { formatDayCount, formatRoundedCardCount } from "../card_count_text.ts";
+import { openExamPopup, useExamFix } from "../exam_popup.ts";
 import { PlanComparison } from "./plan_comparison.tsx";
-
-const HOST = PopupHostId.DECK_EXAM_SCHEDULER_CONFIG;
 
 /** How many days the user takes for the content that is still to be learnt, with what that asks for on each. */
 export function openLearnNewContentScheduleFixPopup(deck: ZibObject, warning: NewContentWarning): void {
-  setPopupContent(
-    <LearningDays deck={deck} warning={warning} />,
-    {
-      title: translate("Learn new content"),
-      size: "content",
-      width: 560,
-      allowClickOutsideToCancel: true,
-      allowCloseButtonToCancel: true,
-    },
-    HOST,
-  );
+  openExamPopup(<LearningDays deck={deck} warning={warning} />, { title: translate("Learn new content"), width: 560 });
 }
 
 function LearningDays({ deck, warning }: { deck: ZibObject; warning: NewContentWarning }): ReactElement {
@@ -48,15 +34,7 @@ function LearningDays({ deck, warning }: { deck: ZibObject; warning: NewContentW
   const sections = useAsync(async () => (await getLearningProjectCards(deck)).length, [deck]);
   const end = addDays(today, dayCount - 1);
   const preview = useAsync(() => previewReplan(deck, end), [deck, dayCount]);
-  const applying = useAsyncAction(async () => {
-    try {
-      await fixLearningPlan(deck, end);
-      await closePopup(true, false, HOST);
-    } catch (error) {
-      captureException(error, { tags: { context: "examWarningFix" } });
-      toast.error(translate("The plan could not be changed. Please try again."));
-    }
-  });
+  const applying = useExamFix(() => fixLearningPlan(deck, end));
   return (
     <div className="flex flex-col items-center gap-6">
       {sections !== undefined && <LearnNewContentCustomDays {...{ dayCount, maxDayCount, sections, setDayCount }} />}

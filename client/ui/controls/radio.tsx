@@ -84,6 +84,11 @@ export interface OptionCardProps {
   isSelected: boolean;
   /** Called on every click; the card shows what `isSelected` says. */
   onSelect(): void;
+  /** For a question that has the whole screen. */
+  isLarge?: boolean;
+  disabled?: boolean;
+  /** In place of the usual one. */
+  mark?: ReactNode;
   /** At the far right. */
   rightSideInfo?: ReactNode;
   dataTest?: string;
@@ -91,28 +96,48 @@ export interface OptionCardProps {
   contentClassName?: string;
 }
 
+const cardLooks = {
+  small: {
+    card: "items-start gap-2.5 px-3 py-2.5 text-ui shadow-10 transition-colors zq-clr-background-elevated",
+    open: "hover:zq-clr-border-strong",
+    words: "gap-0.5",
+    title: "",
+  },
+  large: {
+    card: "items-center gap-3 p-4 disabled:cursor-not-allowed disabled:opacity-50",
+    open: "enabled:hover:zq-clr-background-secondary",
+    words: "",
+    title: "text-md",
+  },
+};
+
 /** One wide option of a short list of choices that need a word of explanation. */
 export function OptionCard({
   title,
   subtitle,
   isSelected,
   onSelect,
+  isLarge = false,
+  disabled,
+  mark = <RadioButton readOnly checked={isSelected} className="mt-px" />,
   rightSideInfo,
   dataTest,
   className = "",
   contentClassName = "",
 }: OptionCardProps): ReactElement {
+  const look = cardLooks[isLarge ? "large" : "small"];
   return (
     <button
       type="button"
       data-test={dataTest}
       aria-pressed={isSelected}
+      disabled={disabled}
       onClick={onSelect}
-      className={`flex w-full items-start gap-2.5 rounded-md border zq-clr-background-elevated px-3 py-2.5 text-left text-ui shadow-10 transition-colors ${isSelected ? "zq-clr-border-accent" : "hover:zq-clr-border-strong"} ${className}`}
+      className={`flex w-full rounded-md border text-left ${look.card} ${isSelected ? "zq-clr-border-accent" : look.open} ${className}`}
     >
-      <RadioButton readOnly checked={isSelected} className="mt-px" />
-      <span className={`flex min-w-0 flex-col gap-0.5 ${contentClassName}`}>
-        <span className="font-medium">{title}</span>
+      {mark}
+      <span className={`flex min-w-0 flex-col ${look.words} ${contentClassName}`}>
+        <span className={`font-medium ${look.title}`}>{title}</span>
         {subtitle && <span className="text-sm zq-clr-content-secondary">{subtitle}</span>}
       </span>
       {rightSideInfo && <span className="ml-auto shrink-0 text-sm zq-clr-content-tertiary">{rightSideInfo}</span>}
