@@ -3,9 +3,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
+import { EmailField } from "./email_field.tsx";
 import { useEmailCheck } from "./email_problem.ts";
 import { failureText } from "./failure_text.ts";
 
@@ -37,15 +37,7 @@ export function ForgotPasswordPage(): ReactElement {
         </p>
       ) : (
         <form noValidate onSubmit={submit} className="flex flex-col gap-4">
-          <TextField
-            autoFocus
-            type="email"
-            autoComplete="username"
-            label={translate("Email")}
-            error={emailCheck.problem}
-            value={email}
-            onChange={setEmail}
-          />
+          <EmailField value={email} problem={emailCheck.problem} onChange={setEmail} />
           <FormError>{error}</FormError>
           <Button kind="primary" size="large" type="submit" isLoading={isLoading} disabled={!email.trim()}>
             {translate("Send a link")}

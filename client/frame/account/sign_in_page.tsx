@@ -10,6 +10,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { router } from "../routes/page_router.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
+import { EmailField } from "./email_field.tsx";
 import { useEmailCheck } from "./email_problem.ts";
 import { failureText } from "./failure_text.ts";
 import { oauthErrorMessage } from "./oauth_errors.ts";
@@ -46,15 +47,7 @@ export function SignInPage({ error: code }: { error?: string }): ReactElement {
       {earlier && <SwitchAccountsNotice email={earlier.email ?? earlier.displayName ?? ""} />}
       <ProviderButtons />
       <form noValidate onSubmit={submit} className="flex flex-col gap-4">
-        <TextField
-          autoFocus
-          type="email"
-          autoComplete="username"
-          label={translate("Email")}
-          error={emailCheck.problem}
-          value={email}
-          onChange={setEmail}
-        />
+        <EmailField value={email} problem={emailCheck.problem} onChange={setEmail} />
         <TextField
           type="password"
           autoComplete="current-password"

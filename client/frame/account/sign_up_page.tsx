@@ -5,6 +5,7 @@ import { RouteLink } from "#client/ui/controls/route_link.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { AccountPage, FormError } from "./account_page.tsx";
+import { EmailField } from "./email_field.tsx";
 import { useEmailCheck } from "./email_problem.ts";
 import { nameOfInviter } from "./inviters.ts";
 import { hintForPassword, SHORTEST_PASSWORD } from "./passwords.ts";
@@ -54,16 +55,7 @@ export function SignUpPage({
       {/* An invitation counts for one address, and a provider may know another one. */}
       {!disableEmailField && <ProviderButtons />}
       <form noValidate onSubmit={submit} className="flex flex-col gap-4">
-        <TextField
-          autoFocus={!disableEmailField}
-          type="email"
-          autoComplete="username"
-          label={translate("Email")}
-          error={emailCheck.problem}
-          value={email}
-          disabled={disableEmailField}
-          onChange={setEmail}
-        />
+        <EmailField value={email} problem={emailCheck.problem} disabled={disableEmailField} onChange={setEmail} />
         <TextField
           autoComplete="name"
           label={translate("Name")}
