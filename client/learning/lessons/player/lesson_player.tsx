@@ -2,7 +2,7 @@ import { type ReactElement, Suspense, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
-import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { getLessonSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -18,7 +18,6 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
 import { openLessonSection } from "../open_lesson.ts";
-import { isDoneByReading } from "../slides/exercises.tsx";
 import { SlideBeside } from "../slides/read_only_slide.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
 import { FailedVideoBanner } from "../slides/slide_video.tsx";
@@ -26,21 +25,14 @@ import { LessonSlideView } from "../slides/slide_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";
-import { findLessonResumePoint, isLessonSlideSkippable, nextIndex } from "./lesson_flow.ts";
-import {
-  type AnswerFieldInUse,
-  type BoardInUse,
-  type LessonInPlay,
-  PlayerContext,
-  useLessonInPlay,
-  withCompleted,
-} from "./lesson_in_play.tsx";
+import { isLessonSlideSkippable } from "./lesson_flow.ts";
+import { type BoardInUse, type LessonInPlay, PlayerContext, useLessonInPlay } from "./lesson_in_play.tsx";
 import { type LessonFormat, lessonPreferences } from "./lesson_settings.ts";
-import { playLessonSound } from "./lesson_sounds.ts";
 import { LessonPhoneDots } from "./phone_dots.tsx";
 import { issueReportOptions } from "./report_content.ts";
 import { useLessonContextForTutor } from "./use_lesson_context.ts";
 import { useLessonKeys } from "./use_lesson_keys.ts";
+import { useLessonSteps } from "./use_lesson_steps.ts";
 import { useLessonTutor } from "./use_lesson_tutor.ts";
 import { usePresence } from "./use_presence.ts";
 import { useSlides } from "./use_slides.ts";
@@ -63,10 +55,13 @@ interface LessonPlayerProps {
 /** Leads through the slides of a lesson. Where the student is, and what they have done, is there again the next time. */
 export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }: LessonPlayerProps): ReactElement {
   const inPlay = useLessonInPlay();
-  const { progress, setProgress, noteActivity, isFinished } = inPlay;
+  const { progress, isFinished } = inPlay;
   const page = useRef<HTMLDivElement>(null);
-  const { slides, slide, index, isLast, isWhole, select, insert, showWhole, skip, restore } = useSlides(inPlay, page);
+  const walk = useSlides(inPlay, page);
+  const { slides, slide, index, isLast, isWhole, select, insert, skip, restore } = walk;
   const format = useReactive(() => lessonPreferences.get("format"), [], "lessonFormat");
+  const steps = useLessonSteps(inPlay, walk, { format, onClose, onEnded });
+  const { answerField, back, next } = steps;
   const { zib } = inPlay.source;
   const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([zib]), [zib], "hasTutor");
   // To say something in one's own words needs all the room.
@@ -78,53 +73,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const clockInUse = () => videoClock.current ?? narration.clock;
   useLessonContextForTutor(slides, index, clockInUse);
   usePresence(slides, index, format);
-  const takeNext = useRef<(() => boolean) | undefined>(undefined);
-  const answerField = useRef<AnswerFieldInUse | undefined>(undefined);
   const board = useRef<BoardInUse | undefined>(undefined);
   const [beside, setBeside] = useState<LessonSlide>();
-  const isFinishing = useRef(false);
   const [isShowingSkipped, setShowingSkipped] = useState(false);
   const [wordsPlace, setWordsPlace] = useState<HTMLElement | null>(null);
-
-  const finish = () => {
-    if (isFinishing.current) return;
-    if (progress.ended || !isWhole) return onClose();
-    isFinishing.current = true;
-    setProgress((before) => ({ ...before, ended: true }));
-    playLessonSound("lessonDone");
-    onEnded();
-    // A second press that was meant for the same end must not lead out of the lesson.
-    requestAnimationFrame(() =>
-      setTimeout(() => {
-        isFinishing.current = false;
-      }),
-    );
-  };
-  const next = () => {
-    const answer = answerField.current;
-    if (answer?.value.trim() && !answer.busy) return answer.check();
-    if (slide && !takeNext.current?.()) leave(slide, nextIndex(slides, progress, index));
-  };
-  const leave = (left: LessonSlide, to: number) => {
-    noteActivity();
-    const key = getLessonSlideKey(left);
-    setProgress(withCompleted(getReadSlideKey(key)));
-    if (isDoneByReading(left)) setProgress(withCompleted(getPracticeSlideKey(key)));
-    if (isLast) finish();
-    else select(to);
-  };
-  const goOnTo = (blockId: string) => {
-    const to = slides.findIndex((each) => each.blockId === blockId);
-    if (slide) leave(slide, to < 0 ? index + 1 : to);
-  };
-  const back = () => select(index - 1);
-  const changeFormat = async (chosen: LessonFormat) => {
-    if (chosen === "whiteboard" && format !== chosen && slide?.kind !== "intro") {
-      const place = await askWhereToStart(slides, findLessonResumePoint(slides, progress, 0), index);
-      if (place !== index) select(place);
-    }
-    lessonPreferences.set("format", chosen);
-  };
 
   const tutoring = {
     ...{ slides, index, select, skip, insert, showBeside: setBeside },
@@ -138,6 +90,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     flushSync(toggleTutor);
     tutorField.current?.focus();
   };
+  const { goOnTo, takeNext } = steps;
   const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, goOnTo, restore, ...tutorInReach };
 
   useLessonKeys(page, next, back);
@@ -164,28 +117,11 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   ];
   return (
     <PlayerContext value={around}>
-      <InLessonBar>
-        <span
-          className={isPhone ? "sr-only" : "me-3 whitespace-nowrap tabular-nums"}
-          data-test="Interactive Learn Place"
-        >
-          <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
-          {translate("of {{count, number}}", { count: slides.length })}
-        </span>
-        <SegmentedControl<LessonFormat>
-          theme="pill"
-          aria-label={translate("How the lesson is shown")}
-          segments={[
-            { value: "read", label: translate("Read"), icon: <BookOpenTextIcon size={16} /> },
-            { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
-          ]}
-          value={format}
-          onSelect={(chosen) => void changeFormat(chosen)}
-        />
-        <Menu options={options}>
-          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
-        </Menu>
-      </InLessonBar>
+      <LessonBar
+        {...{ format, index, options }}
+        count={slides.length}
+        onChangeFormat={(chosen) => void steps.changeFormat(chosen)}
+      />
       {isShowingSkipped && (
         <SkippedParts slides={skippedSlides} onClose={() => setShowingSkipped(false)} onRestore={restore} />
       )}
@@ -199,29 +135,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
             percentage={lastIndex < 1 ? 0 : (index / lastIndex) * 100}
           />
         )}
-        {notice && (
-          <Banner
-            theme={notice.action ? "error" : "neutral"}
-            text={notice.text}
-            action={
-              notice.action && (
-                <Button size="small" onClick={notice.action.run}>
-                  {notice.action.label}
-                </Button>
-              )
-            }
-          />
-        )}
-        {!isWhole && (
-          <Banner
-            text={translate("This lesson shows only the slides on the topics you missed.")}
-            action={
-              <Button size="small" onClick={showWhole}>
-                {translate("Show the whole lesson")}
-              </Button>
-            }
-          />
-        )}
+        <LessonNotices notice={notice} onShowWhole={isWhole ? undefined : walk.showWhole} />
         {isBoard && <FailedVideoBanner key={getLessonSlideKey(slide)} slide={slide} />}
         {isBoard ? (
           <div ref={page} className="min-h-0 flex-1">
@@ -280,31 +194,74 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   );
 }
 
-/** The whiteboard teaches in order. Who has jumped ahead may want to go back first. */
-async function askWhereToStart(
-  slides: readonly LessonSlide[],
-  { resumeIndex, unfinishedIndex }: ReturnType<typeof findLessonResumePoint>,
-  index: number,
-): Promise<number> {
-  const target = slides[resumeIndex] as LessonSlide | undefined;
-  if (!target || unfinishedIndex === undefined || (index >= resumeIndex && index <= unfinishedIndex)) return index;
-  const { title } = target;
-  const isBefore = resumeIndex < index;
-  const isAccepted = await confirmUser(
-    isBefore
-      ? translate(
-          "You skipped over parts of this lesson that are not done yet. Go back and learn it all from there, or stay on this slide?",
-        )
-      : translate("The lesson picks up further on. Go there, or stay on this slide?"),
-    {
-      title: translate("Where should the whiteboard start?"),
-      acceptButtonLabel: isBefore
-        ? translate("Go back to “{{title}}”", { title })
-        : translate("Go to “{{title}}”", { title }),
-      cancelButtonLabel: translate("Stay on this slide"),
-    },
+interface LessonBarProps {
+  index: number;
+  count: number;
+  format: LessonFormat;
+  onChangeFormat(format: LessonFormat): void;
+  options: MenuEntry[];
+}
+
+function LessonBar({ count, format, index, onChangeFormat, options }: LessonBarProps): ReactElement {
+  return (
+    <InLessonBar>
+      <span
+        className={Env.mobile.mode.isPhone ? "sr-only" : "me-3 whitespace-nowrap tabular-nums"}
+        data-test="Interactive Learn Place"
+      >
+        <b className="font-semibold zq-clr-content-primary">{index + 1}</b>{" "}
+        {translate("of {{count, number}}", { count })}
+      </span>
+      <SegmentedControl<LessonFormat>
+        theme="pill"
+        aria-label={translate("How the lesson is shown")}
+        segments={[
+          { value: "read", label: translate("Read"), icon: <BookOpenTextIcon size={16} /> },
+          { value: "whiteboard", label: translate("Whiteboard"), icon: <DrawingPenIcon size={16} /> },
+        ]}
+        value={format}
+        onSelect={onChangeFormat}
+      />
+      <Menu options={options}>
+        <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+      </Menu>
+    </InLessonBar>
   );
-  return isAccepted ? resumeIndex : index;
+}
+
+interface LessonNoticesProps extends Pick<LessonPlayerProps, "notice"> {
+  /** Absent where all of it is shown. */
+  onShowWhole?(): void;
+}
+
+function LessonNotices({ notice, onShowWhole }: LessonNoticesProps): ReactElement {
+  return (
+    <>
+      {notice && (
+        <Banner
+          theme={notice.action ? "error" : "neutral"}
+          text={notice.text}
+          action={
+            notice.action && (
+              <Button size="small" onClick={notice.action.run}>
+                {notice.action.label}
+              </Button>
+            )
+          }
+        />
+      )}
+      {onShowWhole && (
+        <Banner
+          text={translate("This lesson shows only the slides on the topics you missed.")}
+          action={
+            <Button size="small" onClick={onShowWhole}>
+              {translate("Show the whole lesson")}
+            </Button>
+          }
+        />
+      )}
+    </>
+  );
 }
 
 /** Of the same source. */
