@@ -1,5 +1,9 @@
-import type { StoredDocument } from "#client/records/document_fields.ts";
+import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { jsonPath } from "./property_expression.ts";
+import { mayHoldUndefined, restoreUndefined } from "./stored_row.ts";
+
+const ROWS_PER_PAGE = 4000;
 
 /** What somebody needs of documents who reads all of them: the less of each travels, the sooner they are there. */
 export interface DocumentPart {
@@ -11,8 +15,42 @@ export interface DocumentPart {
   shortened?: { list: string; field: string; numbers: readonly number[] };
 }
 
+/** A page is one text: rows of their own would take longer than what stands in them. The next one is read meanwhile. */
+export async function* readPartsOfRows(
+  table: string,
+  query: (query: IQuery) => Promise<SqlRow[]>,
+  part: DocumentPart,
+): AsyncGenerator<StoredDocument[]> {
+  const number = `CASE typeof(${X_NUMBER_ID}) WHEN 'integer' THEN ${X_NUMBER_ID} ELSE 0 END`;
+  const text = `SELECT max(place) AS last, '[' || group_concat(${number} || ',' || ${partExpression(part)}) || ']' AS parts
+    FROM (SELECT rowid AS place, ${X_NUMBER_ID}, doc FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_PAGE})`;
+  const read = async (after: number) => (await query({ text, values: [after] }))[0]!;
+  for (let next = read(0); ; ) {
+    const { last, parts } = await next;
+    if (last === null) return;
+    next = read(last as number);
+    // It fails in the next round, not before.
+    next.catch(() => {});
+    yield toDocuments(parts as string, part);
+  }
+}
+
+/** From the numbers and parts of the documents in turns. */
+function toDocuments(text: string, part: DocumentPart): StoredDocument[] {
+  const parts: any[] = JSON.parse(text);
+  const hasUndefined = mayHoldUndefined(text);
+  const documents: StoredDocument[] = [];
+  for (let index = 0; index < parts.length; index += 2) {
+    const document = toDocument(parts[index + 1], part);
+    if (hasUndefined) restoreUndefined(document);
+    document[X_NUMBER_ID] = parts[index];
+    documents.push(document);
+  }
+  return documents;
+}
+
 /** As an array in JSON: either the fields in order, with null for those that are absent, or one document. */
-export function partExpression({ only, without = [], shortened }: DocumentPart): string {
+function partExpression({ only, without = [], shortened }: DocumentPart): string {
   if (only) {
     const fields = `json_extract(doc, ${[...only, "_id"].map(jsonPath).join(", ")})`;
     return shortened ? `'[' || ${fields} || ',' || ${shortenedList(shortened)} || ']'` : `'[' || ${fields} || ']'`;
@@ -20,7 +58,7 @@ export function partExpression({ only, without = [], shortened }: DocumentPart):
   return `'[' || ${without.length === 0 ? "doc" : `json_remove(doc, ${without.map(jsonPath).join(", ")})`} || ']'`;
 }
 
-export function partToDocument([value, list]: any[], { only, shortened }: DocumentPart): StoredDocument {
+function toDocument([value, list]: any[], { only, shortened }: DocumentPart): StoredDocument {
   if (!only) return value;
   const document = { _id: value[only.length] } as StoredDocument;
   for (let index = 0; index < only.length; index++) {

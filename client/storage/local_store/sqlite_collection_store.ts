@@ -1,16 +1,15 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { IQuery, SqlRow, SqlValue } from "#libs/shared/sqlite_wire.ts";
 import type { BulkPutOptions, ClientDatabaseStore, TransactionItem } from "./client_database_store.ts";
-import { type DocumentPart, partExpression, partToDocument } from "./document_part.ts";
+import type { DocumentPart } from "./document_part.ts";
 import { propertyExpression, tableIdentifier } from "./property_expression.ts";
 import { RowWrites } from "./row_writes.ts";
 import type { SqlClient } from "./sql_client.ts";
-import { decodeStoredRow, mayHoldUndefined, restoreUndefined } from "./stored_row.ts";
+import { decodeStoredRow } from "./stored_row.ts";
 import { type ValueColumn, valueColumnsOf } from "./table_columns.ts";
 
 const ROWS_PER_PAGE = 1000;
 const ROWS_PER_ORDERED_PAGE = 10_000;
-const PARTS_PER_PAGE = 4000;
 
 /** A table of documents in SQLite: their ids, their number ids and their JSON texts. */
 export class SqliteCollectionStore implements ClientDatabaseStore {
@@ -33,18 +32,11 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
     return this.readPages("", []);
   }
 
-  /** A page is one text: rows of their own would take longer than what stands in them. The next one is read meanwhile. */
   async *readParts(part: DocumentPart): AsyncGenerator<StoredDocument[]> {
-    const text = `SELECT max(place) AS last, '[' || group_concat(CASE typeof(${X_NUMBER_ID}) WHEN 'integer' THEN ${X_NUMBER_ID} ELSE 0 END || ',' || ${partExpression(part)}) || ']' AS parts
-      FROM (SELECT rowid AS place, ${X_NUMBER_ID}, doc FROM ${this.tableName} WHERE rowid > ? ORDER BY rowid LIMIT ${PARTS_PER_PAGE})`;
-    const read = async (after: number) => (await this.query({ text, values: [after] }))[0]!;
-    for (let next = read(0); ; ) {
-      const { last, parts } = await next;
-      if (last === null) return;
-      next = read(last as number);
-      // It fails in the next round, not before.
-      next.catch(() => {});
-      yield this.toDocuments(parts as string, part);
+    const { readPartsOfRows } = await import("./document_part.ts");
+    for await (const documents of readPartsOfRows(this.tableName, (query) => this.query(query), part)) {
+      for (const document of documents) this.onRead(document);
+      yield documents;
     }
   }
 
@@ -223,20 +215,6 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
       this.onRead(document);
       return document;
     });
-  }
-
-  private toDocuments(text: string, part: DocumentPart): StoredDocument[] {
-    const parts: any[] = JSON.parse(text);
-    const hasUndefined = mayHoldUndefined(text);
-    const documents: StoredDocument[] = [];
-    for (let index = 0; index < parts.length; index += 2) {
-      const document = partToDocument(parts[index + 1], part);
-      if (hasUndefined) restoreUndefined(document);
-      document[X_NUMBER_ID] = parts[index];
-      this.onRead(document);
-      documents.push(document);
-    }
-    return documents;
   }
 
   private async query(query: IQuery): Promise<SqlRow[]> {
