@@ -3,7 +3,8 @@ import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { jsonPath } from "./property_expression.ts";
 import { mayHoldUndefined, restoreUndefined } from "./stored_row.ts";
 
-const ROWS_PER_PAGE = 4000;
+/** With more, the documents outlive the first cleanings of memory, each of which copies them. */
+const ROWS_PER_PAGE = 500;
 
 /** What somebody needs of documents who reads all of them: the less of each travels, the sooner they are there. */
 export interface DocumentPart {

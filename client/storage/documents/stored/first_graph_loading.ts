@@ -1,5 +1,5 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { nextMessageTask } from "#client/runtime/sleep.ts";
 import { indexedDbTables } from "../../local_store/needs.ts";
 import { missingIdsTableOf } from "../../local_store/schema.ts";
 import { tinyGraphInitializeIdsSharedLock } from "../../locks/storage_locks.ts";
@@ -48,7 +48,7 @@ export async function linkAll(
     await linkDocuments(collection, linker, documents, distant);
     linked += documents.length;
     if (count > CHUNK_SIZE) reportProgress(0.5 + linked / count / 2);
-    await waitOneTick();
+    await nextMessageTask();
   }
 }
 
