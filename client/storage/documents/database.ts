@@ -1,4 +1,5 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { EventHub } from "#client/runtime/event_hub.ts";
 import { waitOneTick } from "#client/runtime/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
@@ -81,6 +82,9 @@ export class Database {
 
   /** An import was undone: memory holds documents that must never be written. */
   hasFailedImport = false;
+
+  /** Told once a long import is committed. */
+  readonly importedEvent = new EventHub("imported");
 
   /** Set once all collections that existed at the start have loaded. */
   readonly initializedDatabaseStoreFlag = new WaitableFlag("initializedDatabaseStoreFlag");
@@ -231,6 +235,7 @@ export class Database {
         }),
       );
       this.isImporting = false;
+      this.importedEvent.dispatchEvent();
       return result;
     } catch (failure) {
       this.hasFailedImport = true;

@@ -16,7 +16,7 @@ const FLUSH_INTERVAL_MS = 60_000;
 /** Some snapshots are never stored, for want of room. */
 const KEPT_TIMES = 50;
 
-/** Stores the graph a minute after it first needs it, in the thread that owns the local store. Answers the end of that. */
+/** Stores the graph a minute after it first needs it, and after each long import, in the thread that owns the local store. Answers the end of that. */
 export function startPeriodicFlush(graph: TinyGraph): () => void {
   if (!storageRole().ownsLocalStore || !canStoreSnapshots) return () => {};
   const timer = new NamedTimer(
@@ -27,9 +27,15 @@ export function startPeriodicFlush(graph: TinyGraph): () => void {
     },
     FLUSH_INTERVAL_MS,
   );
-  const stopListening = graph.onNeedsFlush(() => timer.startIfNotRunning());
+  const listeners = [
+    graph.onNeedsFlush(() => timer.startIfNotRunning()),
+    // Otherwise a start before that minute is over would read again all that was imported.
+    getOrCreateDatabaseForOwner(graph.knowledgeBaseId).importedEvent.addListener(
+      () => void flushTinyGraph(graph).catch(() => {}),
+    ),
+  ];
   return () => {
-    stopListening();
+    for (const stopListening of listeners) stopListening();
     timer.cancel();
   };
 }

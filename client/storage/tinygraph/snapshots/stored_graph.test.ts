@@ -153,6 +153,18 @@ test("what is written with a clock that stands before the snapshot's is in the g
   expect(await graph.getUnsortedChildrenAsync(await numberOf("top"))).toEqual(["child"]);
 });
 
+test("a start right after a long import need not read what was imported", async () => {
+  const first = await start();
+  const database = first.getOrCreateDatabaseForOwner("userA");
+  await database.withLongRunningImportTransaction(() => first.insertZib("imported", {}));
+  const snapshots = new BrowserStore<{ key: string; blob: Blob }>("tinygraph", "blobs", 1);
+  await vi.waitFor(async () => expect(await snapshots.get(`${first.graph.storageID}_blocks_v2`)).toBeDefined(), 20_000);
+  first.kill();
+  const next = await start();
+  expect(next.graph.getLastFlushedTime()).toBeGreaterThan(0);
+  expect(next.graph.getDocumentAndTopLevelNumberIds()).toEqual([await next.numberOf("imported")]);
+});
+
 test("a snapshot of the version before is read only while this device has never built a newer one", async () => {
   const first = await start();
   await first.insertZib("top", {});
