@@ -5,6 +5,7 @@ import type { ZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Application } from "./application.ts";
 import { notesFolderIn, storedColumn } from "./stored_notes.ts";
+import { untilNewDocument } from "./written_notes.ts";
 
 /** What the application gives its console. */
 declare const Zib: (knowledgeBaseId: string) => ZibCollection;
@@ -115,6 +116,49 @@ test("a merge that is killed on its way has happened whole or not at all", async
   await restart();
   const state = await page.evaluate(async () => [(await qa("from")).numChildren(), (await qa("to")).numChildren()]);
   expect(state).toEqual([300, 0]);
+});
+
+test("hundreds of lines that no window has read go with their cards, leave their names, and come back as they were", async () => {
+  const lines = Array.from({ length: 600 }, (_, i) => [`big${i}`, [i < 300 ? "big" : "big0", { value: ["back"] }]]);
+  await create({ big: [], ...Object.fromEntries(lines), named: [undefined, { key: [{ i: "q", _id: "big7" }] }] });
+  const ofBig = "WHERE _id LIKE 'big%' OR doc ->> 'zibId' LIKE 'big%'";
+  const count = (table: string) => stored(`SELECT count(*) FROM ${table} ${ofBig}`)[0];
+  const counts = () => ["quanta", "cards", "deleted_quanta", "deleted_cards"].map(count);
+  await expect.poll(counts, patiently).toEqual([601, 600, 0, 0]);
+  const unfinished = "SELECT count(*) FROM quanta WHERE _id LIKE 'big%' AND doc ->> 'dup_key' IS NULL";
+  await expect.poll(() => stored(unfinished), patiently).toEqual([0]);
+  await restart();
+  // Numbers and times are new when something comes back.
+  const withoutTimes = (doc: string) =>
+    Object.fromEntries(Object.entries(JSON.parse(doc)).filter(([field]) => !/^[mopuxy]$|,u$/.test(field)));
+  const rows = () =>
+    ["quanta", "cards"].map((table) => stored(`SELECT doc FROM ${table} ${ofBig} ORDER BY _id`).map(withoutTimes));
+  const before = rows();
+  await application.openWindow();
+  const other = await readyWindow(1);
+  const seenByOther = () =>
+    other.evaluate(async () => [(await qa("big7"))?.value, (await qa("big")) && q("big").numDescendants()]);
+  expect(await seenByOther()).toEqual([["back"], 600]);
+
+  // The key for undo needs an outline that has the caret.
+  await page.keyboard.press("Control+n");
+  await untilNewDocument(page);
+  await page.evaluate(async () => (await qa("big")).remove("test", { skipLargeDeletionConfirmation: true }));
+  expect(await page.evaluate(async () => [await qa("big"), await qa("big599")])).toEqual([undefined, undefined]);
+  await expect.poll(counts, patiently).toEqual([0, 0, 601, 600]);
+  await expect.poll(seenByOther, patiently).toEqual([undefined, undefined]);
+  expect(row("named").key[0].textOfDeletedZib).toEqual(["big", " | ", "big7"]);
+  expect(
+    stored("SELECT DISTINCT doc ->> 'deletionReason' FROM deleted_quanta WHERE _id LIKE 'big%' ORDER BY 1"),
+  ).toEqual(["test", "test--recurse2"]);
+
+  await page.keyboard.press("Control+z");
+  await expect.poll(counts, patiently).toEqual([601, 600, 0, 0]);
+  await expect.poll(rows, patiently).toEqual(before);
+  await expect.poll(seenByOther, patiently).toEqual([["back"], 600]);
+  await page.keyboard.press("Control+Shift+z");
+  await expect.poll(counts, patiently).toEqual([0, 0, 601, 600]);
+  await other.close();
 });
 
 test("the heavy worker spreads a drawing over its holders, and a window empties their trash", async () => {

@@ -38,7 +38,8 @@ export const fieldMatching = service<{ getPropertyMatchKeys(path: string): strin
 export const undoRecorder = service<{
   recordInsert(collection: object, id: string, inserted: unknown): void;
   recordUpdate(collection: object, id: string, changes: ChangeSet, before: StoredDocument): void;
-  recordRemoval(collection: object, id: string, removed: StoredDocument): void;
+  /** Of a document that this thread never read, nothing is given. The trash has it, once it is stored. */
+  recordRemoval(collection: object, id: string, removed: StoredDocument | undefined): void;
 }>("undoRecorder", { recordInsert() {}, recordUpdate() {}, recordRemoval() {} });
 
 /** The exchange with the backend. Nobody fills it while none is configured: then nothing is sent or asked for. */

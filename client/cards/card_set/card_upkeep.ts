@@ -6,8 +6,8 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
-import { removeCard, removeCards } from "../card/card_removal.ts";
-import { allCardsOf, allCardsOfMany, ensureCardsExistForZibs } from "./ensure_cards.ts";
+import { removeCard, removeCardsOfZibs } from "../card/card_removal.ts";
+import { allCardsOf, ensureCardsExistForZibs } from "./ensure_cards.ts";
 
 /**
  * Keeps the cards of all notes up to date: a second or two after a note was written, where the database is written. So a
@@ -28,9 +28,7 @@ export function keepCardsUpToDate(): void {
     },
   });
 
-  beforeZibsAreRemoved(async (removed) => {
-    await removeCards(await allCardsOfMany(removed));
-  });
+  beforeZibsAreRemoved((removed, numberIds) => removeCardsOfZibs(removed[0]!.owner, numberIds));
 
   whenZibsMerge(async (survivor, merged) => {
     const cards = (await Promise.all(merged.map(allCardsOf))).flat();

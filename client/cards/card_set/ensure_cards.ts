@@ -76,14 +76,9 @@ export async function ensureCardsExistForZibs(zibs: readonly ZibObject[]): Promi
 }
 
 /** The cards of a note in any state, also of types that it no longer gives. */
-export const allCardsOf = (zib: ZibObject): Promise<Card[]> => allCardsOfMany([zib]);
-
-/** Of notes of one knowledge base. */
-export async function allCardsOfMany(zibs: readonly ZibObject[]): Promise<Card[]> {
-  if (zibs.length === 0) return [];
-  const graph = await zibs[0]!.getTinyGraphAsync();
-  const numberIds = zibs.flatMap(({ [X_NUMBER_ID]: zib }) => (zib ? graph.cardNumberIdsInZib(zib) : []));
-  return Cards(zibs[0]!.owner).findManyFromNumberIdsAsync(numberIds);
+export async function allCardsOf(zib: ZibObject): Promise<Card[]> {
+  const graph = await zib.getTinyGraphAsync();
+  return Cards(zib.owner).findManyFromNumberIdsAsync(graph.cardNumberIdsInZib(zib[X_NUMBER_ID] ?? 0));
 }
 
 interface CardChange {

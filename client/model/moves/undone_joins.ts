@@ -1,10 +1,10 @@
-import { withoutRemoval } from "#client/model/trash/restoring.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/named_locks.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { withoutRemoval } from "../trash/deleted_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 const NOT_FOR_UNDO = { dontAddToUndoRedo: true };

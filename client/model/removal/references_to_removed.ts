@@ -11,9 +11,12 @@ const { KEY, VALUE } = ZibFieldKeys;
 
 /**
  * Before the Zibs are removed: references from elsewhere go on showing where they stood, links lose their target, and
- * select properties lose the options that go.
+ * select properties lose the options that go. `leaving`: all that goes, by number.
  */
-export async function keepTextOfRemoved(removed: readonly ZibObject[]): Promise<void> {
+export async function keepTextOfRemoved(
+  removed: readonly ZibObject[],
+  leaving: ReadonlyMap<number, string>,
+): Promise<void> {
   const removedById = new Map(removed.map((zib) => [zib._id, zib]));
   const referring = new Map<string, ZibObject>();
   const textById = new Map<string, RichText>();
@@ -21,8 +24,8 @@ export async function keepTextOfRemoved(removed: readonly ZibObject[]): Promise<
   const graph = await removed[0]?.getTinyGraphAsync();
   for (const zib of removed) {
     await slices.pause();
-    if (!graph?.isReferredTo(zib[X_NUMBER_ID] ?? 0)) continue;
-    const others = (await zib.referenceZibsAsync()).filter(({ _id }) => !removedById.has(_id));
+    if (!graph?.isReferredTo(zib[X_NUMBER_ID] ?? 0, leaving)) continue;
+    const others = (await zib.referenceZibsAsync()).filter((other) => !leaving.has(other[X_NUMBER_ID] ?? 0));
     if (others.length === 0) continue;
     textById.set(zib._id, await textOfPath(zib));
     for (const other of others) referring.set(other._id, other);

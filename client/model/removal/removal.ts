@@ -1,6 +1,5 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import {
   baseRemoveReason,
   REMOVED_ALONG,
@@ -10,7 +9,7 @@ import {
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { groupsInSlices, TimeSlices } from "#client/runtime/time_slices.ts";
+import { groupsInSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
@@ -22,6 +21,7 @@ import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { abandonedZibs } from "./abandoned_zibs.ts";
 import { cleanUpBeforeRemoval } from "./clean_ups.ts";
+import { type LeavingZib, zibsToRemove } from "./leaving_zibs.ts";
 import { keepTextOfRemoved } from "./references_to_removed.ts";
 
 export interface RemoveOptions {
@@ -53,7 +53,6 @@ declare module "../zib/zib_object.ts" {
 
 /** From so many on the user is asked first. */
 const LARGE_REMOVAL = 100;
-const READ_AT_ONCE = 500;
 const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
 const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
 
@@ -132,13 +131,14 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
       await runRemoval(others, `${reason}${REMOVED_ALONG}`, { ...options, removeChildren: false });
     } else for (const zib of tops) await putChildrenInPlaceOf(zib, parentOf(zib));
 
-    const removed = await zibsToRemove(new Set(tops), options);
-    if (updateReferences) await keepTextOfRemoved(removed);
-    await undoHistory.includingCards(() => cleanUpBeforeRemoval(removed));
-    const numberIds = new Map(removed.map((each) => [each[X_NUMBER_ID] ?? 0, each._id]));
-    await removeFromCollection(removed, new Set(tops), reason);
+    const leaving = await zibsToRemove(new Set(tops), options.allowRemovePowerup);
+    const removed = leaving.flatMap(({ zib }) => zib ?? []);
+    const idsByNumber = new Map(leaving.map(({ _id, numberId }) => [numberId, _id]));
+    if (updateReferences) await keepTextOfRemoved(removed, idsByNumber);
+    await undoHistory.includingCards(() => cleanUpBeforeRemoval(removed, [...idsByNumber.keys()]));
+    await removeFromCollection(first.owner, leaving, new Set(tops), reason);
     const left = parents.filter((parent) => parent.refind({ reactive: false }));
-    await keepNewcomers(first, numberIds, left[0]);
+    await keepNewcomers(first, idsByNumber, left[0]);
 
     const now = currentTimeMs();
     for (const template of new Set(templates)) {
@@ -153,53 +153,6 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
     }
     if (removed.some((each) => each.getIsSlot())) propertiesChanged.dispatchEvent({ owner: first.owner });
   });
-}
-
-/** Each before what is below it. Powerups that have to stay leave with all that they hold. */
-async function zibsToRemove(tops: ReadonlySet<ZibObject>, { allowRemovePowerup }: RemoveOptions): Promise<ZibObject[]> {
-  const removed: ZibObject[] = [];
-  const met = new Set<string>();
-  const rest = [...tops].reverse();
-  const collection = getZibCollection(rest[0]!.owner);
-  const slices = new TimeSlices();
-  await loadSubtrees(rest);
-  while (rest.length > 0) {
-    await slices.pause();
-    const next = rest.pop()!;
-    if (met.has(next._id)) continue;
-    met.add(next._id);
-    if (!tops.has(next) && next.isPowerup() && !allowRemovePowerup) {
-      await next.setParent(undefined, undefined, { allowMovePowerup: true });
-      continue;
-    }
-    removed.push(next);
-    const numberIds = next.childrenZibUnsortedNumberIds();
-    // Waiting for nothing, ten thousand times, takes its time too.
-    const children = numberIds.length > 0 ? await collection.findManyFromNumberIdsAsync(numberIds) : [];
-    for (const child of children) if (child.parent === next._id) rest.push(child);
-  }
-  return removed;
-}
-
-/** In a few large reads. One for each Zib with children would take seconds. */
-async function loadSubtrees(tops: readonly ZibObject[]): Promise<void> {
-  const graph = await tops[0]!.getTinyGraphAsync();
-  const numberIds = new Set(tops.map((zib) => zib[X_NUMBER_ID] ?? 0));
-  // A set also visits what is added on the way.
-  for (const id of numberIds) for (const child of graph.childrenZibUnsortedNumberIds(id)) numberIds.add(child);
-  const all = [...numberIds];
-  const slices = new TimeSlices();
-  const read = (from: number) =>
-    getZibCollection(tops[0]!.owner).findManyFromNumberIdsAsync(all.slice(from, from + READ_AT_ONCE));
-  let reading = read(0);
-  for (let next = READ_AT_ONCE; next < all.length; next += READ_AT_ONCE) {
-    // The database looks for these while the page takes in those before.
-    const following = read(next);
-    await reading;
-    reading = following;
-    await slices.pause();
-  }
-  await reading;
 }
 
 /** What somebody put below the removed Zibs while they were on their way out was not meant to go. */
@@ -224,16 +177,16 @@ async function keepNewcomers(
 
 /** From below, so that no Zib is ever without its parent. */
 async function removeFromCollection(
-  removed: readonly ZibObject[],
+  owner: string,
+  leaving: readonly LeavingZib[],
   tops: ReadonlySet<ZibObject>,
   reason: string,
 ): Promise<void> {
-  const collection = getZibCollection(removed[0]!.owner);
-  const fromBelow = removed.toReversed();
-  await groupsInSlices(fromBelow, (zibs) => {
-    const removals = zibs.map((zib) => {
-      const own = tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
-      return { _id: zib._id, set: { [DELETION_REASON]: own } };
+  const collection = getZibCollection(owner);
+  await groupsInSlices(leaving.toReversed(), (zibs) => {
+    const removals = zibs.map(({ _id, numberId, zib }) => {
+      const own = zib && tops.has(zib) ? reason : `${reason}${REMOVED_AS_DESCENDANT}`;
+      return { _id, numberId: zib ? undefined : numberId, set: { [DELETION_REASON]: own } };
     });
     return collection.removeMany(removals);
   });

@@ -179,6 +179,17 @@ export function isRestorable(zib: DeletedZib, knowledgeBaseId = currentKnowledge
   return !removedBySystem.includes(reason) && !getZibCollection(knowledgeBaseId).findOneRaw(zib._id);
 }
 
+/** The document as it can be inserted again. */
+export function withoutRemoval(document: StoredDocument): StoredDocument {
+  const {
+    [DELETED_AT]: _deletedAt,
+    [ZibFieldKeys.DELETION_REASON]: _reason,
+    [SyncFieldKeys.X_NUMBER_ID]: _numberId,
+    ...fields
+  } = document;
+  return fields;
+}
+
 const isSynced = (owner: string) => !!backendBaseUrl && !isLocalKnowledgeBase(owner);
 
 const post = (path: string, data: object) => callServerApi(path, { method: "POST", data });

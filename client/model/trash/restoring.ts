@@ -1,5 +1,4 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { REMOVED_AS_DESCENDANT } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -29,6 +28,7 @@ import {
   fetchMissingDeletedAncestors,
   fetchTrashRestoreData,
   isRestorable,
+  withoutRemoval,
 } from "./deleted_zibs.ts";
 
 const { DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
@@ -154,16 +154,6 @@ function withHeirs(text: RichText, heirs: ReadonlyMap<string, Heir>): RichText {
       ? { ...element, _id: heir.survivorId }
       : { ...element, textOfDeletedZib: heir.lastName };
   });
-}
-
-export function withoutRemoval(document: StoredDocument): StoredDocument {
-  const {
-    [DELETED_AT]: _deletedAt,
-    [DELETION_REASON]: _reason,
-    [SyncFieldKeys.X_NUMBER_ID]: _numberId,
-    ...fields
-  } = document;
-  return fields;
 }
 
 async function getDeletedZibDocument(owner: string): Promise<ZibObject> {

@@ -26,6 +26,8 @@ export interface RecordedWrite {
   before: ChangeSet | undefined;
   after: ChangeSet | undefined;
   isWhole: boolean;
+  /** A removal whose document nobody has read: `before` is empty until the trash is asked. */
+  isUnread?: boolean;
 }
 
 interface Step {
@@ -68,9 +70,10 @@ class UndoHistory {
     this.record({ collection, id, before: undefined, after: copyOf(inserted), isWhole: true });
   }
 
-  recordRemoval(collection: DocumentCollection, id: string, removed: StoredDocument): void {
+  recordRemoval(collection: DocumentCollection, id: string, removed: StoredDocument | undefined): void {
     // Nobody writes to it any more. What is in it needs no copy, which would take longest when thousands go at once.
-    this.record({ collection, id, before: { ...removed }, after: undefined, isWhole: true });
+    const before = { ...removed };
+    this.record({ collection, id, before, after: undefined, isWhole: true, ...(!removed && { isUnread: true }) });
   }
 
   recordUpdate(collection: DocumentCollection, id: string, changes: ChangeSet, document: StoredDocument): void {
@@ -145,6 +148,10 @@ class UndoHistory {
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
     await this.takeStep(this.undoSteps, async (step) => {
+      if (step.writes.some(({ isUnread }) => isUnread)) {
+        const { readRemoved } = await import("./removed_unread.ts");
+        step.writes = await readRemoved(step.writes);
+      }
       step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
       await apply(
         "undo",

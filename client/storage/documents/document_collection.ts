@@ -41,6 +41,8 @@ export interface Removal {
   _id: string;
   /** What is noted in the document as it goes, for those who look at removed ones. Undo brings it back without that. */
   set?: ChangeSet;
+  /** With it, a window need not read the document first: thousands take long. Undo reads it from the trash. */
+  numberId?: number;
 }
 
 export interface InsertOptions<T> extends WriteOptions {

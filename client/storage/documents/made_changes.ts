@@ -23,6 +23,7 @@ export interface MadeChanges {
   whole: StoredDocument[];
   /** Only the changed fields, so that two windows can write to one document without undoing each other. */
   changed: Changed[];
+  /** Of those that the window never read, `SET_IN_REMOVED` tells. */
   removed: StoredDocument[];
   /** Kept by a page that has ended. It may have been stored after all, and others may have written since. */
   isLate?: boolean;

@@ -16,7 +16,7 @@ import {
   topLevelDocuments,
 } from "./queries/documents.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
-import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
+import { concernsOthers, hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
 import { searchPortalsListing, slotsOfTag, tagsOfUser, templateInstances, templatesOfTag } from "./queries/tags.ts";
 import {
@@ -151,9 +151,16 @@ export class NoteQuestions extends GraphUpdates {
     return this.getLinksOfTypeMustBeInPresentCache(zib, LinkType.BACK_VALUE_REFERENCE);
   }
 
-  isReferredTo(zib: number): boolean {
+  /** `except`: by others than these. */
+  isReferredTo(zib: number, except?: { has(zib: number): boolean }): boolean {
     const types = [LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE];
-    return types.some((type) => this.graph.linkedZibs(zib, type).length > 0);
+    return types.some((type) => this.graph.linkedZibs(zib, type).some((other) => !except?.has(other)));
+  }
+
+  /** Whether the Zib can be removed together with others although nobody knows its document: nothing but its cards hangs on it. */
+  mayLeaveUnread(zib: number, others: ReadonlySet<number>): boolean {
+    const isPlain = (each: number) => !concernsOthers(this.graph.kind(each));
+    return isPlain(zib) && isPlain(this.graph.forest.parent[zib] ?? 0) && !this.isReferredTo(zib, others);
   }
 
   getBackKeyReferencesAsync(zib: number): Promise<string[]> {

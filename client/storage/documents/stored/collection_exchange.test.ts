@@ -77,6 +77,24 @@ test("a window asks for nothing that it cannot know yet: the worker merges into 
   for (const copy of await copies()) expect(copy).toMatchObject({ text: "changed", other: 1 });
 });
 
+test("of what two windows remove unread, the trash has everything, also what a third one has just written", async () => {
+  const first = await openStorage(server);
+  await first.notes("exchange_unread").insert({ _id: "n", text: "stored", other: 1 });
+  await first.flush();
+  const { A, B, worker, settle, copies } = await openThreads(server, "exchange_unread");
+  await worker.update("n", { $set: { text: "later" } });
+  for (const window of [A, B]) {
+    await window.removeMany([{ _id: "n", numberId: 1, set: { reason: "test" } }]);
+    expect([window.isStagedForDeletion("n"), await window.findOneAsync("n")]).toEqual([true, undefined]);
+  }
+  await settle();
+  expect(await copies()).toEqual([undefined, undefined, undefined, undefined]);
+  const removed = await server.query("kessaro-userA", "SELECT doc FROM deleted_exchange_unread");
+  expect(removed.map(({ doc }) => JSON.parse(doc as string))).toMatchObject([
+    { text: "later", other: 1, reason: "test" },
+  ]);
+});
+
 test("whatever two windows write at the same time, all copies end equal", async () => {
   const { A, B, worker, settle, copies } = await openThreads(server, "exchange_random");
   const step = fc.record({

@@ -20,6 +20,7 @@ import { valueAtPath } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
 import { withoutWhatIsOutdated } from "./late_changes.ts";
 import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
+import { withWhatTheyHeld } from "./unread_removals.ts";
 
 /** Reading a message with more has taken a frame already. */
 const MANY_DOCUMENTS = 500;
@@ -68,9 +69,9 @@ export class CollectionExchange {
       // The graph also needs what a removed document named, and the number that it has here.
       const concerned = [...made.changed, ...made.removed, ...(made.isLate ? made.whole : [])];
       await Promise.all(concerned.map(({ _id }) => collection.findOneRawAsync(_id)));
-      const { whole, changed, removed } = made.isLate
-        ? withoutWhatIsOutdated(made, (id) => collection.findOneRaw(id))
-        : made;
+      const valid = made.isLate ? withoutWhatIsOutdated(made, (id) => collection.findOneRaw(id)) : made;
+      const { whole, changed } = valid;
+      const removed = withWhatTheyHeld(collection, valid.removed);
       const unknown = await this.findUnknown(changed.map(({ _id }) => _id));
       const known = changed.filter(({ _id }) => !unknown.has(_id));
       await this.makeLinkable(whole, known);
@@ -138,7 +139,12 @@ export class CollectionExchange {
       knowledgeBaseId: collection.owner,
       collectionName: collection.collectionName,
       documents: [...changed.keys()].map((id) => collection.findOneRaw(id)!),
-      removed: [...removed.values()],
+      // Windows need no more, and thousands may go at once.
+      removed: Array.from(removed.values(), ({ _id, [X_NUMBER_ID]: x, [U_LAST_UPDATE_TIME]: u }) => ({
+        _id,
+        [X_NUMBER_ID]: x,
+        [U_LAST_UPDATE_TIME]: u,
+      })),
       answers: this.answers,
       unknownIds: this.unknownIds,
       hasServerChanges: this.hasServerChanges,

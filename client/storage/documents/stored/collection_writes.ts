@@ -27,6 +27,7 @@ import { applySetChanges } from "../nested_fields.ts";
 import type { ChangeQueue } from "./change_queue.ts";
 import { withMutationLock } from "./mutation_lock.ts";
 import { type RemovedById, RemovedDocuments } from "./removed_documents.ts";
+import { SET_IN_REMOVED } from "./unread_removals.ts";
 
 interface Writers {
   linker?: Linker;
@@ -102,14 +103,19 @@ export class CollectionWrites<T> {
     }
     const writers = await this.whenReady();
     const { collection } = this;
-    const loading = this.startLoading(removals.map(({ _id }) => _id));
+    const mayStayUnread = collection.hasDatabaseStore && !storageRole().ownsLocalStore;
+    const isUnread = ({ _id, numberId }: Removal) => mayStayUnread && !!numberId && !collection.findOneRaw(_id);
+    const loading = this.startLoading(removals.filter((removal) => !isUnread(removal)).map(({ _id }) => _id));
     await withMutationLock(async () => {
       const isThere = (await loading).some((document) => document !== undefined);
-      if (!isThere && !removals.some(({ _id }) => collection.findOneRaw(_id))) return;
+      if (!isThere && !removals.some((removal) => isUnread(removal) || collection.findOneRaw(removal._id))) return;
       await writeGuarantee("remove", async () => {
         // Memory may have let some go again while this write waited for its turn.
-        for (const { _id } of removals) if (!collection.findOneRaw(_id)) await collection.findOneRawAsync(_id);
-        for (const { _id, set } of removals) this.removeNow(_id, options, writers, { set });
+        const missing = removals.filter((removal) => !collection.findOneRaw(removal._id) && !isUnread(removal));
+        for (const { _id } of missing) await collection.findOneRawAsync(_id);
+        for (const { _id, set, numberId } of removals) {
+          this.removeNow(_id, options, writers, { set, numberId: mayStayUnread ? numberId : undefined });
+        }
       });
     });
   }
@@ -258,16 +264,17 @@ export class CollectionWrites<T> {
     id: string,
     options: WriteOptions,
     writers: Writers,
-    { set, asReceived }: { set?: ChangeSet; asReceived?: ChangeSet },
+    { set, asReceived, numberId }: { set?: ChangeSet; asReceived?: ChangeSet; numberId?: number },
   ): void {
     const { collection } = this;
+    const read = collection.findOneRaw(id);
     // Somebody else may have removed it while this call waited for its turn.
-    const stored = collection.findOneRaw(id);
-    if (!stored) return;
+    if (!read && (!numberId || collection.isStagedForDeletion(id))) return;
+    const stored: StoredDocument = read ?? { _id: id, [X_NUMBER_ID]: numberId, [SET_IN_REMOVED]: set ?? {} };
     if (writers.linker && !stored[X_NUMBER_ID]) throw new Error(`MissingnumberId for ${id}`);
     const now = currentTimeMs();
-    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, stored);
-    if (set) {
+    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, read);
+    if (read && set) {
       const edit = { editedAt: now, ofAllFields: collection.enableSyncing };
       applySetChanges(stored, filterCollectionChanges(stored, set, collection.options.schema, edit).changes);
     }

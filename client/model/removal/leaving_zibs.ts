@@ -1,0 +1,95 @@
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { TimeSlices } from "#client/runtime/time_slices.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
+import { isSettledByWorker } from "../zib/new_zib.ts";
+import { getTinyGraphAsync, getZibCollection, type ZibCollection } from "../zib/zib_lookup.ts";
+import type { ZibObject } from "../zib/zib_object.ts";
+
+/** Something that is about to be removed. */
+export interface LeavingZib {
+  _id: string;
+  numberId: number;
+  /** Nothing for a plain line that nobody has read: of thousands, most are. */
+  zib?: ZibObject;
+}
+
+const READ_AT_ONCE = 500;
+/** So many are read in a moment, and an undo then needs nothing from the trash. */
+const FEW = 500;
+
+/** Each before what is below it. Powerups that have to stay leave with all that they hold, unless `allowRemovePowerup`. */
+export async function zibsToRemove(tops: ReadonlySet<ZibObject>, allowRemovePowerup = false): Promise<LeavingZib[]> {
+  const leaving: LeavingZib[] = [];
+  const met = new Set<string>();
+  const rest = [...tops].reverse().map(asLeaving);
+  const { owner } = rest[0]!.zib;
+  const collection = getZibCollection(owner);
+  const graph = await getTinyGraphAsync(owner);
+  const numberIds = numbersInSubtrees(graph, rest);
+  const unread = isSettledByWorker(owner) ? await findUnread(collection, graph, numberIds) : new Map<number, string>();
+  await readInParts(
+    collection,
+    [...numberIds].filter((id) => !unread.has(id)),
+  );
+  const slices = new TimeSlices();
+  const waiting: LeavingZib[] = rest;
+  while (waiting.length > 0) {
+    await slices.pause();
+    const next = waiting.pop()!;
+    if (met.has(next._id)) continue;
+    met.add(next._id);
+    const { zib } = next;
+    if (zib && !tops.has(zib) && zib.isPowerup() && !allowRemovePowerup) {
+      await zib.setParent(undefined, undefined, { allowMovePowerup: true });
+      continue;
+    }
+    leaving.push(next);
+    const toRead: number[] = [];
+    for (const numberId of graph.childrenZibUnsortedNumberIds(next.numberId)) {
+      const _id = unread.get(numberId);
+      if (_id) waiting.push({ _id, numberId });
+      else toRead.push(numberId);
+    }
+    // Waiting for nothing, ten thousand times, takes its time too.
+    const children = toRead.length > 0 ? await collection.findManyFromNumberIdsAsync(toRead) : [];
+    for (const child of children) if (child.parent === next._id) waiting.push(asLeaving(child));
+  }
+  return leaving;
+}
+
+const asLeaving = (zib: ZibObject) => ({ _id: zib._id, numberId: zib[X_NUMBER_ID] ?? 0, zib });
+
+function numbersInSubtrees(graph: TinyGraph, tops: readonly LeavingZib[]): Set<number> {
+  const numberIds = new Set(tops.map(({ numberId }) => numberId));
+  // A set also visits what is added on the way.
+  for (const id of numberIds) for (const child of graph.childrenZibUnsortedNumberIds(id)) numberIds.add(child);
+  return numberIds;
+}
+
+/** The ids, by number, of those that can go without anybody looking at them. */
+async function findUnread(
+  collection: ZibCollection,
+  graph: TinyGraph,
+  leaving: ReadonlySet<number>,
+): Promise<ReadonlyMap<number, string>> {
+  const isInMemory = (id: number) => collection.findOneFromNumberId(id, { reactive: false }) !== undefined;
+  const numberIds = [...leaving].filter((id) => graph.mayLeaveUnread(id, leaving) && !isInMemory(id));
+  if (numberIds.length < FEW) return new Map();
+  const ids = await graph.zibIdToNumberIdMapper.getPresentStringIdsAsync(numberIds, "removal");
+  return new Map(numberIds.flatMap((numberId, i) => (ids[i] ? [[numberId, ids[i]]] : [])));
+}
+
+/** One read for each Zib with children would take seconds. */
+async function readInParts(collection: ZibCollection, numberIds: number[]): Promise<void> {
+  const slices = new TimeSlices();
+  const read = (from: number) => collection.findManyFromNumberIdsAsync(numberIds.slice(from, from + READ_AT_ONCE));
+  let reading = read(0);
+  for (let next = READ_AT_ONCE; next < numberIds.length; next += READ_AT_ONCE) {
+    // The database looks for these while the page takes in those before.
+    const following = read(next);
+    await reading;
+    reading = following;
+    await slices.pause();
+  }
+  await reading;
+}
