@@ -26,7 +26,7 @@ export async function removeCardsOfZibs(owner: string, zibs: readonly number[]):
 }
 
 /** Of one knowledge base. */
-export async function removeCards(
+async function removeCards(
   cards: readonly Card[],
   { dontChangeSidebar, ...options }: CardRemovalOptions = {},
 ): Promise<void> {
