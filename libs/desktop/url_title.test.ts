@@ -17,6 +17,7 @@ test("a preprint is named by its abstract", () => {
 
 test.each([
   [200, "text/html; charset=iso-8859-1", "\xcft"],
+  [200, "text/html; charset=unheard-of", "\ufffdt"],
   [404, "text/html", Error("Status 404")],
   [200, "application/pdf", Error("Invalid content-type")],
 ])("an answer with %d and %s", async (status, type, outcome) => {

@@ -1,3 +1,4 @@
+import { decodePage } from "#libs/shared/decode_page.ts";
 import { sendRequest } from "#libs/shared/http_request.ts";
 
 const ARXIV = "https://arxiv.org/";
@@ -24,15 +25,7 @@ async function crawl(url: string): Promise<string> {
   const type = answer.headers["content-type"];
   if (!type) throw new Error("No content-type specified");
   if (!type.includes("text/html")) throw new Error("Invalid content-type");
-  return getTitleFromHTML(decode(answer.data, type));
-}
-
-/** Older pages are not in UTF-8, and say so in the header or in themselves. */
-function decode(page: ArrayBuffer, type: string): string {
-  const charset = /charset=["']?([\w-]+)/i;
-  const start = new TextDecoder("latin1").decode(page.slice(0, 1024));
-  const [, name = "utf-8"] = charset.exec(type) ?? charset.exec(start) ?? [];
-  return new TextDecoder(name).decode(page);
+  return getTitleFromHTML(decodePage(new Uint8Array(answer.data), type));
 }
 
 /** A preprint's PDF has no title, but the page of its abstract has. */

@@ -4,6 +4,7 @@ import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
 import { someAtOnce } from "#client/runtime/some_at_once.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
+import { decodePage } from "#libs/shared/decode_page.ts";
 import { ArticleError, articleErrorKinds, kindOfFailure } from "./article_errors.ts";
 import { markFormulas } from "./page_formulas.ts";
 
@@ -37,7 +38,7 @@ async function readArticle(address: string): Promise<Article> {
   const { data, contentType } = await fetchFromWeb(address);
   if (contentType.includes("pdf")) throw new ArticleError("PdfFile");
   if (!/html|xml|text\/plain|^$/.test(contentType)) throw new ArticleError("Unsupported");
-  const text = decode(data, contentType);
+  const text = decodePage(data, contentType);
   if (contentType.startsWith("text/plain")) return plainText(text, address);
   // In a document of its own, nothing runs and nothing is loaded.
   const page = new DOMParser().parseFromString(text, "text/html");
@@ -91,18 +92,6 @@ async function askBackend(address: string, failure: unknown): Promise<Article> {
   if (kind) throw new ArticleError(kind);
   if (!html) throw failure;
   return { title: title ?? "", html };
-}
-
-/** As the server says, or else the page itself. */
-function decode(data: Uint8Array, contentType: string): string {
-  const start = new TextDecoder("latin1").decode(data.subarray(0, 2048));
-  const named = /charset=["']?([\w-]+)/i;
-  const label = named.exec(contentType)?.[1] ?? named.exec(start)?.[1] ?? "utf-8";
-  try {
-    return new TextDecoder(label).decode(data);
-  } catch {
-    return new TextDecoder().decode(data);
-  }
 }
 
 /** With a base, "#note" has become the whole address of the page. */
