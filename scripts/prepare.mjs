@@ -85,16 +85,7 @@ function isAlive(pid) {
   }
 }
 
-const browserNames = [
-  "chromium",
-  "chromium-browser",
-  "google-chrome-stable",
-  "google-chrome",
-  "microsoft-edge-stable",
-  "microsoft-edge",
-  "brave-browser",
-  "vivaldi-stable",
-];
+const browserNames = JSON.parse(readFileSync(path.join(root, "libs", "shell", "browser_names.json"), "utf8"));
 
 function findBrowser() {
   const named = process.env.KESSARO_BROWSER;

@@ -1,16 +1,6 @@
 import { accessSync, constants, statSync } from "node:fs";
 import path from "node:path";
-
-const browserNames = [
-  "chromium",
-  "chromium-browser",
-  "google-chrome-stable",
-  "google-chrome",
-  "microsoft-edge-stable",
-  "microsoft-edge",
-  "brave-browser",
-  "vivaldi-stable",
-];
+import browserNames from "./browser_names.json";
 
 /** The browser named by `KESSARO_BROWSER`, else the first Chromium-family browser of this computer. */
 export function findBrowser(): string | undefined {
