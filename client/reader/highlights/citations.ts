@@ -7,11 +7,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { waitForPdfViewer } from "../sources/open_viewers.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import { showAsText } from "../text_mode.ts";
 import { createHighlightOnPDFZib, removeTemporaryHighlight } from "./highlight_zibs.ts";
-import { openBesideNotes, waitForPdfViewer } from "./open_passage.ts";
+import { openBesideNotes } from "./open_passage.ts";
 
 const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
 const SHOWN_FOR_MS = 2000;

@@ -1,15 +1,11 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { sleep } from "#client/runtime/sleep.ts";
 import { surroundingWindow } from "#client/ui/needs.ts";
 import { openPDFOrWebOrAudioReader } from "../sources/open_source.ts";
-import { findPdfViewer, findViewer, type SourceViewer } from "../sources/open_viewers.ts";
+import { findViewer, waitForViewer } from "../sources/open_viewers.ts";
 import { showAsText } from "../text_mode.ts";
 import { sourceIdOfWebHighlight } from "../web/web_highlights.ts";
 import { pdfIdOfHighlight } from "./highlight_zibs.ts";
-
-const TRIES = 100;
-const BETWEEN_TRIES_MS = 100;
 
 export const openBesideNotes = (source: ZibObject) =>
   openPDFOrWebOrAudioReader(source, surroundingWindow().getLastFocusedPaneComponentFocusId());
@@ -40,21 +36,4 @@ export async function showWords(article: ZibObject, words: string): Promise<void
 export async function headingsOf(article: ZibObject): Promise<HTMLHeadingElement[]> {
   const viewer = await waitForViewer(() => findViewer(article._id));
   return viewer?.getHeadings?.() ?? [];
-}
-
-export const waitForPdfViewer = (sourceId: string | undefined, tries?: number) =>
-  waitForViewer(() => findPdfViewer(sourceId), tries);
-
-/** Nothing when it can't be opened, or takes longer than anybody waits. */
-async function waitForViewer<Viewer extends SourceViewer>(
-  find: () => Viewer | undefined,
-  tries = TRIES,
-): Promise<Viewer | undefined> {
-  for (let i = 0; i < tries; i++) {
-    const viewer = find();
-    if (viewer?.hasFailed()) return undefined;
-    if (viewer?.isReady()) return viewer;
-    await sleep(BETWEEN_TRIES_MS);
-  }
-  return undefined;
 }

@@ -3,12 +3,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { sleep } from "#client/runtime/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { Env } from "#libs/shared/env.ts";
 import { readerPanes } from "../needs.ts";
 import { showAsText } from "../text_mode.ts";
-import { findPdfViewer } from "./open_viewers.ts";
+import { findPdfViewer, waitForPdfViewer } from "./open_viewers.ts";
 
 export interface OpenReaderOptions {
   forceOtherPane?: boolean;
@@ -48,9 +47,6 @@ export async function openPDFOrWebOrAudioReader(
   }
 }
 
-const TRIES = 100;
-const BETWEEN_TRIES_MS = 100;
-
 /** Finishes when the page is shown. */
 export async function openSourceAtPage(place: {
   knowledgeBaseId: string;
@@ -62,14 +58,8 @@ export async function openSourceAtPage(place: {
   if (!source) throw new Error("Zib not found");
   await showAsText(source, false);
   if (!readerPanes().showOpened(sourceZibId)) await source.zoomIntoZib({ skipSpecialPageNavigation: true });
-  for (let i = 0; i < TRIES; i++) {
-    const viewer = findPdfViewer(sourceZibId);
-    if (viewer?.isReady()) {
-      viewer.setPage(page);
-      return;
-    }
-    await sleep(BETWEEN_TRIES_MS);
-  }
+  const viewer = await waitForPdfViewer(sourceZibId);
+  if (viewer) return viewer.setPage(page);
   const error = new Error("Timed out waiting for PDF to open");
   failures().report(error, `openSourceAtPage: ${stateOfViewer(sourceZibId)}`);
   throw error;

@@ -1,3 +1,4 @@
+import { sleep } from "#client/runtime/sleep.ts";
 import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import type { SourceFind } from "../text/source_find.ts";
@@ -44,3 +45,23 @@ export const findPdfViewer = (sourceId?: string): PdfViewer | undefined =>
   [...viewers].findLast(
     (viewer): viewer is PdfViewer => "setPage" in viewer && (sourceId === undefined || viewer.sourceId === sourceId),
   );
+
+const TRIES = 100;
+const BETWEEN_TRIES_MS = 100;
+
+export const waitForPdfViewer = (sourceId: string | undefined, tries?: number): Promise<PdfViewer | undefined> =>
+  waitForViewer(() => findPdfViewer(sourceId), tries);
+
+/** Nothing when it can't be opened, or takes longer than anybody waits. */
+export async function waitForViewer<Viewer extends SourceViewer>(
+  find: () => Viewer | undefined,
+  tries = TRIES,
+): Promise<Viewer | undefined> {
+  for (let i = 0; i < tries; i++) {
+    const viewer = find();
+    if (viewer?.hasFailed()) return undefined;
+    if (viewer?.isReady()) return viewer;
+    await sleep(BETWEEN_TRIES_MS);
+  }
+  return undefined;
+}

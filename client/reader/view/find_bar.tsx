@@ -10,8 +10,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
-import { waitForPdfViewer } from "../highlights/open_passage.ts";
-import { findViewer } from "../sources/open_viewers.ts";
+import { findViewer, waitForPdfViewer } from "../sources/open_viewers.ts";
 import type { SourceFind } from "../text/source_find.ts";
 import { showAsText } from "../text_mode.ts";
 
