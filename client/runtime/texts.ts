@@ -17,3 +17,6 @@ export function replaceLast(text: string, part: string, replacement: string): st
   const at = text.lastIndexOf(part);
   return at < 0 ? text : text.slice(0, at) + replacement + text.slice(at + part.length);
 }
+
+/** For an expression that looks for the text as it stands. */
+export const escapeForRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");

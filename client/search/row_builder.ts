@@ -135,6 +135,7 @@ function withWords(row: Omit<StoredRow, "bucket">, above: Above): IndexedRow {
   return { ...row, bucket: bucketOf(staticCostOf(row) - 1000 * Math.sqrt(recency)), words };
 }
 
+/** The index keeps it: another one would have all notes indexed anew. */
 function hashOf(text: string): number {
   let hash = 0;
   for (let index = 0; index < text.length; index++) hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0;

@@ -1,5 +1,5 @@
 import { getStandardAiErrorMessage, isAiCallErrorType, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
-import { stripCodeFences } from "#client/ai_calls/grading/check_cards.ts";
+import { stripCodeFences } from "#client/ai_calls/replies/partial_json.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";

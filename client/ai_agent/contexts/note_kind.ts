@@ -2,6 +2,7 @@ import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { findSharedNote, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 /** "empty", "study_notes", or another one that the backend knows. */
@@ -14,7 +15,7 @@ const SUREST_DOUBT = 0.6;
 const MOST_LINES = 200;
 
 /** By document, for as long as its text stays. */
-const known = new Map<string, { hash: string; kind: NoteKind }>();
+const known = new Map<string, { hash: number; kind: NoteKind }>();
 
 /** What somebody writes in a document: what the tutor proposes goes by it. */
 export async function findNoteKind(documentId: string): Promise<NoteKind> {
@@ -26,7 +27,7 @@ export async function findNoteKind(documentId: string): Promise<NoteKind> {
     .map((line) => line.replace(/<ZibId>[^<]*<\/ZibId>|^[\s-]+/g, "").trim())
     .filter(Boolean)
     .join("\n");
-  const hash = hashOf(text);
+  const hash = murmurHash3(text);
   const before = known.get(documentId);
   if (before?.hash === hash) return before.kind;
   try {
@@ -65,11 +66,4 @@ export function mostLikelyKind(probabilities: Readonly<Record<string, number>> =
     ["unclear", 0],
   );
   return kind !== "unclear" && probability >= SUREST_DOUBT ? kind : undefined;
-}
-
-/** It need not be safe, only quick. */
-function hashOf(text: string): string {
-  let hash = 5381;
-  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) + text.charCodeAt(i)) | 0;
-  return String(hash);
 }

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { silentAiErrors } from "../calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "../calls/language_spec.ts";
 import { type PromptCall, runAIPromptCallAsync } from "../calls/prompt_runner.ts";
+import { jsonOfReply } from "../replies/partial_json.ts";
 
 /** What is wrong with a card, as another model sees it. */
 export interface CardProblem {
@@ -35,7 +36,7 @@ export async function checkCardsCorrectness(
     about,
     errorHandlers: silentAiErrors,
   });
-  const problems: unknown = JSON.parse(stripCodeFences(output));
+  const problems: unknown = jsonOfReply(output);
   if (!Array.isArray(problems)) throw new Error("The check of cards has no list");
   return new Map(problems.flatMap((each) => readProblem(each, cards.length)));
 }
@@ -47,10 +48,4 @@ function readProblem(given: Record<string, unknown> | null, count: number): [num
   if (!isError && classification !== "MISLEADING") return [];
   const label = isError ? translate("Factual Error") : translate("Misleading");
   return [[index, { isError, label, reason: typeof text === "string" ? text : "" }]];
-}
-
-/** Models like to wrap what they write. */
-export function stripCodeFences(text: string): string {
-  const trimmed = text.trim();
-  return /^```\w*\s*([\s\S]*?)\s*```$/.exec(trimmed)?.[1]?.trim() ?? trimmed;
 }

@@ -1,3 +1,9 @@
+/** Models like to wrap what they write. The end may be missing. */
+export const stripCodeFences = (reply: string): string => reply.trim().replace(/^```\w*\s*|\s*```$/g, "");
+
+/** The value of a whole reply. Throws for any other. */
+export const jsonOfReply = (reply: string): unknown => JSON.parse(stripCodeFences(reply));
+
 /** The value of a whole reply, also when it was cut and only closing braces are missing. Throws for any other. */
 export function fuzzyParseJSON(text: string): any {
   for (let added = 0; ; added++) {

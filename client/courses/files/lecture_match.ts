@@ -1,3 +1,5 @@
+import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+
 /** What a file's name is compared with. */
 export interface MatchedLecture {
   number: number;
@@ -39,10 +41,7 @@ function lectureNumberIn(plain: string): number | undefined {
 
 function plainName(name: string): string {
   const withoutExtension = name.replace(/\.[a-z0-9]{2,5}$/i, "");
-  return withoutExtension
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase();
+  return removeDiacritics(withoutExtension.toLowerCase());
 }
 
 const wordsOf = (text: string) => text.split(/[^\p{L}\p{N}]+/u).filter(Boolean);

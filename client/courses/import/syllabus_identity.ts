@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { jsonOfReply } from "#client/ai_calls/replies/partial_json.ts";
 import { translate } from "#client/runtime/translate.ts";
 import {
   type ClassRecord,
@@ -135,7 +136,7 @@ async function extractSyllabusCourseIdentity(content: string): Promise<SyllabusC
     about: [],
     errorHandlers: silentAiErrors,
   });
-  return identityReply.parse(JSON.parse(output.trim().replace(/^```\w*\s*|\s*```$/g, "")));
+  return identityReply.parse(jsonOfReply(output));
 }
 
 function classContextOf({ courseCode, courseName, instructor, term }: SyllabusCourseIdentity): string {

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { AiUsage } from "#client/ai_calls/calls/ai_call.ts";
+import { stripCodeFences } from "#client/ai_calls/replies/partial_json.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ScheduleItem } from "./class_todos.ts";
@@ -64,7 +65,7 @@ export function parseClassTodoReply(reply: string, context: ReplyContext = {}): 
   if (reply.length > LONGEST_REPLY) {
     throw new Error(translate("The schedule response is too large. Try a smaller schedule."));
   }
-  const json = reply.trim().replace(/^```\w*\s*|\s*```$/g, "");
+  const json = stripCodeFences(reply);
   let root: unknown;
   let truncated = false;
   try {

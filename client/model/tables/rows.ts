@@ -2,6 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { LastUpdatedTimeFields } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { toDayText } from "../todos/calendar_days.ts";
@@ -88,12 +89,6 @@ async function cellsInOrder(row: ZibObject, table: ZibObject): Promise<ZibObject
 export async function rowsInOrderOfToday(table: ZibObject): Promise<ZibObject[]> {
   const rows = await table.directlyIncludedZibSortedAsync();
   const today = toDayText(new Date(currentTimeMs()));
-  const keyed = rows.map((row) => ({ row, key: hashOf(today + row._id) }));
+  const keyed = rows.map((row) => ({ row, key: murmurHash3(today + row._id) }));
   return keyed.sort((a, b) => a.key - b.key).map(({ row }) => row);
-}
-
-function hashOf(text: string): number {
-  let hash = 0;
-  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash ^ text.charCodeAt(i), 0x01000193) + 0x9e3779b9) | 0;
-  return hash;
 }

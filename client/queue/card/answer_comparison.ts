@@ -1,4 +1,5 @@
 import { diffArrays } from "diff";
+import { editDistance } from "#client/runtime/edit_distance.ts";
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
@@ -86,16 +87,4 @@ function readable(parts: readonly DiffPart[]): DiffPart[] {
   });
   close();
   return joined;
-}
-
-function editDistance(a: string, b: string): number {
-  let row = Array.from({ length: b.length + 1 }, (_, j) => j);
-  for (let i = 1; i <= a.length; i++) {
-    const next = [i];
-    for (let j = 1; j <= b.length; j++) {
-      next.push(Math.min(row[j]! + 1, next[j - 1]! + 1, row[j - 1]! + Number(a[i - 1] !== b[j - 1])));
-    }
-    row = next;
-  }
-  return row[b.length]!;
 }

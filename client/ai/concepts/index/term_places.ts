@@ -1,4 +1,5 @@
 import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+import { escapeForRegExp } from "#client/runtime/texts.ts";
 
 /**
  * Where a name stands in a text as whole words, whatever its case and accents. The places are those of the text as it is: without its
@@ -18,7 +19,7 @@ export function findWordMatches(text: string, name: string): { start: number; en
     at += sign.length;
   }
   places.push(text.length);
-  const literal = wanted.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  const literal = escapeForRegExp(wanted);
   // Many scripts write words without anything between them.
   const isAscii = /^[ -~]*$/.test(wanted);
   const pattern = new RegExp(isAscii ? `(?<!\\w)${literal}(?!\\w)` : literal, "g");

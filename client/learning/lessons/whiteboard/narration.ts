@@ -1,4 +1,5 @@
 import type { WhiteboardAction, WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
+import { escapeForRegExp } from "#client/runtime/texts.ts";
 
 /*
  * When the tutor does what, by the words it says. Places count characters, of which one outside the basic plane, such as an emoji, is
@@ -26,7 +27,7 @@ export function findAnchorInNarration(text: string, anchor: string): { index: nu
         const part = words.slice(from, from + length);
         // One short word of several says nothing about the place.
         if (length === 1 && words.length > 1 && part[0].length < 4) continue;
-        const sought = part.map((word) => word.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")).join("[^\\p{L}\\p{N}]+");
+        const sought = part.map(escapeForRegExp).join("[^\\p{L}\\p{N}]+");
         const pattern = isWhole ? `(?<![\\p{L}\\p{N}])${sought}(?![\\p{L}\\p{N}])` : sought;
         const found = new RegExp(pattern, "iu").exec(text);
         if (found) return { index: found.index, words: found[0] };

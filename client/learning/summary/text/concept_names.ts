@@ -1,4 +1,5 @@
 import { splitTextAndLatex } from "#client/ai_calls/replies/split_latex.ts";
+import { escapeForRegExp } from "#client/runtime/texts.ts";
 
 /* Which words of a summary are the concepts of its section. A concept is underlined where it is named first. */
 
@@ -79,6 +80,5 @@ const LETTER = "(?!\\p{Script=Han}|\\p{Script=Hiragana}|\\p{Script=Katakana}|\\p
 
 /** Whole words, also in the plural: "concentration" names no ion. */
 function nameIn(name: string): RegExp {
-  const escaped = name.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
-  return new RegExp(`(?<!${LETTER})${escaped}(?=(?:e?s)?(?!${LETTER}))`, "giu");
+  return new RegExp(`(?<!${LETTER})${escapeForRegExp(name)}(?=(?:e?s)?(?!${LETTER}))`, "giu");
 }
