@@ -67,6 +67,7 @@ export class IndexSeeder {
         const notes = await writer.readUnlisted(numbers.filter((number) => !taken.has(number)));
         taken = new Set(numbers);
         writing = write?.() ?? writing;
+        // It is waited for in the next round.
         writing.catch(() => {});
         const rows = await writer.rowsOfNew(notes);
         write = () => writer.add(rows, settingOfFlag(SEEDED_UP_TO, upTo));

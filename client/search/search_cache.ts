@@ -39,6 +39,7 @@ export function deleteSearchCacheForKnowledgeBase(knowledgeBaseId: KnowledgeBase
 export function askForRightOfWay(knowledgeBaseId: KnowledgeBaseId): void {
   if (performance.now() - askedAt < ASK_AGAIN_MS) return;
   askedAt = performance.now();
+  // The search only takes a little longer then.
   makeWay(knowledgeBaseId).catch(() => {});
 }
 

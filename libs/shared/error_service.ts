@@ -67,6 +67,7 @@ export class ErrorService {
         values: [toExceptionValue(error, mechanism), ...causesOf(error).map((cause) => toExceptionValue(cause))],
       },
     };
+    // There is nobody left to report that to.
     if (this.endpoint) void this.send(event, error).catch(() => {});
     return event.event_id;
   }

@@ -149,6 +149,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
     if (this.browserId === undefined) return;
     if (this.isMinimized()) this.restore();
     void this.page?.session.send("Page.bringToFront");
+    // The window may be closing.
     this.around.companion.focus(this.browserId).catch(() => {});
   }
 

@@ -122,6 +122,7 @@ async function takeName(own: string, name: string): Promise<boolean> {
     () => true,
     () => false,
   );
+  // Another start may have taken the name meanwhile.
   if (isAside && (await isAlive(aside))) await link(aside, name).catch(() => {});
   await rm(aside, { force: true });
   return false;

@@ -114,6 +114,7 @@ export class Session implements ShellSession {
   }
 
   private async watchFailures() {
+    // Requests then fail without their reason.
     await this.companion.watchRequestErrors().catch(() => {});
   }
 }

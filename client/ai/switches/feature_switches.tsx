@@ -23,6 +23,7 @@ export function AiFeatureSwitches(): ReactElement {
   const hasChanged = useRef(false);
   useEffect(
     () => () => {
+      // The server hears of it with the next exchange at the latest.
       if (hasChanged.current) clearServerAiSettingsCache().catch(() => {});
     },
     [],

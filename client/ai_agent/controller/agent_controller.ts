@@ -150,6 +150,7 @@ export class AIAgentController {
       if (!(await confirmSupportReviewNoticeIfNeeded())) return;
       if (await conversation.handleSubmit(submission)) void speakAnswer(conversation);
     });
+    // Whoever asked hears of it, not the next question.
     this.asked = asked.catch(() => {});
     return asked;
   }

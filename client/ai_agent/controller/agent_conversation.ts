@@ -441,6 +441,7 @@ export class AgentConversation {
 
   private inOrder<T>(work: () => Promise<T>): Promise<T> {
     const done = this.queue.then(work);
+    // Whoever asked for it hears of it, not the next one.
     this.queue = done.catch(() => {});
     return done;
   }

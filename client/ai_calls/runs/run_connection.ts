@@ -236,6 +236,7 @@ export class PromptPipelineRunConnection {
         lostSince ??= performance.now();
         const failure = finalFailure(error, performance.now() - lostSince);
         if (failure) return this.endFollowing({ status: "failed", error: failure });
+        // The loop sees by itself that it was stopped.
         await sleep(getLongPollingRetryDelayMs(failures), signal).catch(() => {});
       }
     }

@@ -67,6 +67,7 @@ export class InlineAudio {
   private toggle(): void {
     const { audio } = this;
     if (!audio) return;
+    // `onerror` tells of a file that cannot be played. Anything else was a press on pause.
     if (audio.paused) void audio.play().catch(() => {});
     else audio.pause();
   }

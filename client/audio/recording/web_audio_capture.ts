@@ -152,6 +152,7 @@ class ScreenWakeLock {
   release(): void {
     this.isWanted = false;
     document.removeEventListener("visibilitychange", this.request);
+    // The system may have let it go already.
     void this.sentinel?.release().catch(() => {});
     this.sentinel = undefined;
   }

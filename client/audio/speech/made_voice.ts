@@ -65,6 +65,7 @@ export class MadeVoices {
   async prefetch(text: string, languageIso: string): Promise<void> {
     const entry = this.entryFor(text, languageIso);
     entry.isAhead = true;
+    // It is made again when its turn comes.
     await entry.making.catch(() => {});
   }
 

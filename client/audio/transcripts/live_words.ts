@@ -110,6 +110,7 @@ async function stayConnected(
       ),
       { id: TOAST, autoClose: false },
     );
+    // The end of the recording ends the pause too.
     await sleep(RETRY_DELAYS_MS[attempt] ?? RETRY_DELAYS_MS.at(-1)!, end).catch(() => {});
   }
   session.liveTranscriptionStatus.set("disabled");

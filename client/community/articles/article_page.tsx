@@ -63,6 +63,7 @@ export function ArticlePage({ articleId, ...place }: ArticlePageProps): ReactEle
     );
     return () => {
       isWanted = false;
+      // The page has said that it could not be loaded.
       loading.then(({ close }) => close()).catch(() => {});
     };
   }, [articleId, pageData]);

@@ -117,5 +117,6 @@ async function withSheets(
 async function whenLoaded({ href }: SVGImageElement): Promise<void> {
   const image = new Image();
   image.src = href.baseVal;
+  // One that cannot be shown leaves its place empty.
   await image.decode().catch(() => {});
 }

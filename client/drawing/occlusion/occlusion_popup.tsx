@@ -180,6 +180,7 @@ const imageOf = (zib: ZibObject, imgId: string) => {
 async function sizeOfImage(image: ImageElement): Promise<{ width: number; height: number } | undefined> {
   const element = new Image();
   element.src = addressOfFile(image.url);
+  // An image that cannot be read has no width.
   await element.decode().catch(() => {});
   const { naturalWidth: width, naturalHeight: height } = element;
   if (!width || !height) return undefined;

@@ -116,6 +116,7 @@ export class DrawingSaveCoordinator {
     if (!this.hasUnwritten()) return;
     const isOverdue = performance.now() - (this.oldestChangeAt ?? performance.now()) >= LONGEST_WAIT_MS;
     if (this.writing || (this.options.mustWait() && !isOverdue)) this.idleTimer.startOrRestart();
+    // It is tried again, ever more seldom.
     else void this.write().catch(() => {});
   }
 

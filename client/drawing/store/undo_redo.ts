@@ -104,6 +104,7 @@ export class DrawingUndoRedoModule {
 
   private enqueue(run: () => Promise<void>): Promise<void> {
     const result = this.running.then(run);
+    // Whoever asked for it hears of it, not the next one.
     this.running = result.catch(() => {});
     return result;
   }

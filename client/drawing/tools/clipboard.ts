@@ -248,6 +248,7 @@ async function ratioAt(address: string): Promise<number | undefined> {
   const element = new Image();
   element.referrerPolicy = "no-referrer";
   element.src = address;
+  // An image that cannot be read has no width.
   await orAfter(LONGEST_LOAD_MS, element.decode()).catch(() => {});
   return element.naturalWidth > 0 ? element.naturalHeight / element.naturalWidth : undefined;
 }

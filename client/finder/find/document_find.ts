@@ -317,6 +317,7 @@ export class DocumentFind {
     if (!this.whole) {
       const whole = this.readIndex();
       this.whole = whole;
+      // What the index does not know yet is missing among the hits.
       void waitForSearchToFlush(this.outline.notes.knowledgeBaseId)
         .catch(() => {})
         .then(() => this.whole === whole && this.lookAgain());

@@ -74,6 +74,7 @@ export async function signOut({ isAccountDeleted = false } = {}): Promise<void> 
     if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
     else {
       const lastSync = forgetPhone().then(() => getDatabaseCache().syncAll(true, "signOut"));
+      // What could not be sent stays, as said above.
       await orAfter(LONGEST_LAST_SYNC_MS, lastSync).catch(() => {});
     }
     await waitUntilChangesAreStored("signOut");

@@ -20,6 +20,7 @@ export function makeDailyBackups(knowledgeBaseId: KnowledgeBaseId): void {
   // As the backups are named.
   const dayNow = () => new Date(currentTimeMs()).toISOString().slice(0, 10);
   let lastDay = dayNow();
+  // The main process tells the user of a failure, here and below.
   setTimeout(() => backUp(knowledgeBaseId, { onlyIfMissed: true }).catch(() => {}), FIRST_LOOK_MS);
   setInterval(() => {
     const today = dayNow();

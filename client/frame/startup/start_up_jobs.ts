@@ -8,6 +8,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { afterFirstTicks } from "#client/runtime/app_start.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { sleep } from "#client/runtime/sleep.ts";
 import { prepSearchCache } from "#client/search/search_cache.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
@@ -50,7 +51,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   watchForFreeStreakDay();
   watchForGamepads();
   void followDateFormat();
-  offerTabMigration().catch(() => {});
+  offerTabMigration().catch((error) => failures().report(error, "taking over the tabs of a plugin"));
   followUpdates();
   offerApplicationMenu();
   void registerLinkedRoutes();

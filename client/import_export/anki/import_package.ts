@@ -60,6 +60,7 @@ export async function importAnkiPackage(
       const notes = await reading;
       if (notes.length === 0) break;
       reading = opened.readNotes(notes.at(-1)!.id, NOTES_IN_A_BATCH);
+      // It fails in the next round, not before.
       reading.catch(() => {});
       const chosen = notes.map((note) => ({ note, cards: chosenCards(note, choice) }));
       const wanted = chosen.filter(({ cards }) => cards.length > 0);

@@ -69,6 +69,7 @@ export async function restoreBackup(
   const { importKessaroJSONBackupFile, importKessaroJSONBackupRawInner } = heavyWorkerFunctions;
   const run = way === "merge" ? importKessaroJSONBackupFile : importKessaroJSONBackupRawInner;
   const id = `import.${generateId()}`;
+  // The import itself tells how it has ended.
   const cancel = () => void cancelBackupImport(id).catch(() => {});
   const written: string[] = [];
   await waitUntilChangesAreStored("import");

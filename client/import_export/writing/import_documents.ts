@@ -94,6 +94,7 @@ export async function importDocuments(
           signal?.throwIfAborted();
           if (done) break;
           writing = write(value);
+          // It is waited for in the next round.
           writing.catch(() => {});
         }
       } catch (error) {
@@ -101,6 +102,7 @@ export async function importDocuments(
           () => undefined,
           (reason) => reason,
         );
+        // Why the import has failed is known by now, and told below.
         void reading.return?.(undefined).catch(() => {});
         await cancelImport(id).catch(() => {});
         throw failure instanceof WorkerGoneError ? error : (failure ?? error);
@@ -123,6 +125,7 @@ function whenEnded(signal?: AbortSignal): { comes: Promise<never>; forget(): voi
   }, "importDocuments");
   const either = AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]);
   const comes = new Promise<never>((_, reject) => either.addEventListener("abort", () => reject(either.reason)));
+  // It may come when nobody waits for a batch.
   comes.catch(() => {});
   return { comes, forget: () => watch.stop() };
 }

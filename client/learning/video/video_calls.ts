@@ -77,6 +77,7 @@ export async function loadVideoOutline(source: ZibObject, videoId: string, text:
     args: { text: routingText(text), languageSpec },
   });
   const sections = readVideoOutline(output, text);
+  // What cannot be kept is made again next time.
   if (!wasCut && sections.length > 0) await setIndexedDBKeyValue(key, output).catch(() => {});
   return sections;
 }
@@ -101,6 +102,7 @@ export async function loadVideoQuestions(
     const { answer, question } = (each ?? {}) as Partial<GuidedQuestion>;
     return typeof question === "string" && typeof answer === "string";
   });
+  // What cannot be kept is made again next time.
   if (questions.length > 0) await setIndexedDBKeyValue(key, questions).catch(() => {});
   return questions;
 }

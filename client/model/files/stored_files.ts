@@ -58,6 +58,7 @@ export async function saveFile(
   try {
     await writeInParts(pathOfFile(url, knowledgeBaseId), content);
   } catch (error) {
+    // What counts is why it could not be written.
     await removeStoredFile(url, knowledgeBaseId).catch(() => {});
     throw error;
   }
@@ -142,6 +143,7 @@ export async function writeWhole(
     await (content instanceof Blob ? writeInParts(unfinished, content) : content(streamInto(unfinished)));
     await ipcRenameFile(unfinished, path);
   } catch (error) {
+    // What counts is why it could not be written.
     await ipcRemoveFile(unfinished).catch(() => {});
     throw error;
   }

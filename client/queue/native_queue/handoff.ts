@@ -66,7 +66,7 @@ class NativeHandoff {
       await shell.switchToPage();
       await stored;
     } finally {
-      await shell.setNativeQueueHandoffInteractionFrozen(false).catch(() => {});
+      await shell.setNativeQueueHandoffInteractionFrozen(false).catch((error) => captureException(error));
     }
   }
 

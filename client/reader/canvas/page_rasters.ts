@@ -172,6 +172,7 @@ export class PageRasters {
   async renderOnce(pageNumber: number, clip: PageClip | null, scale: number): Promise<Blob | undefined> {
     const client = await this.options.getClient();
     const canvasKey = `pdf-${this.workerCanvasNamespace}-page-${pageNumber}-screenshot-${++this.canvasCount}`;
+    // Without the canvas, drawing on it fails below.
     void client.attachCanvas(canvasKey, document.createElement("canvas")).catch(() => {});
     try {
       const request = { canvasKey, pageNumber, clip, scale, devicePixelRatio: 1, requestId: 1 };
@@ -308,6 +309,7 @@ export class PageRasters {
     try {
       const client = await this.options.getClient();
       if (!isCurrent()) return false;
+      // Without the canvas, drawing on it fails below.
       void client.attachCanvas(canvasKey, canvas).catch(() => {});
       const layer = clip ? ("detail" as const) : ("base" as const);
       await client.renderPage({

@@ -57,6 +57,7 @@ export class PdfRendererModule implements PdfRenderer {
   private readonly stopListening: (() => void)[];
   private readonly cleanupTimer = new NamedTimer(
     "pdf-cleanup",
+    // The next round tries again.
     () => void this.rasterWorkerClient?.cleanupPDFDocumentCaches().catch(() => {}),
     DOCUMENT_CACHE_CLEANUP_INTERVAL_MS,
   );
@@ -101,6 +102,7 @@ export class PdfRendererModule implements PdfRenderer {
       }),
     ];
     this.noteMove();
+    // Only a convenience until the page is drawn.
     void this.showLastPage().catch(() => {});
     void this.start();
   }
@@ -112,6 +114,7 @@ export class PdfRendererModule implements PdfRenderer {
     for (const stop of this.stopListening) stop();
     this.cleanupTimer.cancel();
     this.rasters.dispose();
+    // The file is closed in any case.
     void lastPictures.catch(() => {}).then(() => this.destroyRasterWorkerClient());
   }
 
@@ -315,6 +318,7 @@ export class PdfRendererModule implements PdfRenderer {
     this.rasterWorkerClient = client;
     this.startingClient = undefined;
     client.addSelectableTextBoxInvalidationListener((pageNumber) => this.data.selectableTextBoxes.delete(pageNumber));
+    // A worker that does not answer fails with the first page, in sight.
     if (!isSamePdfTheme(theme, this.theme)) void client.setPdfThemeState(this.theme).catch(() => {});
     return client;
   }

@@ -170,6 +170,7 @@ export class PdfDocument {
     const parserFailure = new Promise<never>((_, reject) => {
       port.addEventListener("error", ({ message }) => reject(new Error(`The PDF parser failed: ${message}`)));
     });
+    // It may come when nobody waits for the parser any more.
     parserFailure.catch(() => {});
     const { getDocument, PDFWorker } = await loadPdfLibraryBuildModuleWithFallback((moduleStage) =>
       this.report({ stage: "library-build-module", moduleStage }),

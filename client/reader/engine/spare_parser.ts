@@ -37,6 +37,7 @@ export class SpareParser {
 
   end(): void {
     this.endTimer.cancel();
+    // Its worker may have ended by itself.
     void this.opened?.destroy().catch(() => {});
     this.opened = undefined;
   }

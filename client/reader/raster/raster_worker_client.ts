@@ -92,6 +92,7 @@ export class DrawingCanvasPDFRasterWorkerClient {
 
   detachCanvas(canvasKey: string): void {
     if (!this.attachedCanvasByKey.delete(canvasKey)) return;
+    // A worker that has ended holds no canvas.
     this.request("PDF raster worker client is destroyed", (worker) => worker.detachCanvas(canvasKey)).catch(() => {});
   }
 
@@ -232,6 +233,7 @@ export class DrawingCanvasPDFRasterWorkerClient {
     this.linker = new DedicatedWorkerClientLinker("drawing-canvas-pdf-raster-worker", startWorker, {
       onConnected: () => {
         if (!this.config) throw new Error("PDF raster worker client was initialized without config.");
+        // Whoever asks for a page hears of it.
         void link.send.initialize(this.config).catch(() => {});
       },
     });

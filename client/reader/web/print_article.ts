@@ -25,6 +25,7 @@ async function makeArticleSheet(source: ZibObject, setup: PageSetup): Promise<Do
   await showHighlights(source, article);
   element.append(title, address, article);
   layOutForPrint(element, setup);
+  // One that cannot be shown leaves its place empty.
   await Promise.all([...article.querySelectorAll("img")].map((image) => image.decode().catch(() => {})));
   return { element, dispose: () => element.remove() };
 }

@@ -35,6 +35,7 @@ function readWords(image: Blob): Promise<ReadWord[]> {
       }
     }
   });
+  // Whoever asked for the words hears of it, not the next image.
   last = words.catch(() => {});
   return words;
 }

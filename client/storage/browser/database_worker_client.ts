@@ -77,6 +77,7 @@ async function connect(): Promise<CrazyDBWorkerState> {
       })
     : () => startCrazyWorker(SharedWorker);
   const options: ClientLinkerOptions = {
+    // Whoever asks the worker hears that it does not answer.
     onConnected: () => void followWorker().catch(() => {}),
     onLog: (entry) => void reportWorkerError(DATABASE_WORKER_NAME, entry),
     onError(text) {

@@ -75,6 +75,7 @@ function closeOtherTabs(): void {
     else if (data.event === "closed" && --closing === 0) goOn();
     else if (data.event === "closeTabs") {
       post("closing");
+      // A store that fails has said so itself.
       await getDatabaseCache()
         .flushToDatabaseStore("closeTabs")
         .catch(() => {});

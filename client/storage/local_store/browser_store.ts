@@ -53,6 +53,7 @@ export class BrowserStore<Entry extends { key: string }> {
   }
 
   close(): void {
+    // What could not be opened needs no closing.
     this.opening?.then((database) => database.close()).catch(() => {});
     this.opening = undefined;
   }

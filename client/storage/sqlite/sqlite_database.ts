@@ -115,6 +115,7 @@ class AmbientTransaction implements DatabaseBackend {
       this.hasBegun = true;
       return this.backend.run(batch, { transactionId: this.transactionId, first, ...end });
     });
+    // Whoever sent it hears of it, not the next batch.
     this.lastSent = sent.catch(() => {});
     return sent;
   }

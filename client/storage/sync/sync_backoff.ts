@@ -16,6 +16,7 @@ export class SyncBackoff {
     this.skip = new AbortController();
     if (onlineFlag.triggered) {
       onStart(seconds);
+      // Skipping the pause ends it.
       await sleep(seconds * 1000, this.skip.signal).catch(() => {});
     } else {
       onStart(undefined);

@@ -89,6 +89,7 @@ const servingCommands = {
       if (collections.some(({ database }) => database.isDatabaseStoreQueueTooFull())) storeInBackground();
       else flushTimer.startIfNotRunning();
     };
+    // The job has reported a failure.
     runWindowReceiver(() => receiving.withLock(takeIn))
       .catch(() => {})
       .finally(() => {

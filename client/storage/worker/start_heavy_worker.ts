@@ -36,6 +36,7 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
     if (isEnding) return;
     isEnding = true;
     console.error("The heavy worker ends", message);
+    // Windows that do not hear of it notice it by themselves.
     windows.sendToAll.workerEnds(message, restartSource).catch(() => {});
     // The windows notice and start another, which gets everything again that this one has not stored.
     setTimeout(() => globalThis.close(), FAREWELL_MS);

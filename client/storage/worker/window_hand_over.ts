@@ -77,6 +77,7 @@ export async function keepWaitingChanges(): Promise<void> {
 export async function keepUnstoredChanges(): Promise<void> {
   if (ownsLocalStore) return keepChanges(onlyWindow().unstoredChanges());
   const madeChanges = takeAllMadeChanges();
+  // What the worker does not take is kept below.
   if (madeChanges.length > 0) start(new HandOver("kept", madeChanges)).catch(() => {});
   // Those of earlier pages are still kept.
   await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
@@ -193,5 +194,6 @@ function forgetStored(stored: WindowBatch | undefined): void {
   unstored = unstored.filter((handOver) => !isStored(handOver));
   if (!isSomeKept || unstored.length > 0) return;
   isSomeKept = false;
+  // Taken in twice, changes give the same documents.
   forgetOwnKeptChanges().catch(() => {});
 }

@@ -110,6 +110,7 @@ export class InteractiveLearnLessonRun {
   continue(): void {
     const { error, canContinue, ...state } = this.state.getNonReactive();
     this.state.set({ ...state, status: "running" });
+    // How the run goes on is told to whoever follows it, here and below.
     this.connection?.continueInterrupted("user").catch(() => {});
   }
 

@@ -182,6 +182,7 @@ export class InteractiveLearnLessonStorage {
       failures().report(error, "Lesson state save failed");
       toast.error(messageOf(error), { id: "lesson-not-saved" });
     });
+    // It was told above.
     return written.catch(() => {});
   }
 

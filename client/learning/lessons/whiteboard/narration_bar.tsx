@@ -76,6 +76,7 @@ function prepareVoice(texts: readonly string[]): () => void {
   void (async () => {
     for (const text of texts)
       if (!isOver)
+        // It is made again when its turn comes.
         await lessonVoice()
           .prepare?.(text)
           .catch(() => {});

@@ -1,6 +1,7 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { FreeResponseGrade, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/reactive_var.ts";
 import { Semaphore } from "#client/runtime/some_at_once.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
@@ -89,7 +90,7 @@ export class ExamAttempt {
 
   /** While somebody is at it, nothing typed is lost when the window closes. Answers what ends it, and stores the rest. */
   open(): () => Promise<void> {
-    const flush = () => void this.flush().catch(() => {});
+    const flush = () => this.flushBehind();
     const isDone = unwrittenWork.add({ has: () => this.hasUnwritten(), write: () => this.flush() });
     globalThis.document?.addEventListener("visibilitychange", flush);
     globalThis.addEventListener?.("pagehide", flush);
@@ -143,13 +144,18 @@ export class ExamAttempt {
     this.draftsSince ??= performance.now();
     clearTimeout(this.draftTimer);
     const latest = this.draftsSince + LONGEST_WAIT_MS - performance.now();
-    this.draftTimer = setTimeout(() => void this.flush().catch(() => {}), Math.max(0, Math.min(PAUSE_MS, latest)));
+    this.draftTimer = setTimeout(() => this.flushBehind(), Math.max(0, Math.min(PAUSE_MS, latest)));
   }
 
   /** Resolves when everything answered until now is stored. */
   flush(): Promise<void> {
     this.putDraftsAway();
     return this.writeWaiting();
+  }
+
+  /** What could not be stored stays, and goes with the next answer. */
+  private flushBehind(): void {
+    this.flush().catch((error) => failures().report(error, "storing what was typed in an exam"));
   }
 
   /** Shows at once, too. */

@@ -153,6 +153,7 @@ function useTestScreen(isTest: boolean): void {
     return () => {
       document.removeEventListener("fullscreenchange", showBars);
       hideTopToolbar.set(false);
+      // Escape may have ended it a moment before.
       if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
     };
   }, [isTest]);

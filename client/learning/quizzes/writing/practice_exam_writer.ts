@@ -42,6 +42,7 @@ export async function runPracticeExamGeneration(job: WriterJob): Promise<void> {
     if (incomingQuestions.length === 0) throw new Error(translate("No quiz questions generated."));
     await update({ ...exam, incomingQuestions, generationStatus: "completed" });
   } catch (error) {
+    // Of two failures the first one counts.
     await storing.catch(() => {});
     const { isReportable, message } =
       error instanceof QuizNoQuestionsError

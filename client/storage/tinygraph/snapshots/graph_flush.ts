@@ -22,6 +22,7 @@ export function startPeriodicFlush(graph: TinyGraph): () => void {
   const timer = new NamedTimer(
     `flushTinyGraph-${graph.knowledgeBaseId}`,
     async () => {
+      // The job has reported it, and the next round tries again.
       await flushTinyGraph(graph).catch(() => {});
       if (graph.needToFlush()) timer.startIfNotRunning();
     },

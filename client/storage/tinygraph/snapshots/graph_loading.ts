@@ -42,6 +42,7 @@ export async function loadTinyGraph(graph: TinyGraph): Promise<void> {
     ),
   );
   leaveTinyGraphMigrationPage();
+  // The job has reported it. Without a snapshot the next start only takes longer.
   if (hasChanged && storageRole().ownsLocalStore) void flushTinyGraph(graph).catch(() => {});
 }
 

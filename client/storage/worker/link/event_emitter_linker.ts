@@ -209,6 +209,7 @@ export class EventEmitterLinker implements Linker {
         handlers,
         this.ref,
         message,
+        // A caller that has gone needs no answer.
         (reply) => void this.emit(reply as CommandReply).catch(() => {}),
       );
       return;
