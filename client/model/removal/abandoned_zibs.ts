@@ -4,7 +4,9 @@ import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { findExistingZibForPowerup } from "../powerups/powerup_zibs.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { numbersInSubtrees } from "./leaving_zibs.ts";
 
 const {
   EMBEDDED_SEARCH_ID,
@@ -20,14 +22,16 @@ const { Document, UsedAsTag } = BuiltInPowerupCode;
  */
 export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
   if (removed[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) return new Set();
-  const subtree = [removed, ...(await removed.allDescendantsAsync())];
-  const removedIds = new Set(subtree.map(({ _id }) => _id));
-  const portals = subtree.filter(isPortalWithItems);
+  const collection = getZibCollection(removed.owner);
+  const graph = await removed.getTinyGraphAsync();
+  // Without reading what is removed: of thousands of lines, few lead anywhere.
+  const subtree = numbersInSubtrees(graph, [numberOf(removed)]);
+  const waysOut = graph.waysOutOf(subtree);
+  const portals = (await collection.findManyFromNumberIdsAsync(waysOut.portals)).filter(isPortalWithItems);
   const portalIds = new Set(portals.map(({ _id }) => _id));
   const homeOfTags = await findExistingZibForPowerup(UsedAsTag, removed.owner);
-  const graph = await removed.getTinyGraphAsync();
 
-  const placesOf = (zib: ZibObject) => graph.allPortalsAndDocumentsVisibleInIds(zib[X_NUMBER_ID] ?? 0);
+  const placesOf = (zib: ZibObject) => graph.allPortalsAndDocumentsVisibleInIds(numberOf(zib));
   const isRemovedPortal = (id: string) => portalIds.has(id);
 
   const isSeenElsewhere = async (zib: ZibObject) => {
@@ -45,7 +49,8 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
       zib.typeChildrenZibAsync(),
     ]);
     for (const other of others.flat()) {
-      if (!removedIds.has(other._id) && other._id !== zib._id && !(await other.isDescendantOfAsync(zib))) return true;
+      if (!subtree.has(numberOf(other)) && other._id !== zib._id && !(await other.isDescendantOfAsync(zib)))
+        return true;
     }
     return false;
   };
@@ -53,7 +58,7 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
   const anchored = new PromiseMap<string, boolean>();
   const isAnchored = (zib: ZibObject): Promise<boolean> => anchored.getOrAsk(zib._id, () => findAnchor(zib));
   const findAnchor = async (zib: ZibObject): Promise<boolean> => {
-    if (removedIds.has(zib._id) || (await removed.isDescendantOfAsync(zib))) return true;
+    if (subtree.has(numberOf(zib)) || (await removed.isDescendantOfAsync(zib))) return true;
     const isUnusedTag = zib.isEmpty() && !!homeOfTags && zib.parent === homeOfTags._id;
     if (!isUnusedTag && (zib.hasPowerup(Document) || (await isSeenElsewhere(zib)))) return true;
     if (await leadsHereFromOutside(zib)) return true;
@@ -65,18 +70,14 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
 
   const found = new Set<string>();
   const shown = await Promise.all(portals.map((portal) => portal.descendantsInViewSortedAsync()));
-  const linked = await Promise.all(
-    subtree.flatMap((zib) => [
-      zib.zibsBeingReferencedAsync(),
-      zib.zibsBeingReferencedInPowerupSlotsAsync(),
-      zib.typeParentZibAsync(),
-    ]),
-  );
-  for (const zib of new Set([...shown.flat(), ...linked.flat()])) {
+  const named = await collection.findManyFromNumberIdsAsync(waysOut.named);
+  for (const zib of new Set([...shown.flat(), ...named])) {
     if (isLineOfItsOwn(zib) && !(await isAnchored(zib))) found.add(zib._id);
   }
   return found;
 }
+
+const numberOf = (zib: ZibObject) => zib[X_NUMBER_ID] ?? 0;
 
 const isPortalWithItems = (zib: ZibObject) =>
   zib.type === ZibType.PORTAL && zib[PORTAL_TYPE] !== PortalType.SEARCH_PORTAL && !zib[TRANSIENT];

@@ -25,7 +25,10 @@ export async function zibsToRemove(tops: ReadonlySet<ZibObject>, allowRemovePowe
   const { owner } = rest[0]!.zib;
   const collection = getZibCollection(owner);
   const graph = await getTinyGraphAsync(owner);
-  const numberIds = numbersInSubtrees(graph, rest);
+  const numberIds = numbersInSubtrees(
+    graph,
+    rest.map(({ numberId }) => numberId),
+  );
   const unread = isSettledByWorker(owner) ? await findUnread(collection, graph, numberIds) : new Map<number, string>();
   await readInParts(
     collection,
@@ -59,8 +62,8 @@ export async function zibsToRemove(tops: ReadonlySet<ZibObject>, allowRemovePowe
 
 const asLeaving = (zib: ZibObject) => ({ _id: zib._id, numberId: zib[X_NUMBER_ID] ?? 0, zib });
 
-function numbersInSubtrees(graph: TinyGraph, tops: readonly LeavingZib[]): Set<number> {
-  const numberIds = new Set(tops.map(({ numberId }) => numberId));
+export function numbersInSubtrees(graph: TinyGraph, tops: readonly number[]): ReadonlySet<number> {
+  const numberIds = new Set(tops);
   // A set also visits what is added on the way.
   for (const id of numberIds) for (const child of graph.childrenZibUnsortedNumberIds(id)) numberIds.add(child);
   return numberIds;

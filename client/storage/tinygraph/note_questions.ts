@@ -16,7 +16,7 @@ import {
   topLevelDocuments,
 } from "./queries/documents.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
-import { concernsOthers, hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
+import { concernsOthers, hasPowerup, isDocument, isExplicitFolder, isPortal } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
 import { searchPortalsListing, slotsOfTag, tagsOfUser, templateInstances, templatesOfTag } from "./queries/tags.ts";
 import {
@@ -161,6 +161,17 @@ export class NoteQuestions extends GraphUpdates {
   mayLeaveUnread(zib: number, others: ReadonlySet<number>): boolean {
     const isPlain = (each: number) => !concernsOthers(this.graph.kind(each));
     return isPlain(zib) && isPlain(this.graph.forest.parent[zib] ?? 0) && !this.isReferredTo(zib, others);
+  }
+
+  /** Of Zibs that go together: the portals among them, and whom their texts, tags and slots name besides each other. */
+  waysOutOf(zibs: ReadonlySet<number>): { portals: number[]; named: number[] } {
+    const named = new Set<number>();
+    for (const zib of zibs) {
+      this.graph.links.forEachOut(zib, (target, type) => {
+        if (namingLinks.has(type) && !zibs.has(target) && this.graph.zibs.isPresent(target)) named.add(target);
+      });
+    }
+    return { portals: [...zibs].filter((zib) => isPortal(this.graph.kind(zib))), named: [...named] };
   }
 
   getBackKeyReferencesAsync(zib: number): Promise<string[]> {
@@ -460,6 +471,14 @@ export class NoteQuestions extends GraphUpdates {
     return this.graph.zibsOfKind(powerupTests.get(code));
   }
 }
+
+const namingLinks: ReadonlySet<number> = new Set([
+  LinkType.KEY_REFERENCE,
+  LinkType.VALUE_REFERENCE,
+  LinkType.VALUE_TEXT_LINK,
+  LinkType.SLOT_REFERENCE,
+  LinkType.TAG,
+]);
 
 /** One test for each code, since the graph keeps the answers of a test by its identity. */
 const powerupTests = new LazyKeyedMap<string, KindTest>((code) => (kind) => hasPowerup(kind, code));
