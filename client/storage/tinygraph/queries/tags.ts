@@ -60,6 +60,8 @@ export function searchPortalsListing(graph: Graph, zib: number, types: readonly 
 }
 
 function isInsideTemplate(graph: Graph, zib: number, tag: number): boolean {
+  // A document of thousands of lines can be a tag, and each row that comes into view asks for its properties.
+  if (graph.forest.parent[zib] === tag) return isTemplate(graph.kind(zib));
   const path = graph.forest.path(zib);
   return path.slice(path.indexOf(tag) + 1).some((ancestor) => isTemplate(graph.kind(ancestor)));
 }
