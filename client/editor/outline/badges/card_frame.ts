@@ -67,7 +67,8 @@ export class CardFrame implements OutlineAddition {
   private get card(): EditorTreeNode | undefined {
     const { node } = this;
     const { tree } = this.outline.controller;
-    if (!node || !tree.has(node)) return undefined;
+    // The title is in no card, and to say how it looks takes a look at all lines of the document.
+    if (!node || node === tree.root || !tree.has(node)) return undefined;
     const card = this.isAnswer(node) ? node.parentNode : node;
     const isFramed = card && card.depth > 0 && card.parentNode?.nodeType !== EditorNodeType.PORTAL;
     return isFramed && card.childrenNodes.some((child) => this.isAnswer(child)) ? card : undefined;
