@@ -1,6 +1,16 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -52,9 +62,9 @@ export class Application {
     if (!process.env.DISPLAY) throw new Error("There is no display. `npm test` brings one.");
     await buildIfNeeded();
     const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-"));
-    // A copy: a build that somebody starts meanwhile empties the folder.
+    // Of its own: a build that somebody starts meanwhile takes the folder away.
     for (const part of ["desktop", "sqlite_server", "page"]) {
-      cpSync(path.join(root, "dist", part), path.join(folder, "program", part), { recursive: true });
+      linkFiles(path.join(root, "dist", part), path.join(folder, "program", part));
     }
     symlinkSync(path.join(root, "node_modules"), path.join(folder, "node_modules"), "junction");
     const application = new Application(folder, options?.dataFolder);
@@ -202,6 +212,25 @@ async function buildIfNeeded(): Promise<void> {
   const script = path.join(root, "scripts", "prepare.mjs");
   const { build } = await import(script);
   build();
+}
+
+/** Links in place of copies: two thousand files for each application keep a disk busy for seconds. */
+function linkFiles(from: string, to: string): void {
+  mkdirSync(to, { recursive: true });
+  for (const entry of readdirSync(from, { withFileTypes: true })) {
+    const [source, target] = [path.join(from, entry.name), path.join(to, entry.name)];
+    if (entry.isDirectory()) linkFiles(source, target);
+    else linkOrCopy(source, target);
+  }
+}
+
+function linkOrCopy(source: string, target: string): void {
+  try {
+    linkSync(source, target);
+  } catch {
+    // The folder for passing files may be on another disk, or on one without links.
+    copyFileSync(source, target);
+  }
 }
 
 async function until(isSo: () => boolean, complaint: () => string, longest = 30_000): Promise<void> {
