@@ -139,7 +139,9 @@ export function openDocumentCanvas(
   let isClosed = false;
   let takeOfferBack = () => {};
   void controller.whenLoaded.then(() => {
-    if (!isClosed && controller.options.canChangePages) takeOfferBack = offerMissingPages(controller);
+    if (isClosed) return;
+    stored.numberOldItems({ isKept: !controller.options.readOnly });
+    if (controller.options.canChangePages) takeOfferBack = offerMissingPages(controller);
   });
   const forgetView = unwrittenWork.add({ has: () => lastView.hasChanged(), write: () => lastView.write() });
   const leavePdf = layOverPdf(controller, document._id);

@@ -80,6 +80,19 @@ test("what cannot be read is left as it is stored, and a hundred strokes add no 
   expect((await open(zib("doc"))).store.size).toBe(151);
 });
 
+test("what was written on a sticky note of an old drawing stays above it, and below what comes later", async () => {
+  const ink = (id: string) => ({ i: { ...stroke(id), zIndex: undefined }, ",u": 1 });
+  const drawing = { b: ink("b"), note: { i: stroke("note", { zIndex: 5 }), ",u": 1 }, a: ink("a") };
+  const document = (await openOutline("doc", { doc: { drawing_items: drawing } as object }))("doc");
+  const { save, store, stored } = await open(document);
+  stored.numberOldItems({ isKept: true });
+  store.addItem(stroke("new", { zIndex: store.getZIndexForNewItem() }));
+  await save();
+  const again = await open(document);
+  again.stored.numberOldItems({ isKept: true });
+  expect(again.store.getItemsSortedByZIndex().map(({ _id }) => _id)).toEqual(["note", "b", "a", "new"]);
+});
+
 test("an item that lies on two holders is one, and is gone only when it lives on neither", async () => {
   const area = { ...stroke("area"), occlusionCard: { cId: "c" } };
   const many = Object.fromEntries(Array.from({ length: 60 }, (_, i) => [`s${i}`, { i: stroke(`s${i}`), ",u": 1 }]));

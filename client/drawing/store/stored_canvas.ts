@@ -74,6 +74,21 @@ export class StoredCanvas {
     await this.document.clearOldDrawingTrash();
   }
 
+  /**
+   * In old drawings some items have no number, and lie on those that have one. Kept, what is drawn from now on comes above both. With a
+   * canvas of this version, a missing number is the lowest.
+   */
+  numberOldItems({ isKept }: { isKept: boolean }): void {
+    const { store } = this;
+    const items = store.getItemsArray();
+    const old = items.filter(({ zIndex }) => zIndex === undefined);
+    if (this.readInfo().zOrderVersion === Z_ORDER_VERSION || old.length === 0 || old.length === items.length) return;
+    const first = store.getZIndexForNewItem();
+    const change = () => store.updateItems(old.map(({ _id }, i) => ({ _id, zIndex: first + i })));
+    if (isKept) store.withoutDiffTracking(change);
+    else store.applyFromStorage(change);
+  }
+
   dispose(): void {
     this.stopListening?.();
     this.stopListening = undefined;
