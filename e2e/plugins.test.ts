@@ -239,6 +239,13 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
     kessaro.activate(async () => {
       await kessaro.register("registerCommand", { id: "say", name: "Say it", keyboardShortcut: "mod+alt+9", action: () =>
         kessaro.call("registerStatusBarItem", { id: "said", html: "It was said" }) });
+      const changed = new Set();
+      await kessaro.register("registerCommand", { id: "hear", name: "Hear", keyboardShortcut: "mod+alt+8", action: async () => {
+        await kessaro.on("global.zib.changed", undefined, ({ zibId }) => {
+          kessaro.call("registerStatusBarItem", { id: "changed", html: [...changed.add(zibId)].join(" ") });
+        });
+        await kessaro.call("registerStatusBarItem", { id: "hears", html: "It hears" });
+      } });
       await kessaro.register("registerScheduler", { id: "scheduler", action: ({ cardId, history }) => {
         firstCard ??= cardId;
         if (cardId !== firstCard) throw new Error("It knows no date for this one");
@@ -257,6 +264,14 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
     await press(page, "Control+n", "cards", "Enter", "front>>back", "Enter", "other front>>other back", "Enter");
     await press(page, "Control+Alt+9");
     await page.locator("footer").getByText("It was said").waitFor();
+
+    // A note of which only others tell that it has changed: nothing is written into it when a line moves below it.
+    const other = page.locator("[data-node-id]", { hasText: "other front" }).last();
+    const [otherId] = (await other.getAttribute("data-node-id"))!.split("@");
+    await press(page, "a line below", "Control+Alt+8");
+    await page.locator("footer").getByText("It hears").waitFor();
+    await press(page, "Tab");
+    await page.locator("footer").getByText(otherId).waitFor();
 
     await runCommand("Settings: Scheduler");
     await page.getByRole("button", { name: "Scheduler" }).click();

@@ -3,7 +3,9 @@ import { messageOf } from "#client/runtime/message_of.ts";
 import { ReactiveMap } from "#client/runtime/reactive_map.ts";
 import { Tracker } from "#client/runtime/tracker.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import { focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
+import { provide } from "#libs/shared/service.ts";
 import { runPluginMethod } from "../api/plugin_methods.ts";
 import {
   autoUpdateAllPlugins,
@@ -38,10 +40,9 @@ export function startPlugins(): void {
   isStarted = true;
   addEventListener("message", onPluginWindowMessage);
   getZibCollection(currentKnowledgeBaseId()).ReactiveStore.changes.addListener(({ _id, isSame }) => {
-    if (isSame) return;
-    emitPluginEvent(AppEvents.ZibChanged, _id);
-    emitPluginEvent(AppEvents.GlobalZibChanged, undefined, { zibId: _id });
+    if (!isSame) emitZibChanged(_id);
   });
+  provide(zibChanges, { emitZibChanged });
   focusPropsChanged.addListener(() => emitPluginEvent(AppEvents.EditorSelectionChanged));
   followPluginStyles();
   followPluginCommands();
@@ -52,6 +53,11 @@ export function startPlugins(): void {
   }, "plugins");
   // What a newer version asks for can only be allowed once it is known.
   void autoUpdateAllPlugins();
+}
+
+function emitZibChanged(zibId: string): void {
+  emitPluginEvent(AppEvents.ZibChanged, zibId);
+  emitPluginEvent(AppEvents.GlobalZibChanged, undefined, { zibId });
 }
 
 function followInstalled(installed: Record<string, InstalledPlugin>): void {
