@@ -1,8 +1,11 @@
 // Which folder may import which: one list, from which the rules in biome.json are made. `npm run check` fails when they
-// differ or when a folder of `client/` stands in no row; `npm run fix` writes them anew. Exports that nothing imports fail too.
+// differ or when a folder of `client/` stands in no row; `npm run fix` writes them anew. What else hangs on who
+// imports what is looked at here too: exports that nothing uses, and the lines that say where a slot is filled.
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { readCode } from "./code_files.mjs";
+import { findWrongSlotLines } from "./filled_slots.mjs";
 import { root } from "./prepare.mjs";
 import { findUnusedExports } from "./unused_exports.mjs";
 
@@ -133,8 +136,16 @@ if (unlisted.length > 0) {
   }
 }
 
-if (!process.argv.includes("--write")) {
-  for (const complaint of findUnusedExports()) {
+const texts = readCode();
+const rightTexts = findWrongSlotLines(texts);
+if (process.argv.includes("--write")) {
+  for (const [file, text] of rightTexts) writeFileSync(file, text);
+} else {
+  const complaints = findUnusedExports(texts);
+  for (const file of rightTexts.keys()) {
+    complaints.push(`${path.relative(root, file)}: its slots are filled elsewhere than it says. Run \`npm run fix\`.`);
+  }
+  for (const complaint of complaints) {
     console.error(complaint);
     process.exitCode = 1;
   }

@@ -1,18 +1,18 @@
 // An export that nothing uses only looks alive. Whoever imports a name uses it: tests, measurements and the gallery too.
-import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { IMPORT, importedFile } from "./code_files.mjs";
 import { keptExports } from "./kept_exports.mjs";
 import { root } from "./prepare.mjs";
 
-const FOLDERS = ["bench", "client", "docs", "e2e", "libs", "scripts", "workers"];
-const IMPORT = /^(?:import|export) ([^"=();]+) from "([#.][^"?]+)/gm;
+/** It names them all. */
+const LIST = path.join(root, "scripts", "kept_exports.mjs");
 const LATER_IMPORT = /\b(?:import|URL)\(\s*"([#.][^"?]+)/g;
 const DECLARED = /^export (?:async |abstract )*(\w+)\*? (?:([\w$]+)|[{[]([^}\]]+)[}\]])/gm;
 const LISTED = /^export (?:type )?\{([^}]+)\}/gm;
 
 /** Answers what is wrong, one line each. */
-export function findUnusedExports() {
-  const unused = listUnusedExports();
+export function findUnusedExports(texts) {
+  const unused = listUnusedExports(texts);
   const names = new Set(unused.map(({ name }) => name));
   return [
     ...unused
@@ -24,8 +24,7 @@ export function findUnusedExports() {
   ];
 }
 
-function listUnusedExports() {
-  const texts = readCode();
+function listUnusedExports(texts) {
   const usesOf = findUses(texts);
   const unused = [];
   for (const [file, text] of texts) {
@@ -33,7 +32,7 @@ function listUnusedExports() {
     for (const { name, isType } of exportsOf(text)) {
       if (names.has(name)) continue;
       const word = new RegExp(`\\b${name}\\b`);
-      const standsIn = (other) => other !== file && word.test(texts.get(other));
+      const standsIn = (other) => other !== file && other !== LIST && word.test(texts.get(other));
       // A type may give its name to what an exported function takes.
       if (isType && text.split(word, 3).length > 2) continue;
       // Who loads a module on first use may hand it on, so its names stand anywhere.
@@ -44,18 +43,6 @@ function listUnusedExports() {
   return unused;
 }
 
-function readCode() {
-  const entries = FOLDERS.flatMap((folder) =>
-    readdirSync(path.join(root, folder), { recursive: true, withFileTypes: true }),
-  );
-  return new Map(
-    [...entries, ...readdirSync(root, { withFileTypes: true })]
-      .filter((entry) => entry.isFile() && /\.(tsx?|mjs)$/.test(entry.name) && entry.name !== "kept_exports.mjs")
-      .map((entry) => path.join(entry.parentPath, entry.name))
-      .map((file) => [file, readFileSync(file, "utf8")]),
-  );
-}
-
 /** For each file the names that others take from it, and the files that take it whole. */
 function findUses(texts) {
   const usesOf = new Map(
@@ -63,8 +50,7 @@ function findUses(texts) {
   );
   const passedOn = [];
   for (const [file, text] of texts) {
-    const usesOfImported = (from) =>
-      usesOf.get(from[0] === "#" ? path.join(root, from.slice(1)) : path.join(path.dirname(file), from));
+    const usesOfImported = (from) => usesOf.get(importedFile(file, from));
     for (const [statement, names, from] of text.matchAll(IMPORT)) {
       const uses = usesOfImported(from);
       if (!uses) continue;

@@ -12,6 +12,8 @@ export interface PluginScheduler {
 }
 
 /** Schedulers that plugins bring. Nothing when the plugin is not there: then the built-in one stands in. */
+// Filled in client/cards/scheduling/schedulers_of_windows.ts
+// Filled in client/frame/feature_places/plugin_places.ts
 export const pluginSchedulers = service<{
   /** Reactive. They are offered beside the built-in ones. */
   registered?(): readonly PluginScheduler[];
@@ -21,6 +23,7 @@ export const pluginSchedulers = service<{
 }>("pluginSchedulers", { getNextSpacingInfo: async () => undefined });
 
 /** The plan for an exam, which also knows daily limits and content to come. Without it the cards are simply played through. */
+// Filled in client/cards/provide_cards.ts
 export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardBurden | undefined> }>(
   "examSimulation",
   {
@@ -29,16 +32,19 @@ export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardB
 );
 
 /** The sidebar's count of due cards, which changes with each card and is counted anew now and then. */
+// Filled in client/queue/queue_count.ts
 export const queueCount = service<{ updateCachedReactiveQueueCount(delta: number): void }>("queueCount", {
   updateCachedReactiveQueueCount() {},
 });
 
 /** Documents of a project that will still bring cards while they are being learnt from. */
+// Filled in client/frame/feature_places/course_tools.ts
 export const contentToCome = service<{ countCards(project: ZibObject): Promise<number> }>("contentToCome", {
   countCards: async () => 0,
 });
 
 /** A period of guided study, and the points that are earned by learning. */
+// Filled in client/courses/provide_courses.ts
 export const studySession = service<{
   /** Reactive. Nothing while the user studies without one. */
   current(): { id: string; knowledgeBaseId: string } | undefined;

@@ -8,6 +8,9 @@ import { service } from "#libs/shared/service.ts";
  */
 
 /** Learning from a source, such as a PDF file or a drawing. All readers are reactive. */
+// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/frame/feature_places/learning_place.ts
+// Filled in client/frame/feature_places/summary_place.ts
 export const learning = service<{
   /** It takes the whole width of the window. */
   isInLearningSession(): boolean;
@@ -35,6 +38,10 @@ interface OralExam {
 }
 
 /** Pages for learning. The address of one that is missing leads nowhere, as below. Fill what you bring before the first screen. */
+// Filled in client/frame/feature_places/lesson_places.ts
+// Filled in client/frame/feature_places/quiz_place.ts
+// Filled in client/frame/feature_places/tutor_places.ts
+// Filled in client/frame/startup/page_services.ts
 export const learningScreens = service<{
   NextHomePage?: ComponentType;
   NextCoursePage?: ComponentType<{ zibId: string; eventId?: string; scheduleDate?: string }>;
@@ -57,6 +64,7 @@ export const learningScreens = service<{
 }>("learningScreens", {});
 
 /** Pages of the MCAT curriculum. The address of one that is missing says so. */
+// Filled in client/frame/feature_places/lesson_places.ts
 export const curriculumScreens = service<{
   MCATScheduleConfigurePage?: ComponentType<{ immediatelyJumpToSection?: string }>;
   /** Those of the page above to which a link can jump. */
@@ -75,6 +83,7 @@ export interface InstalledPlugin {
   uninstall(): Promise<void>;
 }
 
+// Filled in client/frame/feature_places/plugin_places.ts
 export const plugins = service<{
   /** Reactive. */
   installed(pluginId: string): InstalledPlugin | undefined;

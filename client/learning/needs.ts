@@ -27,6 +27,7 @@ export interface SpokenLine {
 }
 
 /** The readers of files, recordings and web pages. Nothing can be read without them. */
+// Filled in client/frame/feature_places/learning_place.ts
 export const sourceReading = service<{
   openPdf?(source: ZibObject): Promise<ReadablePdf>;
   /** Of a PDF whose letters are garbled, as a model reads them. Nothing where nothing can be read. */
@@ -46,6 +47,8 @@ export const sourceReading = service<{
 }>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
 
 /** Where the panel of a source stands: beside it. */
+// Filled in client/frame/feature_places/learning_place.ts
+// Filled in client/frame/phone/learning_on_phone.ts
 export const learningPlace = service<{
   /** Reactive. The source that is on screen, the one in use first. */
   currentSource(): ZibObject | undefined;
@@ -84,6 +87,7 @@ export interface ClassOfSource {
   name: string;
 }
 
+// Filled in client/frame/feature_places/course_tools.ts
 export const coursesOfSources = service<{
   /** Reactive. */
   courseOf(source: ZibObject): CourseOfSource | undefined;
@@ -93,12 +97,14 @@ export const coursesOfSources = service<{
   sharePlan?(source: ZibObject, classId: string): Promise<string | undefined>;
 }>("coursesOfSources", { courseOf: () => undefined });
 
+// Filled in client/community/provide_community.ts
 export const sharedArticles = service<{
   /** What somebody has shared is there for as long as `read` takes. */
   read<T>(articleId: string, read: (article: ZibObject) => Promise<T>): Promise<T>;
 }>("sharedArticles");
 
 /** The window around a summary. */
+// Filled in client/frame/feature_places/summary_place.ts
 export const summaryWindow = service<{
   /** In the pane in use. Answers the pane. */
   open(source: ZibObject, slug: string): string | undefined;
@@ -149,6 +155,7 @@ export interface PagePictures {
   close(): void;
 }
 
+// Filled in client/frame/feature_places/summary_place.ts
 export const pagePictures = service<{
   /** Nothing for a source without pages, or when its file is out of reach. */
   open(source: ZibObject): Promise<PagePictures | undefined>;
@@ -162,12 +169,15 @@ export interface SavedStudyDeck {
   ensureFlashcards(): Promise<ZibObject>;
 }
 
+// Filled in client/community/provide_community.ts
 export const savedStudyDecks = service<{
   isOne(source: ZibObject): boolean;
   fetch(source: ZibObject): Promise<SavedStudyDeck | undefined>;
 }>("savedStudyDecks", { isOne: () => false, fetch: async () => undefined });
 
 /** What the window shows of a source, for the summary beside it. */
+// Filled in client/frame/feature_places/summary_place.ts
+// Filled in client/frame/phone/learning_on_phone.ts
 export const sourceOnScreen = service<{
   /** A PDF, an article or a recording; the one in use first. Reactive. */
   current(): ZibObject | undefined;

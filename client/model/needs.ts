@@ -5,6 +5,7 @@ import { service } from "#libs/shared/service.ts";
 import type { ZibObject } from "./zib/zib_object.ts";
 
 /** Reads Markdown and HTML. Loaded on first use: most sessions never need it. */
+// Filled in client/editor/outline/provide_outline.ts
 export const richTextParser = service<{
   load(): Promise<{
     parseText(text: string, knowledgeBaseId: string): Promise<RichText>;
@@ -14,6 +15,7 @@ export const richTextParser = service<{
 }>("richTextParser");
 
 /** Runs a method of a Zib in the heavy worker, on its object of the same Zib. */
+// Filled in client/frame/startup/page_services.ts
 export const heavyWorkerMethods = service<{
   call(owner: string, zibId: string, method: string, args: unknown[]): Promise<unknown>;
 }>("heavyWorkerMethods");
@@ -26,6 +28,8 @@ interface ToastOptions {
 }
 
 /** Short messages to the user. */
+// Filled in client/model/window_toasts.ts
+// Filled in client/ui/provide_services.ts
 export const toasts = service<{
   warning(text: string, options?: ToastOptions): void;
   error(text: string, options?: ToastOptions): void;
@@ -34,6 +38,7 @@ export const toasts = service<{
 }>("toasts", { warning: (text) => console.warn(text), error: (text) => console.error(text), success() {}, info() {} });
 
 /** Questions before a removal. Without a screen the answer is no. */
+// Filled in client/frame/documents/note_questions.ts
 export const removalDialogs = service<{
   confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise<boolean>;
   /** Which of the Zibs that would have no visible place any more go too. Nothing when the user gives up. */
@@ -53,6 +58,7 @@ export interface FilteredView {
 }
 
 /** Plugins hear of changes. Some slots of their powerups are shown to the user as properties. */
+// Filled in client/frame/feature_places/plugin_places.ts
 export const pluginHost = service<{
   emit(
     event: "ZibChanged" | "GlobalZibChanged" | "PowerupSlotChanged" | "SetTodoStatus",
@@ -67,20 +73,24 @@ export const pluginHost = service<{
  * Brings a file that notes name and that only other devices of the user have. Answers whether it is here now. One that may be on
  * its way, because the note came first, is waited for. `anew`: also over a copy that is here, and damaged.
  */
+// Filled in client/import_export/provide_import_export.ts
 export const filesElsewhere = service<{
   fetch(url: string, knowledgeBaseId: string, options?: { mayBeOnItsWay?: boolean; anew?: boolean }): Promise<boolean>;
 }>("filesElsewhere", { fetch: async () => false });
 
 /** Names this installation in histories that several devices write. */
+// Filled in client/frame/startup/shared_services.ts
 export const device = service<{ getDeviceId(): Promise<string> }>("device", { getDeviceId: async () => "0" });
 
 /** Asks which of several Zibs' values stays. Without a screen the merge is given up. */
+// Filled in client/frame/documents/note_questions.ts
 export const mergeDialogs = service<{ chooseValue(zibs: readonly ZibObject[]): Promise<ZibObject | undefined> }>(
   "mergeDialogs",
   { chooseValue: async () => undefined },
 );
 
 /** The outlines that show Zibs in ways of their own. */
+// Filled in client/editor/outline/provide_outline.ts
 export const outlineViews = service<{
   filteredView(contextId: string): FilteredView | undefined;
   /** The practice queue keeps its own record of what is expanded. */
@@ -88,12 +98,14 @@ export const outlineViews = service<{
 }>("outlineViews", { filteredView: () => undefined, isPracticeQueue: () => false });
 
 /** Where the user was, so that undo and redo go back there, unless the user has gone on since the key was pressed. */
+// Filled in client/editor/outline/provide_outline.ts
 export const undoFocus = service<{ take(): unknown; restore(focus: unknown, atKey?: unknown): void }>("undoFocus", {
   take: () => undefined,
   restore() {},
 });
 
 /** The application's focus, for methods that also run in the heavy worker: there nothing has it. */
+// Filled in client/ui/provide_services.ts
 export const lazyFocusManager = service<{
   getFocusedElementId(): FocusId | undefined;
   getFocusProps(): FocusProps | undefined;

@@ -9,6 +9,7 @@ import type { KnowledgeBaseId, KnowledgeBaseRecord } from "./ids/knowledge_base_
 import { ownsLocalStore, useHeavyWorker } from "./locks/storage_mode.ts";
 
 /** Only the thread that owns the local store writes to it and syncs. Windows hand their changes to the heavy worker. */
+// Filled nowhere yet
 export const storageRole = service<{
   readonly ownsLocalStore: boolean;
   /** Whether other windows, or a heavy worker, have to hear of changes. */
@@ -16,25 +17,30 @@ export const storageRole = service<{
 }>("storageRole", { ownsLocalStore, hasOtherThreads: useHeavyWorker });
 
 /** The signed-in account. */
+// Filled in client/frame/startup/shared_services.ts
 export const account = service<{ userId(): string | undefined }>("account", { userId: () => undefined });
 
 /** The knowledge bases that the settings list, reactively. */
+// Filled in client/frame/startup/shared_services.ts
 export const knowledgeBaseLists = service<{
   synced(): KnowledgeBaseRecord[];
   local(): KnowledgeBaseRecord[];
 }>("knowledgeBaseLists", { synced: () => [], local: () => [] });
 
+// Filled in client/frame/startup/page_services.ts
 export const desktopFolders = service<{ home(): string; separator: string }>("desktopFolders", {
   home: () => "",
   separator: "/",
 });
 
 /** Which names a changed path stands for: readers and background jobs of each of them are concerned. */
+// Filled nowhere yet
 export const fieldMatching = service<{ getPropertyMatchKeys(path: string): string[] }>("fieldMatching", {
   getPropertyMatchKeys: (path) => (path.includes(".") ? [path, topLevelField(path)] : [path]),
 });
 
 /** Remembers writes so that the user can take them back. What it needs of a document it must copy: documents change in place. */
+// Filled in client/frame/startup/page_services.ts
 export const undoRecorder = service<{
   recordInsert(collection: object, id: string, inserted: unknown): void;
   recordUpdate(collection: object, id: string, changes: ChangeSet, before: StoredDocument): void;
@@ -43,6 +49,9 @@ export const undoRecorder = service<{
 }>("undoRecorder", { recordInsert() {}, recordUpdate() {}, recordRemoval() {} });
 
 /** The exchange with the backend. Nobody fills it while none is configured: then nothing is sent or asked for. */
+// Filled in client/storage/browser/only_window.ts
+// Filled in client/storage/sync/window_sync.ts
+// Filled in client/storage/sync/worker_sync.ts
 export const serverSync = service<{
   readonly isConfigured: boolean;
   createModule(collection: ClientCollection): ServerSyncModule | undefined;
@@ -56,11 +65,14 @@ export const serverSync = service<{
 });
 
 /** Work that follows after writes, for a whole knowledge base at a time. */
+// Filled in client/storage/worker/start_heavy_worker.ts
+// Filled in client/storage/worker/start_window_storage.ts
 export const consumerJobs = service<{
   runConsumersNextTime(owner: KnowledgeBaseId, collectionName: string, reason?: string): void;
 }>("consumerJobs", { runConsumersNextTime() {} });
 
 /** Tells a user who waits for the graph index to be built how far it is. */
+// Filled in client/storage/tinygraph/tiny_graph_cache.ts
 export const graphMigration = service<{
   /** Asks for the page that shows the progress. */
   show(reason: string): void;
@@ -69,9 +81,11 @@ export const graphMigration = service<{
 }>("graphMigration", { show() {}, reportProgress() {} });
 
 /** The modules that define the collections of a knowledge base. The heavy worker needs all of them, before it opens one. */
+// Filled nowhere yet
 export const collectionModules = service<{ load(): Promise<void> }>("collectionModules", { load: async () => {} });
 
 /** What belongs to a knowledge base in memory besides its collections. */
+// Filled in client/frame/startup/shared_services.ts
 export const inMemoryKnowledgeBases = service<{
   setMissingReferencesCollection(owner: KnowledgeBaseId, collection: DocumentCollection): void;
   removeTinyGraphForKBFromCache(owner: KnowledgeBaseId): void;

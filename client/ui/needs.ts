@@ -5,12 +5,14 @@ import { service } from "#libs/shared/service.ts";
 import type { ButtonKind } from "./controls/button.tsx";
 
 /** Where the focused text is edited. */
+// Filled in client/editor/outline/notes/zib_notes.ts
 export const focusedEditor = service<{
   /** Takes the note's text anew, over what the editor has of its own. */
   refresh(zibId: string): void;
 }>("focusedEditor", { refresh() {} });
 
 /** The window around the screens. */
+// Filled in client/frame/startup/page_services.ts
 export const surroundingWindow = service<{
   pathForRouteName(name: string, parameters?: Record<string, string>): string;
   /** Without loading the page anew. */
@@ -31,9 +33,11 @@ export interface IssueReport {
 }
 
 /** Without a backend nobody is there to read a report. */
+// Filled in client/support/provide_support.ts
 export const issueReports = service<{ open?(report: IssueReport): Promise<{ opened: boolean }> }>("issueReports", {});
 
 /** Views that features lend to the kit. It does without each of them. */
+// Filled in client/support/provide_support.ts
 export const lentViews = service<{
   /** The form that comes before a conversation with support. */
   MessageSupport?: ComponentType<{ onClose(): void }>;
@@ -41,6 +45,7 @@ export const lentViews = service<{
 }>("lentViews", {});
 
 /** Where the person chooses how the application behaves. */
+// Filled in client/frame/settings/provide_settings.ts
 export const settingsPage = service<{
   /** Without arguments an open page stays as it is. A `search` shows the rows found in place of the pane. */
   open(pane?: string, state?: { group?: string }, search?: string): void;
@@ -48,6 +53,7 @@ export const settingsPage = service<{
 }>("settingsPage", { open() {}, async close() {} });
 
 /** Records a sound for a line. Without a microphone there is no such view. */
+// Filled in client/frame/feature_places/recorder_place.ts
 export const inlineRecorder = service<{ View?: ComponentType<{ lineId: string; onDone?(): void }> }>(
   "inlineRecorder",
   {},
@@ -62,6 +68,8 @@ export interface FolderQuestion {
 }
 
 /** Asks where something new belongs. Without it nobody is asked, and it stays where it is. */
+// Filled in client/frame/feature_places/recorder_place.ts
+// Filled in client/frame/phone/start_phone.ts
 export const folderQuestions = service<{
   /** On a phone. The upload is on screen in the end, whatever the answer. */
   ofUpload?(upload: ZibObject): void;
@@ -79,6 +87,7 @@ export type UploadPlace =
   { context: "global"; target?: ZibObject | null } | { context: "folder" | "document"; target: ZibObject };
 
 /** Makes documents of files, and answers those that are there already: some kinds ask first. Without it nobody takes any. */
+// Filled in client/import_export/provide_import_export.ts
 export const fileImport = service<{
   /** `entries`: of a drop, where folders are only to be seen there. */
   uploadFiles?(files: File[], place: UploadPlace, entries?: readonly (FileSystemEntry | null)[]): Promise<ZibObject[]>;
@@ -87,6 +96,7 @@ export const fileImport = service<{
 }>("fileImport", {});
 
 /** The note that stands for a video on the web, where it can be watched. Nothing for an address that leads to none. */
+// Filled in client/reader/provide_reader.ts
 export const webVideos = service<{ noteOf?(address: string, knowledgeBaseId: string): Promise<ZibObject | undefined> }>(
   "webVideos",
   {},
@@ -115,6 +125,7 @@ export interface TextsToRead {
 }
 
 /** Reads notes aloud, with a voice of this computer or of a server. Nobody does without it. */
+// Filled in client/audio/provide_audio.ts
 export const readingAloud = service<{
   /** Whether the user wants this note read: it, its document, its column or all of them. Reactive. */
   isEnabledFor(zib: ZibObject | undefined): boolean;
@@ -160,6 +171,7 @@ export interface ExplainedText {
 }
 
 /** Underlines terms in the text of an element, and explains words that are pressed. Nobody does without a server. */
+// Filled in client/ai/provide_ai.ts
 export const textExplanations = service<{
   /** Follows the text as it changes, until the answered function is called. */
   attach(element: HTMLElement, read: () => ExplainedText): () => void;
@@ -182,4 +194,5 @@ export type SpeechRecognizer = (
 ) => { stop(): void };
 
 /** Hears what somebody says, and writes it down. */
+// Filled in client/audio/provide_audio.ts
 export const speechRecognition = service<{ listen?: SpeechRecognizer }>("speechRecognition", {});

@@ -43,6 +43,7 @@ export interface CoveredPage {
 }
 
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
+// Filled in client/drawing/provide_drawing.ts
 export const pictureEditors = service<{
   editDrawing?(zibId: string, drawing: DrawingElement): void;
   /** Large, where it cannot be changed. */

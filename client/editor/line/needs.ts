@@ -12,6 +12,7 @@ export interface LineText {
 }
 
 /** How lines read and write the text of their Zib. */
+// Filled in client/editor/outline/notes/zib_notes.ts
 export const lineTexts = service<{
   read(zibId: string): LineText | undefined;
   /**
@@ -28,12 +29,14 @@ export const lineTexts = service<{
 }>("lineTexts");
 
 /** What copied texts have beside their words. */
+// Filled in client/editor/outline/provide_outline.ts
 export const copiedImages = service<{
   /** To be called in the event, with all that was copied. */
   copyAlong(data: DataTransfer): void;
 }>("copiedImages", { copyAlong() {} });
 
 /** Short messages beside the work, which ask for nothing. */
+// Filled in client/frame/startup/page_services.ts
 export const notices = service<{ info(text: string): void; warn(text: string): void }>("notices");
 
 /** What was drawn into an item that is no text. Without `update`, a changed item is drawn anew. */
@@ -48,6 +51,10 @@ export type DrawItem<Item extends RichTextElement = RichTextElement> = (
 export type ItemDrawings = { [Kind in RichTextElementKind]?: DrawItem<Extract<RichTextElement, { i: Kind }>> };
 
 /** Draws references, images, formulas and the like inside a line. Kinds that nobody draws show a plain stand-in. */
+// Filled in client/audio/provide_audio.ts
+// Filled in client/drawing/provide_drawing.ts
+// Filled in client/editor/outline/provide_outline.ts
+// Filled in client/editor/provide_commands.ts
 export const itemDrawings = service<ItemDrawings>("itemDrawings", {});
 
 /** What a line lets AI do. None of it is offered while it is off, or where nobody does it. */
@@ -62,6 +69,7 @@ export interface LinePrompt extends Pick<PromptCall, "promptName" | "promptVersi
   tellsOfOutage?: boolean;
 }
 
+// Filled in client/editor/line/provide_line_ai.ts
 export const lineAi = service<
   LineAi & {
     /** Nothing when the call has failed. */
@@ -74,6 +82,7 @@ interface ImageReadingRun {
   onMessage?(html: string): void;
 }
 
+// Filled in client/ai/provide_ai.ts
 export const imageReading = service<
   LineAi & {
     /**
@@ -85,6 +94,7 @@ export const imageReading = service<
 >("imageReading", { enableAIFeatures: () => false, readImage: async () => undefined });
 
 /** Makes cards of questions and answers that were pasted as plain lines, if the user wants that. */
+// Filled in client/ai/provide_ai.ts
 export const pastedQuestions = service<{ offerCards(lines: readonly CopiedLine[], parentId: string): void }>(
   "pastedQuestions",
   { offerCards() {} },
@@ -99,6 +109,7 @@ export interface SelectedText {
   offset: { start: number; end: number };
 }
 
+// Filled in client/ai_agent/provide_ai_agent.ts
 export const selectionTalks = service<
   LineAi & {
     /** Opens a talk about the words. They may be read again whenever it needs them. */
@@ -115,6 +126,7 @@ export interface AnswerItem {
 }
 
 /** Offers to write the back of a card, or an item of it, while that is empty. Nobody does without a server. */
+// Filled in client/ai/provide_ai.ts
 export const backWriting = service<{
   pluginFor(line: LineEditor, readItem: () => AnswerItem | undefined): LineEditorPlugin;
 }>("backWriting", { pluginFor: () => ({}) });

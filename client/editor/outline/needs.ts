@@ -11,17 +11,20 @@ import type { Cut } from "./pasting/cut_lines.ts";
 import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
 
 /** Commands that keys run in an outline, by the bindings of the user. Decides without waiting. */
+// Filled in client/editor/provide_commands.ts
 export const commandKeys = service<{
   /** Answers whether the key is a command's and has been dealt with. */
   run(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean;
 }>("commandKeys", basicCommandKeys);
 
 /** What features add to the line that holds the caret: popups for references and commands, typed short forms. */
+// Filled in client/editor/provide_commands.ts
 export const outlineLinePlugins = service<{
   pluginsFor(node: EditorTreeNode, outline: HierarchyEditorTreeController): LineEditorInputs["plugins"];
 }>("outlineLinePlugins", { pluginsFor: () => [] });
 
 /** What the user has chosen for writing in outlines. */
+// Filled in client/editor/outline/provide_outline.ts
 export const outlineSettings = service<{
   /** Enter leaves a text whole, only Alt+Enter splits it. */
   splitsOnlyWithAlt(): boolean;
@@ -70,12 +73,15 @@ export interface BlockPlace {
 }
 
 /** Draws the tables of outlines. It loads with the first one. */
+// Filled in client/editor/tables/provide_tables.ts
 export const outlineBlocks = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("outlineBlocks");
 
 /** Draws portals in which cards are practised. */
+// Filled in client/queue/embedded/provide_embedded_queues.ts
 export const embeddedQueues = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("embeddedQueues");
 
 /** Tables in what is pasted. Where none can stand, their rows become lines. */
+// Filled in client/editor/tables/provide_tables.ts
 export const pastedTables = service<{
   /** Somebody draws them. */
   areDrawn: boolean;
@@ -90,6 +96,7 @@ export interface LinesForCell {
 }
 
 /** Lines that come into a cell of a table, below the text with the caret. Where that goes, and undo, are as with any paste. */
+// Filled in client/editor/tables/provide_tables.ts
 export const listsInCells = service<{
   add(lines: LinesForCell, outline: HierarchyEditorTreeController, text: KeptPlace): Promise<void>;
 }>("listsInCells");

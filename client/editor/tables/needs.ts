@@ -9,4 +9,5 @@ interface AskedSound {
 }
 
 /** Asks for a sound: from a file, a microphone or the web. */
+// Filled in client/import_export/provide_import_export.ts
 export const soundQuestion = service<{ ask(sound: AskedSound): Promise<void> }>("soundQuestion");

@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** The screens that plan exams. A folder offers only the ways that are there. */
+// Filled in client/frame/feature_places/exam_screens.ts
 export const examScreens = service<{
   openExam?(exam: ZibObject): void;
   openCreateChildExamDeckPopup?(folder: ZibObject): void;

@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** The phone around the screen for learning. */
+// Filled in client/frame/phone/learning_on_phone.ts
 export const learningPhone = service<{
   /** Has a server write down what was said. */
   transcribe?(recording: ZibObject): Promise<void>;

@@ -5,6 +5,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 const { ExamConfig, ExamSchedulerCollection, ExamSchedulerDate, RetrievabilityPeriodStartDate } = PowerupSlotCodes.Deck;
 
 /** Plans practice towards exams. */
+// Filled in client/cards/provide_cards.ts
 export const examPlans = service<{ removeExamDate(deck: ZibObject): Promise<void> }>("examPlans", {
   async removeExamDate(deck) {
     for (const slot of [ExamConfig, ExamSchedulerCollection, ExamSchedulerDate, RetrievabilityPeriodStartDate]) {
@@ -14,6 +15,7 @@ export const examPlans = service<{ removeExamDate(deck: ZibObject): Promise<void
 });
 
 /** Opens pages by the names of their routes. */
+// Filled in client/frame/startup/page_services.ts
 export const pages = service<{
   open(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void;
   /** Another object each time the user goes somewhere: what was asked for before a long wait no longer leads them away then. */

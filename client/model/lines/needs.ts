@@ -9,6 +9,7 @@ export interface LineText {
 }
 
 /** Lines that are open in an editor, where words may stand that are not written yet. */
+// Filled in client/editor/outline/provide_outline.ts
 export const openLines = service<{
   /** Changes the text that the user sees and writes the result. The one way for code to rewrite a line. */
   rewrite(zib: ZibObject, change: (text: LineText) => LineText): Promise<void>;

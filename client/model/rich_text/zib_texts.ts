@@ -10,6 +10,7 @@ export interface ZibText {
 }
 
 /** How texts learn what the Zibs that they refer to are called. The collection of Zibs fills this. */
+// Filled in client/model/zib/zib_collection.ts
 export const zibTexts = service<{
   /** From memory. Wakes the reader when that Zib's text changes. */
   find(id: string, knowledgeBaseId: string): ZibText | undefined;

@@ -10,6 +10,7 @@ interface SearchOptions {
 }
 
 /** Answers queries and fills search portals. Where none is loaded nothing is found. */
+// Filled in client/search/portals/provide_search_portals.ts
 export const searchEngine = service<{
   /** For a query in the query language. */
   findMatches(query: RichText, portal: ZibObject): Promise<ZibObject[]>;

@@ -2,6 +2,7 @@ import { service } from "#libs/shared/service.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 /** Fills the properties of a new instance for which the user has asked an AI to. */
+// Filled in client/ai/provide_ai.ts
 export const tableAutofill = service<{
   /** Reactive. */
   isOffered(column: ZibObject): boolean;

@@ -21,6 +21,7 @@ type CardStep =
   | "staleCards";
 
 /** The steps that know cards, schedulers and goals. Few sessions ever load them. */
+// Filled in client/cards/provide_cards.ts
 export const cardUpgrades = service<{ load(): Promise<Record<CardStep, UpgradeAction>> }>("cardUpgrades");
 
 export const inCards =
@@ -36,6 +37,7 @@ interface PageTitles {
 const PAGE_TITLES = "pageTitles";
 
 /** The steps run in the heavy worker, and only windows can ask sites. */
+// Filled nowhere yet
 export const pageTitles = service<PageTitles>(PAGE_TITLES, {
   titleOf: (address) => callWindowFunction(PAGE_TITLES, "titleOf", [address]),
 });

@@ -14,4 +14,5 @@ export interface DatabaseConnection extends DatabaseBackend {
 }
 
 /** Where the databases live. While nobody fills it, in the SQLite server. */
+// Filled in client/storage/browser/database_worker_client.ts
 export const databaseBackends = service<{ connect(databaseName: string): DatabaseConnection }>("databaseBackends");

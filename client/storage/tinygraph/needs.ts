@@ -25,6 +25,7 @@ export interface CardDescription {
 }
 
 /** Reads card documents. Whoever makes the card collection provides it, in windows and in the heavy worker. */
+// Filled in client/cards/provide_cards.ts
 export const cardReader = service<{
   /** Of a card document, all that the description comes from. */
   readPart: DocumentPart & { only: readonly string[] };
@@ -34,6 +35,7 @@ export const cardReader = service<{
 }>("cardReader");
 
 /** When cards count as due. The fallback knows the default settings only. */
+// Filled in client/cards/provide_cards.ts
 export const practiceTimes = service<{
   /** The end of today's learning day, in milliseconds. */
   endOfDay(): number;
@@ -50,12 +52,14 @@ export const practiceTimes = service<{
 });
 
 /** The order key before the first document at the top level, or the first one ever. */
+// Filled nowhere yet
 export const documentOrder = service<{ fractionalIndexForNewFirstDocument(first: string | undefined): string }>(
   "documentOrder",
   { fractionalIndexForNewFirstDocument: (first) => generateKeyBetween(null, first ?? null) },
 );
 
 /** Where plugins hear that what others say of a Zib has changed. */
+// Filled in client/plugins/host/plugin_manager.ts
 export const zibChanges = service<{ emitZibChanged(zibId: string): void }>("zibChanges", { emitZibChanged() {} });
 
 /** Hands out number ids, so that all windows use the same for a document and never one for two. */

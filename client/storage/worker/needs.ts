@@ -5,9 +5,11 @@ import type { MadeChanges } from "../documents/made_changes.ts";
 export type HeavyFunction = (...args: any[]) => unknown;
 
 /** The code of the named functions, where they run: in the heavy worker. Each is loaded when it is first called. */
+// Filled in workers/heavy/main.ts
 export const heavyFunctionModules = service<Record<string, () => Promise<HeavyFunction>>>("heavyFunctionModules", {});
 
 /** Filled by a page that has no heavy worker. */
+// Filled in client/storage/browser/only_window.ts
 export const onlyWindow = service<{
   /** Until no other window writes to the database any more. */
   waitUntilAlone(): Promise<void>;
@@ -23,4 +25,5 @@ export const onlyWindow = service<{
 });
 
 /** Told at a start, when changes of an earlier page could not be saved this time either. They stay kept. */
+// Filled in client/frame/startup/page_services.ts
 export const refusedChanges = service<{ tell(changes: readonly MadeChanges[]): void }>("refusedChanges", { tell() {} });

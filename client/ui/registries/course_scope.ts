@@ -68,6 +68,7 @@ export interface CourseRulesForQuiz {
 }
 
 /** For lessons and quizzes: what the course of a source does not ask for. Without it everything is asked. */
+// Filled in client/courses/provide_courses.ts
 export const courseScope = service<{
   /** "Don’t need to know this for my course", beside a question. */
   Menu?: ComponentType<CourseScopeMenuProps>;

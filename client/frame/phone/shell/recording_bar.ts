@@ -1,6 +1,7 @@
 import { service } from "#libs/shared/service.ts";
 
 /** The recording that is under way, as the bar of the phone works it. */
+// Filled in client/frame/phone/recorder_on_phone.ts
 export const recordingBar = service<{
   /** Reactive. The recorder has the whole screen, or needs the place of the tabs. */
   hidesTabs(): boolean;
