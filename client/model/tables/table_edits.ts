@@ -1,6 +1,6 @@
 import { dequal } from "dequal";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { columnKindOf } from "#client/records/column_kinds.ts";
+import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
@@ -192,28 +192,41 @@ export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<
 }
 
 /** What a plain text, typed elsewhere, means in a column: options by their names, a day, a ticked box. */
-export async function valueFromText(text: string, column: ZibObject): Promise<RichText> {
-  const trimmed = text.trim();
-  switch (column[FIELD_TYPE]) {
-    case FieldType.CHECKBOX:
-      return trimmed === "" ? [] : [/^(yes|true|x|1|✓|☑)$/i.test(trimmed) ? "Yes" : "No"];
-    case FieldType.MULTI_SELECT: {
-      const names = trimmed.split(/\s*[,;\n]\s*/).filter((name) => name !== "");
-      const options: RichText[] = [];
-      for (const name of names) options.push(await column.getOrCreatePropertyOptionWithText([name]));
-      return options.flat();
-    }
-    case FieldType.DATE: {
-      const day = await dayInText(trimmed, await getDateFormatFromDb());
-      const document = day && (await getOrCreateDailyDocument(day, column.owner));
-      return document
-        ? RichTextStore.createRichTextWithSingleReference(document)
-        : RichTextStore.richTextFromString(text);
-    }
-    default:
-      return text === "" ? [] : [text];
-  }
-}
+export const valueFromText = (text: string, column: ZibObject): Promise<RichText> =>
+  meanings[columnKindOf(column[FIELD_TYPE]).content](text, column);
+
+type Meaning = (text: string, column: ZibObject) => Promise<RichText>;
+const asItIs: Meaning = async (text) => (text === "" ? [] : [text]);
+
+const meanings: Readonly<Record<ColumnKind["content"], Meaning>> = {
+  text: asItIs,
+  number: asItIs,
+  picture: asItIs,
+  sound: asItIs,
+  time: asItIs,
+  async box(text) {
+    const trimmed = text.trim();
+    return trimmed === "" ? [] : [/^(yes|true|x|1|✓|☑)$/i.test(trimmed) ? "Yes" : "No"];
+  },
+  async options(text, column) {
+    // One name finds its option when it is written.
+    if (!columnKindOf(column[FIELD_TYPE]).hasSeveral) return asItIs(text, column);
+    const names = text
+      .trim()
+      .split(/\s*[,;\n]\s*/)
+      .filter((name) => name !== "");
+    const options: RichText[] = [];
+    for (const name of names) options.push(await column.getOrCreatePropertyOptionWithText([name]));
+    return options.flat();
+  },
+  async day(text, column) {
+    const day = await dayInText(text.trim(), await getDateFormatFromDb());
+    const document = day && (await getOrCreateDailyDocument(day, column.owner));
+    return document
+      ? RichTextStore.createRichTextWithSingleReference(document)
+      : RichTextStore.richTextFromString(text);
+  },
+};
 
 interface ColumnTypeOptions {
   /** Where the values of a select column come from, if it has no options of its own. */

@@ -2,7 +2,7 @@ import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { columnKindOf } from "#client/records/column_kinds.ts";
+import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, SelectSourceType, SortDirection } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -90,32 +90,42 @@ async function sortValueOf(row: ZibObject, column: ZibObject, owner: string): Pr
     RichTextStore.toStringAsync(richText, { knowledgeBaseId: owner, mapDateReferenceToISOString: true });
   if (isPrimaryCell) return textValue(await text(row.key));
   if (fieldType === FieldType.DEFINITION) return textValue(await text(row.value));
-  // A box that was never ticked counts as empty.
   const { content } = columnKindOf(fieldType);
-  if (content === "box") return [(await text(cell?.value)).trim() === "Yes" ? 0 : 1];
-  if (!cell) return undefined;
-  switch (content) {
-    case "number":
-      return some(numberInText(await text(cell.value)));
-    case "day": {
-      const [first] = cell.value ?? [];
-      const id = RichTextStore.isRichTextZibReferenceItem(first) ? first._id : undefined;
-      const document = await getZibCollection(owner).findOneAsync(id);
-      return some(document && dayOfDailyDocument(document));
-    }
-    case "options": {
-      if (column[ZibFieldKeys.SELECT_SOURCE_TYPE] === SelectSourceType.AnyZib) return textValue(await text(cell.value));
-      const options = await getZibCollection(owner).findManyAsync(RichTextStore.getZibIdsFromRichText(cell.value));
-      const names = (await Promise.all(options.map((option) => text(option.key)))).filter((name) => name !== "");
-      return options.length > 0 ? [options.length, names.sort().join(", ")] : undefined;
-    }
-    default:
-      return textValue(await textOfCell(cell, text));
-  }
+  // A box that was never ticked counts as empty.
+  if (!cell) return content === "box" ? [1] : undefined;
+  return orders[content](cell, column, text);
 }
 
+type ReadText = (richText: RichText | null | undefined) => Promise<string>;
+type OrderOfCell = (cell: ZibObject, column: ZibObject, text: ReadText) => Promise<SortValue>;
+
+const byText: OrderOfCell = async (cell, _, text) => textValue(await textOfCell(cell, text));
+
+const orders: Readonly<Record<ColumnKind["content"], OrderOfCell>> = {
+  text: byText,
+  picture: byText,
+  sound: byText,
+  // The rows have them, and no cells.
+  time: byText,
+  box: async (cell, _, text) => [(await text(cell.value)).trim() === "Yes" ? 0 : 1],
+  number: async (cell, _, text) => some(numberInText(await text(cell.value))),
+  async day(cell) {
+    const [first] = cell.value ?? [];
+    const id = RichTextStore.isRichTextZibReferenceItem(first) ? first._id : undefined;
+    const document = await getZibCollection(cell.owner).findOneAsync(id);
+    return some(document && dayOfDailyDocument(document));
+  },
+  async options(cell, column, text) {
+    if (column[ZibFieldKeys.SELECT_SOURCE_TYPE] === SelectSourceType.AnyZib) return textValue(await text(cell.value));
+    const ids = RichTextStore.getZibIdsFromRichText(cell.value);
+    const options = await getZibCollection(cell.owner).findManyAsync(ids);
+    const names = (await Promise.all(options.map((option) => text(option.key)))).filter((name) => name !== "");
+    return options.length > 0 ? [options.length, names.sort().join(", ")] : undefined;
+  },
+};
+
 /** With the lines that the cell holds. */
-async function textOfCell(cell: ZibObject, text: (richText: RichText | null | undefined) => Promise<string>) {
+async function textOfCell(cell: ZibObject, text: ReadText): Promise<string> {
   const below = async (zib: ZibObject): Promise<string> => {
     const lines = await zib.childrenZibAsync();
     return (await Promise.all(lines.map(async (line) => (await text(line.key)).trim() + (await below(line))))).join(

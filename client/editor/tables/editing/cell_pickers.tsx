@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import type { ComponentType, ReactElement } from "react";
 import { flushSync } from "react-dom";
 import { keepImageFiles } from "#client/editor/images/image_files.ts";
 import { askForImages } from "#client/editor/images/image_question.tsx";
@@ -7,7 +7,7 @@ import { dayOfDailyDocument, getOrCreateDailyDocument } from "#client/model/dail
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
-import { columnKindOf } from "#client/records/column_kinds.ts";
+import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -25,29 +25,37 @@ import { OptionPicker } from "./option_picker.tsx";
  * user has begun with.
  */
 export function openPicker(cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement, typed = ""): void {
-  const place = places[0]!;
-  const { content } = columnKindOf(cells.typeOf(place));
-  if (content === "picture") {
-    void chooseImage(cells, places, anchor);
-    return;
-  }
-  if (content === "sound") {
-    void chooseSound(cells, places);
-    return;
-  }
-  const source = cells.find(place.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE];
-  if (content !== "day" && source === SelectSourceType.AnyZib) {
-    void chooseAnyNote(cells, places, anchor);
-    return;
-  }
-  const { show, remove } = mountView();
-  const close = () => {
-    remove();
-    cells.left?.(place);
-  };
-  const props = { cells, places, anchor, typed, onClose: close };
-  flushSync(() => show(content === "day" ? <DayPicker {...props} /> : <OptionPicker {...props} />));
+  pickers[columnKindOf(cells.typeOf(places[0]!)).content]?.(cells, places, anchor, typed);
 }
+
+type OpenPicker = (cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement, typed: string) => void;
+
+const openBeside =
+  (Picker: ComponentType<PickerProps>): OpenPicker =>
+  (cells, places, anchor, typed) => {
+    const { show, remove } = mountView();
+    const close = () => {
+      remove();
+      cells.left?.(places[0]!);
+    };
+    flushSync(() => show(<Picker {...{ cells, places, anchor, typed }} onClose={close} />));
+  };
+
+const pickers: Readonly<Record<ColumnKind["content"], OpenPicker | undefined>> = {
+  picture: (cells, places, anchor) => void chooseImage(cells, places, anchor),
+  sound: (cells, places) => void chooseSound(cells, places),
+  day: openBeside(DayPicker),
+  options(cells, places, anchor, typed) {
+    const source = cells.find(places[0]!.columnId)?.[ZibFieldKeys.SELECT_SOURCE_TYPE];
+    if (source === SelectSourceType.AnyZib) void chooseAnyNote(cells, places, anchor);
+    else openBeside(OptionPicker)(cells, places, anchor, typed);
+  },
+  // These are typed, ticked or computed.
+  text: undefined,
+  number: undefined,
+  box: undefined,
+  time: undefined,
+};
 
 /** For columns whose values may be any notes. */
 async function chooseAnyNote(cells: ChosenCells, places: readonly CellPlace[], anchor: HTMLElement): Promise<void> {

@@ -4,7 +4,7 @@ import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import type { CellFormat } from "#client/model/tables/cell_formats.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { columnKindOf } from "#client/records/column_kinds.ts";
+import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { FieldType } from "#client/records/stored_codes.ts";
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
@@ -35,25 +35,33 @@ export const isTicked = (text: RichText | null | undefined): boolean =>
   typeof text?.[0] === "string" && text[0].trim() === "Yes";
 
 export function drawCell(element: HTMLElement, look: CellLook): void {
-  const { type, text, unaskedClozes, lines = [], time, format = {}, find } = look;
-  setFormat(element, format);
-  const { content } = columnKindOf(type);
+  setFormat(element, look.format ?? {});
+  const { content } = columnKindOf(look.type);
   element.classList.toggle("is-checkbox", content === "box");
-  if (content === "box") {
-    element.replaceChildren(drawBox(isTicked(text)));
-  } else if (content === "options") {
-    element.replaceChildren(...getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []));
-  } else if (content === "time") {
-    element.textContent = time ? new Date(time).toLocaleString(getInterfaceLocale(), timeFormat) : "";
-  } else {
-    const line = make("div", "outline-table-text linear-editor");
-    renderLine(line, text);
-    markUnasked(line, unaskedClozes ?? []);
-    line.dataset.highlight = String(format.highlight ?? "");
-    line.hidden = text.length === 0 && lines.length > 0;
-    element.replaceChildren(line, ...lines.map(drawListLine));
-  }
+  element.replaceChildren(...drawings[content](look));
 }
+
+type Drawing = (look: CellLook) => (Node | string)[];
+
+const drawText: Drawing = ({ text, unaskedClozes, lines = [], format = {} }) => {
+  const line = make("div", "outline-table-text linear-editor");
+  renderLine(line, text);
+  markUnasked(line, unaskedClozes ?? []);
+  line.dataset.highlight = String(format.highlight ?? "");
+  line.hidden = text.length === 0 && lines.length > 0;
+  return [line, ...lines.map(drawListLine)];
+};
+
+const drawings: Readonly<Record<ColumnKind["content"], Drawing>> = {
+  text: drawText,
+  number: drawText,
+  day: drawText,
+  picture: drawText,
+  sound: drawText,
+  box: ({ text }) => [drawBox(isTicked(text))],
+  options: ({ find, text }) => getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []),
+  time: ({ time }) => (time ? [new Date(time).toLocaleString(getInterfaceLocale(), timeFormat)] : []),
+};
 
 /** Beside the name of a row, also while somebody writes in it. */
 export function drawMarks(cell: HTMLElement, { highlight, todo }: Pick<LineLook, "highlight" | "todo">): void {
