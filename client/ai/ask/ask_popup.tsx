@@ -1,39 +1,21 @@
-import { type KeyboardEvent, type ReactElement, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
-import { changeCardOptions } from "#client/ai/cards/card_options.ts";
-import { makeCardsOfNotes } from "#client/ai/cards/cards_of_notes.ts";
 import { placed } from "#client/ai/cards/written_cards.tsx";
-import { dispatchAiCallError, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
-import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AiFeature } from "#client/settings/ai_features.ts";
-import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { CheckIcon, CloseIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { MenuHeading, RowContent, type RowTexts, rowLook } from "#client/ui/popups/menu_row.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
-import { toast } from "#client/ui/popups/toast.ts";
-import { tutorQuestions } from "../needs.ts";
-import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
+import type { AskedNotes } from "./asked_notes.ts";
 import type { AskedRows } from "./asked_rows.ts";
 import { cardIn, type ReplyLine } from "./reply_lines.ts";
+import { useAskAi } from "./use_ask_ai.ts";
 import { wordChanges } from "./word_changes.ts";
 
-/** The newest first. */
-const lastUsedAIPrompts = createSetting<{ text: string; savedZibId?: string }[]>({
-  key: "lastUsedAIPrompts",
-  syncType: SettingSyncType.Sync,
-  defaultValue: [],
-});
-const MOST_REQUESTS = 10;
 const SHOWN_REQUESTS = 4;
-
-const SHOWN_EVERY_MS = 100;
 
 const CLEAN_UP_LECTURE_NOTES = `The text consists of rough notes, taken in a lecture, a meeting or the like.
 Clean it up into a neatly organised hierarchical outline.
@@ -82,21 +64,10 @@ interface AskAiProps extends Pick<AskAiPlace, "rows" | "anchor"> {
   onClose(keepsChanges?: boolean): void;
 }
 
-type State =
-  | { step: "query" }
-  | { step: "writing"; lines: readonly ReplyLine[] }
-  | { step: "written"; reply: AssistantReply; lines: readonly ReplyLine[] }
-  | { step: "failed"; lines: readonly ReplyLine[] };
-
 function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
-  const [request, setRequest] = useState("");
-  const [state, setState] = useState<State>({ step: "query" });
+  const asking = useAskAi({ asked, onClose, rows });
+  const { state } = asking;
   const content = useRef<HTMLDivElement>(null);
-  const run = useRef<AbortController>(undefined);
-  /** What has failed, as it was asked. */
-  const again = useRef(async () => {});
-  const earlier = lastUsedAIPrompts.useHook();
-  useEffect(() => () => run.current?.abort(), []);
   const isAsked = state.step !== "query";
   // The field is gone, and the next key is meant for the answer.
   useLayoutEffect(() => {
@@ -113,68 +84,6 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
   const [outline] = useState(() => anchor.closest(".outline"));
   useResizeObserver(outline, () => outline!.isConnected || onClose());
 
-  const write = async (prompt: string) => {
-    again.current = () => write(prompt);
-    const call = new AbortController();
-    run.current = call;
-    let lines: readonly ReplyLine[] = [];
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    setState({ step: "writing", lines });
-    try {
-      const reply = await runAskAiAssistant(asked, prompt, {
-        signal: call.signal,
-        onMessage(written) {
-          lines = written;
-          timer ??= setTimeout(() => {
-            timer = undefined;
-            setState({ step: "writing", lines });
-          }, SHOWN_EVERY_MS);
-        },
-      });
-      clearTimeout(timer);
-      // Taken over, an empty one would delete the lines.
-      setState(hasText(reply.lines) ? { step: "written", reply, lines: reply.lines } : { step: "failed", lines: [] });
-    } catch {
-      if (!call.signal.aborted) setState({ step: "failed", lines });
-    } finally {
-      clearTimeout(timer);
-    }
-  };
-
-  const submit = async (text: string) => {
-    const prompt = text.trim();
-    if (!prompt) return;
-    again.current = () => submit(prompt);
-    setRequest(prompt);
-    setState({ step: "writing", lines: [] });
-    const others = earlier.filter((each) => each.text !== prompt);
-    void lastUsedAIPrompts.set([{ text: prompt }, ...others].slice(0, MOST_REQUESTS), NOT_FOR_UNDO);
-    const route = await routeOf(prompt, asked);
-    if (route === undefined) setState({ step: "failed", lines: [] });
-    else if (route === "flashcards" || route === "quiz") {
-      onClose();
-      await changeCardOptions({ genMode: route });
-      await makeCardsOfNotes(asked.outermost);
-    } else if (route === "question" && Tracker.nonreactive(() => tutorQuestions().isOffered())) {
-      onClose();
-      await tutorQuestions().ask(prompt, asked.text, asked.outermost[0]!);
-    } else await write(prompt);
-  };
-
-  const accept = async (change: (lines: readonly ReplyLine[]) => Promise<void>) => {
-    if (state.step !== "written") return;
-    onClose(true);
-    try {
-      await change(state.reply.lines);
-    } catch (error) {
-      console.error("What AI wrote could not be taken over", error);
-      toast.error(translate("The lines could not be changed. Please try again."));
-    } finally {
-      rows.clear();
-    }
-  };
-
-  const isWhole = state.step === "written" && !state.reply.wasCut && asked.isUnchanged();
   return (
     <Popup
       anchor={areRowsThere ? rows : anchor}
@@ -194,99 +103,115 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
         className={`flex max-w-full flex-col outline-none ${isAsked && areRowsThere ? "w-[320px] p-1" : "w-[480px] p-2"}`}
       >
         {state.step === "query" ? (
-          <>
-            {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
-            <div
-              // Not a form: keys that were pressed before the field was there come again, and would submit none.
-              onKeyDown={(event) => {
-                if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-                event.preventDefault();
-                void submit((event.target as HTMLInputElement).value);
-              }}
-            >
-              <TextField
-                icon={SparklesOneIcon}
-                aria-label={translate("Ask AI")}
-                placeholder={translate("What should be done with these lines?")}
-                value={request}
-                onChange={setRequest}
-              />
-            </div>
-            <div className="mt-1 flex flex-col items-stretch">
-              {earlier.slice(0, SHOWN_REQUESTS).map(({ text }) => (
-                <Choice key={text} onChoose={() => void submit(text)}>
-                  {text}
-                </Choice>
-              ))}
-              <Choice
-                onChoose={() => {
-                  setRequest(translate("Clean up lecture notes"));
-                  void write(CLEAN_UP_LECTURE_NOTES);
-                }}
-              >
-                {translate("Clean up lecture notes")}
-              </Choice>
-            </div>
-          </>
+          <Question {...asking} />
         ) : (
-          <>
-            <MenuHeading>{request}</MenuHeading>
-            {!areRowsThere && (
-              <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
-                <Changes asked={asked} lines={state.lines} />
-              </div>
-            )}
-            {state.step === "writing" && (
-              <div role="status" className={`${rowLook} zq-clr-content-secondary`}>
-                <Spinner size={16} />
-                {translate("Writing")}
-              </div>
-            )}
-            {state.step === "failed" && (
-              <p role="alert" className="px-2 py-1.5 zq-clr-content-secondary">
-                {state.lines.length > 0
-                  ? translate("Only a part of the answer arrived. Your lines are as they were.")
-                  : translate("No answer arrived. Your lines are as they were.")}
-              </p>
-            )}
-            {state.step === "written" && !isWhole && (
-              <p className="px-2 py-1.5 zq-clr-content-secondary">
-                {state.reply.wasCut
-                  ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
-                  : translate("The lines have changed meanwhile, so the answer can't take their place.")}
-              </p>
-            )}
-            {isWhole && (
-              <Choice
-                artwork={CheckIcon}
-                shortcut="Enter"
-                onChoose={() => void accept((lines) => asked.replaceWith(lines))}
-              >
-                {translate("Accept & Replace")}
-              </Choice>
-            )}
-            {state.step === "written" && (
-              <Choice artwork={PlusIcon} onChoose={() => void accept((lines) => asked.insertBelow(lines))}>
-                {translate("Insert Below")}
-              </Choice>
-            )}
-            {state.step === "failed" && (
-              <Choice artwork={RefreshIcon} onChoose={() => void again.current()}>
-                {translate("Try again")}
-              </Choice>
-            )}
-            <Choice artwork={CloseIcon} shortcut="Escape" onChoose={() => onClose()}>
-              {translate("Discard")}
-            </Choice>
-          </>
+          <Answer {...asking} {...{ areRowsThere, asked, onClose, state }} />
         )}
       </div>
     </Popup>
   );
 }
 
-const hasText = (lines: readonly ReplyLine[]): boolean =>
-  lines.some(({ text, children }) => text !== "" || hasText(children));
+type Asking = ReturnType<typeof useAskAi>;
+
+function Question({ earlier, request, setRequest, submit, write }: Asking): ReactElement {
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus */}
+      <div
+        // Not a form: keys that were pressed before the field was there come again, and would submit none.
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void submit((event.target as HTMLInputElement).value);
+        }}
+      >
+        <TextField
+          icon={SparklesOneIcon}
+          aria-label={translate("Ask AI")}
+          placeholder={translate("What should be done with these lines?")}
+          value={request}
+          onChange={setRequest}
+        />
+      </div>
+      <div className="mt-1 flex flex-col items-stretch">
+        {earlier.slice(0, SHOWN_REQUESTS).map(({ text }) => (
+          <Choice key={text} onChoose={() => void submit(text)}>
+            {text}
+          </Choice>
+        ))}
+        <Choice
+          onChoose={() => {
+            setRequest(translate("Clean up lecture notes"));
+            void write(CLEAN_UP_LECTURE_NOTES);
+          }}
+        >
+          {translate("Clean up lecture notes")}
+        </Choice>
+      </div>
+    </>
+  );
+}
+
+interface AnswerProps
+  extends Pick<Asking, "accept" | "isWhole" | "request" | "tryAgain">,
+    Pick<AskAiProps, "asked" | "onClose"> {
+  state: Exclude<Asking["state"], { step: "query" }>;
+  /** Else the changes are shown here. */
+  areRowsThere: boolean;
+}
+
+function Answer(props: AnswerProps): ReactElement {
+  const { accept, areRowsThere, asked, isWhole, onClose, request, state, tryAgain } = props;
+  return (
+    <>
+      <MenuHeading>{request}</MenuHeading>
+      {!areRowsThere && (
+        <div className="max-h-[40vh] overflow-y-auto px-2 text-base">
+          <Changes asked={asked} lines={state.lines} />
+        </div>
+      )}
+      {state.step === "writing" && (
+        <div role="status" className={`${rowLook} zq-clr-content-secondary`}>
+          <Spinner size={16} />
+          {translate("Writing")}
+        </div>
+      )}
+      {state.step === "failed" && (
+        <p role="alert" className="px-2 py-1.5 zq-clr-content-secondary">
+          {state.lines.length > 0
+            ? translate("Only a part of the answer arrived. Your lines are as they were.")
+            : translate("No answer arrived. Your lines are as they were.")}
+        </p>
+      )}
+      {state.step === "written" && !isWhole && (
+        <p className="px-2 py-1.5 zq-clr-content-secondary">
+          {state.reply.wasCut
+            ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
+            : translate("The lines have changed meanwhile, so the answer can't take their place.")}
+        </p>
+      )}
+      {isWhole && (
+        <Choice artwork={CheckIcon} shortcut="Enter" onChoose={() => void accept((lines) => asked.replaceWith(lines))}>
+          {translate("Accept & Replace")}
+        </Choice>
+      )}
+      {state.step === "written" && (
+        <Choice artwork={PlusIcon} onChoose={() => void accept((lines) => asked.insertBelow(lines))}>
+          {translate("Insert Below")}
+        </Choice>
+      )}
+      {state.step === "failed" && (
+        <Choice artwork={RefreshIcon} onChoose={() => tryAgain()}>
+          {translate("Try again")}
+        </Choice>
+      )}
+      <Choice artwork={CloseIcon} shortcut="Escape" onChoose={() => onClose()}>
+        {translate("Discard")}
+      </Choice>
+    </>
+  );
+}
 
 interface ChoiceProps extends Pick<RowTexts, "artwork" | "shortcut"> {
   onChoose(): void;
@@ -348,16 +273,4 @@ function Changes({ asked, lines }: { asked: AskedNotes; lines: readonly ReplyLin
       ))}
     </ul>
   );
-}
-
-/** What the person means: a question, cards, or an edit. Nothing when nobody could say, which is told. */
-async function routeOf(command: string, asked: AskedNotes): Promise<string | undefined> {
-  const promptName = "ask_ai_command_route";
-  try {
-    const call = { promptName, feature: AiFeature.AskAi, args: { command }, about: asked.zibs };
-    return (await runAIDecisionCallAsync(call)).answers.route?.choice ?? "edit";
-  } catch (error) {
-    dispatchAiCallError(toAiCallError(error), { promptName });
-    return undefined;
-  }
 }
