@@ -295,7 +295,9 @@ test("lines in a row that begin with the same reference are no cells, and stay a
 test("what two windows have written into one cell is one cell with both texts", async () => {
   const { column, row } = await openTable();
   const slot = column("1");
-  await createChildZib(row(0), { key: [{ i: "q", _id: slot._id }], value: ["from elsewhere"] });
+  // Its cells are made within one millisecond, and the older one comes first.
+  const createdAt = Date.now() + 60_000;
+  await createChildZib(row(0), { createdAt, key: [{ i: "q", _id: slot._id }], value: ["from elsewhere"] });
   expect(cellsOfRow(row(0)).columnsWithTwins).toEqual([slot._id]);
   await mergeTwinCells(row(0), slot._id);
   expect(row(0).getSlotValue(slot._id)).toEqual(["a", " ", "from elsewhere"]);
@@ -303,7 +305,7 @@ test("what two windows have written into one cell is one cell with both texts", 
   await setColumnType(column("2"), FieldType.MULTI_SELECT);
   const options = await valueFromText("Red, Blue, Green", column("2"));
   await row(0).setSlotValue(column("2")._id, options.slice(0, 2));
-  await createChildZib(row(0), { key: [{ i: "q", _id: column("2")._id }], value: options.slice(1) });
+  await createChildZib(row(0), { createdAt, key: [{ i: "q", _id: column("2")._id }], value: options.slice(1) });
   await mergeTwinCells(row(0), column("2")._id);
   expect(row(0).getSlotValue(column("2")._id)).toEqual(options);
 });
