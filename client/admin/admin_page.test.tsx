@@ -9,7 +9,10 @@ import { adminScreens } from "./screens.ts";
 import { AdminPageIntercomEmbed } from "./users/support_inbox.tsx";
 
 const shown = vi.hoisted(() => vi.fn(() => "its content"));
-vi.mock("#client/ui/controls/lazy_component.ts", () => ({ lazyComponent: () => shown }));
+vi.mock("#client/ui/controls/lazy_component.ts", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  lazyComponent: () => shown,
+}));
 vi.spyOn(storesLoadState, "hasLoaded").mockReturnValue(true);
 provide(surroundingWindow, {
   pathForRouteName: () => "/admin",

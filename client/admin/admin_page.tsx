@@ -1,6 +1,7 @@
-import { type ReactElement, Suspense } from "react";
+import type { ReactElement } from "react";
 import { storesLoadState } from "#client/storage/documents/settings_stores.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { LoadingPlace } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { PageHeading } from "#client/ui/display/text.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -30,9 +31,9 @@ export function AdminPage({ panel, userId, runId }: AdminPageProps): ReactElemen
           <div className="@container max-w-[1100px] pb-12">
             <PageHeading className="mb-5">{shown.title}</PageHeading>
             <div className="flex flex-col gap-5">
-              <Suspense fallback={<CenteredSpinner />}>
+              <LoadingPlace fallback={<CenteredSpinner />}>
                 <shown.Screen key={userId} userId={userId} runId={runId} />
-              </Suspense>
+              </LoadingPlace>
             </div>
           </div>
         ) : (

@@ -1,7 +1,7 @@
-import { type ReactElement, Suspense } from "react";
+import type { ReactElement } from "react";
 import { hasRight, isStaffAccount, isSupportStaff } from "#client/settings/account/accounts.ts";
 import { storesLoadState } from "#client/storage/documents/settings_stores.ts";
-import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { LoadingPlace, lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
@@ -32,9 +32,9 @@ export function AdminPageIntercomEmbed({ user = "" }: { user?: string }): ReactE
       ) : !isAllowed ? (
         "Access denied."
       ) : user ? (
-        <Suspense fallback={<CenteredSpinner />}>
+        <LoadingPlace fallback={<CenteredSpinner />}>
           <UserRecord key={user} query={user} />
-        </Suspense>
+        </LoadingPlace>
       ) : (
         "Open a conversation to see its user."
       )}

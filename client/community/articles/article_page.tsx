@@ -1,4 +1,4 @@
-import { type ComponentType, type ReactElement, Suspense, useEffect, useRef, useState } from "react";
+import { type ComponentType, type ReactElement, useEffect, useRef, useState } from "react";
 import { canGenerateCards } from "#client/cards/card_set/card_types.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { mountOutline } from "#client/editor/outline/mount_outline.ts";
@@ -13,7 +13,7 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
-import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { LoadingPlace, lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
@@ -263,9 +263,9 @@ function GuestCards({ article: { rootZib } }: { article: LoadedArticle }): React
   return (
     <section className="mt-8 border-t pt-6">
       <h2 className="mb-4 font-semibold text-lg">{translate("Try the flashcards")}</h2>
-      <Suspense fallback={<CenteredSpinner />}>
+      <LoadingPlace fallback={<CenteredSpinner />}>
         <QueuePreview zibs={cards} />
-      </Suspense>
+      </LoadingPlace>
     </section>
   );
 }

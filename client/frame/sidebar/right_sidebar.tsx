@@ -1,8 +1,8 @@
-import { type ReactElement, Suspense } from "react";
+import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
-import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { LoadingPlace, lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
@@ -60,9 +60,9 @@ export function RightSidebar(): ReactElement | null {
       </div>
       <div className="@container min-h-0 flex-1">
         <ErrorBoundary key={opened.id}>
-          <Suspense fallback={<CenteredSpinner />}>
+          <LoadingPlace fallback={<CenteredSpinner />}>
             <opened.View />
-          </Suspense>
+          </LoadingPlace>
         </ErrorBoundary>
       </div>
       <ResizeHandle

@@ -1,21 +1,31 @@
 import {
   type ComponentType,
+  createContext,
   createElement,
   type FunctionComponent,
+  type ReactElement,
   type ReactNode,
-  use,
+  Suspense,
+  useContext,
   useEffect,
   useState,
 } from "react";
 
-/** React keeps a fallback for 300 ms once it is shown, however soon the code is there. Code from the disk comes before this. */
-const SUSPEND_AFTER_MS = 200;
+/** Code from the disk comes before this: it needs no sign that something is on its way. */
+const SLOW_AFTER_MS = 200;
+
+const ShownWhileSlow = createContext<ReactNode>(null);
+
+/** A place whose content may have to load first. If that takes long, the fallback stands where the content will be. */
+export function LoadingPlace({ fallback, children }: { fallback: ReactNode; children: ReactNode }): ReactElement {
+  return createElement(Suspense, { fallback }, createElement(ShownWhileSlow, { value: fallback }, children));
+}
 
 /**
- * A component whose code loads when it is first shown. Meanwhile it shows `placeholder`. Without one it shows nothing, and if
- * that goes on, the nearest suspense boundary shows its fallback: right for pages, but a part of one gets a placeholder, since what
- * is typed beside it would be lost until it is there. The loader gives a module with a default component, or the
- * component itself; its failure reaches the nearest error boundary.
+ * A component whose code loads when it is first shown. Meanwhile it shows `placeholder`; without one nothing, and after a while
+ * the fallback of its `LoadingPlace`. It never suspends: React would hide all that stands beside it, and what somebody types
+ * there would be lost. The loader gives a module with a default component, or the component itself; its failure reaches the
+ * nearest error boundary.
  */
 export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props> | { default: ComponentType<Props> }>,
@@ -31,16 +41,17 @@ export function lazyComponent<Props extends object>(
 
   // biome-ignore lint/correctness/noComponentHookFactories: each is made once, when its module loads
   return function Lazy(props) {
+    const whileSlow = useContext(ShownWhileSlow);
     const [stage, setStage] = useState<"waiting" | "slow" | "over">(outcome ? "over" : "waiting");
     useEffect(() => {
       if (stage !== "waiting") return;
-      const timer = placeholder === undefined ? setTimeout(() => setStage("slow"), SUSPEND_AFTER_MS) : undefined;
+      const timer = placeholder === undefined ? setTimeout(() => setStage("slow"), SLOW_AFTER_MS) : undefined;
       void start().then(() => setStage("over"));
       return () => clearTimeout(timer);
     }, [stage]);
-    if (stage === "slow") use(start());
-    if (!outcome) return placeholder;
+    if (!outcome) return stage === "slow" ? whileSlow : placeholder;
     if ("error" in outcome) throw outcome.error;
-    return createElement(outcome.component, props);
+    // What loads within it has its own places.
+    return createElement(ShownWhileSlow, { value: null }, createElement(outcome.component, props));
   };
 }

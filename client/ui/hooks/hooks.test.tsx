@@ -1,7 +1,7 @@
-import { act, Component, type ReactNode, Suspense } from "react";
+import { act, Component, type ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { lazyComponent } from "../controls/lazy_component.ts";
+import { LoadingPlace, lazyComponent } from "../controls/lazy_component.ts";
 import { exclusiveSlotContent, useExclusiveSlotContent } from "../registries/exclusive_slot.ts";
 import { KeyedRegistry, useKeyedRegistration } from "../registries/keyed_registry.ts";
 import { getOrderedRowsHeight, OrderedRowRegistry, useOrderedRow } from "../registries/status_rows.tsx";
@@ -182,18 +182,18 @@ test("the date changes at midnight, every day", async () => {
   ]);
 });
 
-test("a component that loads at once shows at once, and only a slow one gets the fallback", async () => {
+test("a component that loads at once shows at once, and a slow one leaves what stands beside it alone", async () => {
   const [Quick, Slow] = [10, 1000].map((ms) => lazyComponent<object>(() => after(ms, () => "there")));
-  const within = (content: ReactNode) => show(<Suspense fallback="wait">{content}</Suspense>);
+  const within = (content: ReactNode) => show(<LoadingPlace fallback="wait">beside: {content}</LoadingPlace>);
   await within(<Quick />);
-  expect(container.textContent).toBe("");
+  expect(container.textContent).toBe("beside: ");
   await pass(10);
-  expect(container.textContent).toBe("there");
+  expect(container.textContent).toBe("beside: there");
   await within(<Slow />);
   await pass(500);
-  expect(container.textContent).toBe("wait");
+  expect(container.textContent).toBe("beside: wait");
   await pass(1000);
-  expect(container.textContent).toBe("there");
+  expect(container.textContent).toBe("beside: there");
 });
 
 test("a component that cannot be loaded fails into the nearest boundary", async () => {

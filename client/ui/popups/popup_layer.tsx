@@ -1,5 +1,5 @@
-import { type ReactElement, Suspense } from "react";
-import { lazyComponent } from "../controls/lazy_component.ts";
+import type { ReactElement } from "react";
+import { LoadingPlace, lazyComponent } from "../controls/lazy_component.ts";
 import { CenteredSpinner } from "../controls/spinner.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { OpenQuestions } from "./confirm_user.tsx";
@@ -33,7 +33,7 @@ function PopupHost({ hostId }: { hostId: PopupHostId }): ReactElement | null {
   if (!open) return null;
   const options = { ...open.options, title, size: sizeOf(open.options) };
   const { allowClickOutsideToCancel, allowCloseButtonToCancel, mayCancel, ...look } = options;
-  const content = <Suspense fallback={<CenteredSpinner />}>{open.content}</Suspense>;
+  const content = <LoadingPlace fallback={<CenteredSpinner />}>{open.content}</LoadingPlace>;
   const cancel = () => void (mayCancel?.() === false || closePopup(true, true, hostId));
   return open.isInBottomSheet ? (
     <BottomSheetHost key={open.key} options={options} onClose={cancel}>
