@@ -72,12 +72,21 @@ class SharedAnswer<T> {
     };
   }
 
+  /** Thousands of notes may go at once, and a new timer for each would hold them up. */
+  private isJustSet = false;
+
   private readonly onChange = (change: DocumentChange) => {
+    if (this.isJustSet) return;
     const answer = this.answer.getNonReactive();
     const isUrgent = this.question.isUrgent?.(change);
     if ((this.timer && !isUrgent) || answer === undefined || !this.question.isConcernedBy(change, answer)) return;
     clearTimeout(this.timer);
     this.timer = setTimeout(() => void this.ask(), isUrgent ? URGENT_DELAY_MS : this.question.delayMs);
+    if (!isUrgent) return;
+    this.isJustSet = true;
+    queueMicrotask(() => {
+      this.isJustSet = false;
+    });
   };
 }
 

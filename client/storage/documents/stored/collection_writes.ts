@@ -284,7 +284,7 @@ export class CollectionWrites<T> {
       if (collection.enableSyncing) removed[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = collection.syncState.uploadTime(now);
     }
 
-    const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before: stored });
+    const stubs = read && writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before: read });
     collection.ReactiveStore.remove(id);
     writers.linker?.remove(id, stored[X_NUMBER_ID]);
     // Views may hold the object still. Its number may soon belong to another document.
