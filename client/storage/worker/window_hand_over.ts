@@ -62,12 +62,21 @@ export function areChangesWaitingLong(): boolean {
 }
 
 let isSomeKept = false;
+let lastKept: HandOver | undefined;
 
 /** Meanwhile the browser keeps them too: a reload or a crash would take what only memory holds. */
 export async function keepWaitingChanges(): Promise<void> {
-  if (unstored.length === 0) return;
+  const last = unstored.at(-1);
+  // It has them already. To give it thousands again and again would take the time that storing them needs.
+  if (!last || last === lastKept) return;
   isSomeKept = true;
-  await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
+  lastKept = last;
+  try {
+    await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
+  } catch (error) {
+    lastKept = undefined;
+    throw error;
+  }
 }
 
 /**
