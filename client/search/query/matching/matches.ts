@@ -99,14 +99,14 @@ class MatchSearch {
   ) {}
 
   async run(): Promise<number[]> {
-    const { isListed = () => true, limit = Number.POSITIVE_INFINITY, onlyDirectTags, onFirst, rankOf } = this.options;
+    const { limit = Number.POSITIVE_INFINITY, onlyDirectTags, onFirst, rankOf } = this.options;
     const findText = async (condition: SearchQuery, text: string) => (await this.findText(condition, text)).zibs;
     const candidates = await new QueryCandidates(this.index, { findText, onlyDirectTags }).of(this.query);
-    const listed = this.matcher.possibleAmong(candidates.filter(isListed));
-    const possible = rankOf && listed.length > limit ? inOrderOf(listed, rankOf) : listed;
+    const slices = new TimeSlices();
+    const listed = await this.possibleAmong(candidates, slices);
+    const possible = rankOf && listed.length > limit ? await inOrderOf(listed, rankOf, slices) : listed;
     if (possible.length > FEW) await this.lookThroughTexts(possible);
     const found: number[] = [];
-    const slices = new TimeSlices();
     for (let from = 0, step = FIRST_STEP; from < possible.length && found.length < limit; from += step) {
       if (from > 0) step = Math.min(2 * step, LARGEST_STEP);
       const isFirst = found.length === 0;
@@ -115,6 +115,17 @@ class MatchSearch {
       await slices.pause();
     }
     return found.slice(0, limit);
+  }
+
+  /** Nearly all notes may hold a short text. */
+  private async possibleAmong(candidates: readonly number[], slices: TimeSlices): Promise<number[]> {
+    const { isListed = () => true } = this.options;
+    const possible: number[][] = [];
+    for (let from = 0; from < candidates.length; from += LARGEST_STEP) {
+      possible.push(this.matcher.possibleAmong(candidates.slice(from, from + LARGEST_STEP).filter(isListed)));
+      await slices.pause();
+    }
+    return possible.flat();
   }
 
   private async lookThroughTexts(zibs: readonly number[]): Promise<void> {
@@ -138,8 +149,16 @@ class MatchSearch {
 }
 
 /** The greatest first. There may be as many as there are notes. */
-function inOrderOf(zibs: readonly number[], rankOf: (zib: number) => number): number[] {
-  const ranks = Float64Array.from(zibs, rankOf);
+async function inOrderOf(
+  zibs: readonly number[],
+  rankOf: (zib: number) => number,
+  slices: TimeSlices,
+): Promise<number[]> {
+  const ranks = new Float64Array(zibs.length);
+  for (const [index, zib] of zibs.entries()) {
+    ranks[index] = rankOf(zib);
+    if (index % LARGEST_STEP === 0) await slices.pause();
+  }
   const places = Uint32Array.from(zibs.keys()).sort((a, b) => ranks[b]! - ranks[a]!);
   return Array.from(places, (place) => zibs[place]!);
 }
