@@ -19,6 +19,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 30_000 } },
+          globalSetup: ["scripts/build_before_tests.mjs"],
           setupFiles: ["scripts/patient_waits.mjs"],
           sequence: { groupOrder: 0 },
         },

@@ -1,10 +1,9 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { build } from "vite";
 import { WebSocket } from "ws";
 import {
   type CommandReply,
@@ -20,7 +19,8 @@ import {
 // Browsers have it; what a page does with the server is tested in Node.
 globalThis.WebSocket ??= WebSocket as unknown as typeof globalThis.WebSocket;
 
-const root = path.resolve(import.meta.dirname, "../..");
+/** Built before the first test. */
+const program = path.resolve(import.meta.dirname, "../../dist/sqlite_server/main.js");
 
 /** A real SQLite server for tests in Node, in a process of its own and with a home folder that is removed at the end. */
 export class TestServer {
@@ -31,15 +31,12 @@ export class TestServer {
   readonly messages: string[] = [];
   private process?: ChildProcess;
 
-  private constructor(
-    private readonly program: string,
-    readonly homeFolder: string,
-  ) {}
+  private constructor(readonly homeFolder: string) {}
 
   /** Stop it in `afterAll`. */
   static async start(): Promise<TestServer> {
     const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-sqlite-server-"));
-    const server = new TestServer(await buildServer(folder), path.join(folder, "home"));
+    const server = new TestServer(path.join(folder, "home"));
     await server.restart();
     return server;
   }
@@ -61,7 +58,7 @@ export class TestServer {
 
   private spawn(): ChildProcess {
     const output = process.env.KESSARO_TEST_LOG ? "inherit" : "ignore";
-    this.process = fork(this.program, [this.homeFolder, "test-session", "0.0.0", "true"], {
+    this.process = fork(program, [this.homeFolder, "test-session", "0.0.0", "true"], {
       env: { ...process.env, AUTH_TOKEN: this.authToken },
       stdio: ["ignore", output, output, "ipc"],
     });
@@ -119,24 +116,4 @@ export class TestServer {
     const [rows] = await this.run(dbName, { type: "usual", values: [{ text, values }] });
     return rows!;
   }
-}
-
-/** Bundles the server as the application's build does, into a folder from which it finds the installed packages. */
-async function buildServer(folder: string): Promise<string> {
-  await build({
-    configFile: false,
-    root,
-    logLevel: "warn",
-    ssr: { target: "node" },
-    build: {
-      ssr: "libs/sqlite_server/main.ts",
-      outDir: folder,
-      emptyOutDir: false,
-      target: "node20",
-      minify: false,
-      rollupOptions: { output: { entryFileNames: "main.js" } },
-    },
-  });
-  symlinkSync(path.join(root, "node_modules"), path.join(folder, "node_modules"), "junction");
-  return path.join(folder, "main.js");
 }
