@@ -23,7 +23,6 @@ import { MountedScreen, mount } from "../routes/mount.tsx";
 import { router } from "../routes/page_router.ts";
 import { installRequiredPageRedirects } from "../routes/required/check_redirects.ts";
 import { loadFurtherRoutes, registerRoutes } from "../routes/routes.tsx";
-import { keepPageOnFileDrop } from "../screen/dropped_files.ts";
 import { followDueCards } from "../screen/due_cards_badge.ts";
 import { keepQuietWhileTyping } from "../screen/quiet_typing.ts";
 import { keepSessionFacts } from "../screen/session_facts.ts";
@@ -109,7 +108,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   await firstLinesAreThere();
   removeLoader();
   listenToMainProcess();
-  keepPageOnFileDrop();
+  void import("../screen/dropped_files.ts").then((files) => files.keepPageOnFileDrop());
   keepQuietWhileTyping();
   followDueCards();
   const [{ keepCaretOverReloads }] = await Promise.all([carets, editor]);
