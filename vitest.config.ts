@@ -5,6 +5,7 @@ const inWindows = {
   hookTimeout: 120_000,
   // As long as a locator waits. The default of a second is a test of the machine's load.
   expect: { poll: { timeout: 30_000 } },
+  globalSetup: ["scripts/build_before_tests.mjs"],
   setupFiles: ["scripts/patient_waits.mjs", "e2e/own_screen.ts"],
 };
 const alone = "e2e/**/*.alone.test.ts";

@@ -1,2 +1,6 @@
-// Vitest calls it once before all tests. Many start the built SQLite server; after `npm test` it finds nothing to do.
-export { build as setup } from "./prepare.mjs";
+import { build } from "./prepare.mjs";
+
+/** Vitest calls it once. Many tests start the built database server; after `npm test` it finds nothing to do. */
+export default function buildBeforeTests() {
+  build();
+}
