@@ -1,7 +1,7 @@
 /** Names that stay although nothing in this project imports them, by what they are for. */
 const names = {
   "The build, the measurements and the window tests call these by their names": `
-    __vitePreload main setup startVirtualScreen`,
+    __vitePreload main startVirtualScreen`,
   "Packing on macOS and Windows takes these": `
     mac windows`,
   "The host has these calls: each channel has its own function": `
