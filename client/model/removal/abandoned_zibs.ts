@@ -3,6 +3,9 @@ import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import { isPortal } from "#client/storage/tinygraph/queries/kind_tests.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { findExistingZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -26,7 +29,7 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
   const graph = await removed.getTinyGraphAsync();
   // Without reading what is removed: of thousands of lines, few lead anywhere.
   const subtree = numbersInSubtrees(graph, [numberOf(removed)]);
-  const waysOut = graph.waysOutOf(subtree);
+  const waysOut = waysOutOf(graph, subtree);
   const portals = (await collection.findManyFromNumberIdsAsync(waysOut.portals)).filter(isPortalWithItems);
   const portalIds = new Set(portals.map(({ _id }) => _id));
   const homeOfTags = await findExistingZibForPowerup(UsedAsTag, removed.owner);
@@ -76,6 +79,25 @@ export async function abandonedZibs(removed: ZibObject): Promise<Set<string>> {
   }
   return found;
 }
+
+/** The portals among the Zibs, and whom their texts, tags and slots name besides each other. */
+function waysOutOf({ graph }: TinyGraph, zibs: ReadonlySet<number>): { portals: number[]; named: number[] } {
+  const named = new Set<number>();
+  for (const zib of zibs) {
+    graph.links.forEachOut(zib, (target, type) => {
+      if (namingLinks.has(type) && !zibs.has(target) && graph.zibs.isPresent(target)) named.add(target);
+    });
+  }
+  return { portals: [...zibs].filter((zib) => isPortal(graph.kind(zib))), named: [...named] };
+}
+
+const namingLinks: ReadonlySet<number> = new Set([
+  LinkType.KEY_REFERENCE,
+  LinkType.VALUE_REFERENCE,
+  LinkType.VALUE_TEXT_LINK,
+  LinkType.SLOT_REFERENCE,
+  LinkType.TAG,
+]);
 
 const numberOf = (zib: ZibObject) => zib[X_NUMBER_ID] ?? 0;
 

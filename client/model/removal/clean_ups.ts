@@ -2,7 +2,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 
 /**
  * `numberIds` are of all that goes. When thousands do, plain lines that nobody has read are missing among the Zibs: what tells
- * a clean-up that it is concerned has to stand in `mayLeaveUnread` of the graph.
+ * a clean-up that it is concerned has to stand in `concernsOthers` of `leaving_zibs.ts`.
  */
 type CleanUp = (removed: readonly ZibObject[], numberIds: readonly number[]) => Promise<void>;
 const cleanUps = new Set<CleanUp>();

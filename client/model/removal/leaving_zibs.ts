@@ -1,5 +1,8 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { type KindTest, ZibMark } from "#client/storage/tinygraph/core/zib_kinds.ts";
+import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
+import { hasMark, isDeck, isPowerup, isSlot } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { isSettledByWorker } from "../zib/new_zib.ts";
 import { getTinyGraphAsync, getZibCollection, type ZibCollection } from "../zib/zib_lookup.ts";
@@ -76,11 +79,27 @@ async function findUnread(
   leaving: ReadonlySet<number>,
 ): Promise<ReadonlyMap<number, string>> {
   const isInMemory = (id: number) => collection.findOneFromNumberId(id, { reactive: false }) !== undefined;
-  const numberIds = [...leaving].filter((id) => graph.mayLeaveUnread(id, leaving) && !isInMemory(id));
+  const numberIds = [...leaving].filter((id) => mayLeaveUnread(graph, id, leaving) && !isInMemory(id));
   if (numberIds.length < FEW) return new Map();
   const ids = await graph.zibIdToNumberIdMapper.getPresentStringIdsAsync(numberIds, "removal");
   return new Map(numberIds.flatMap((numberId, i) => (ids[i] ? [[numberId, ids[i]]] : [])));
 }
+
+/** Nothing but its cards hangs on such a Zib. */
+function mayLeaveUnread(graph: TinyGraph, zib: number, others: ReadonlySet<number>): boolean {
+  const isPlain = (each: number) => !concernsOthers(graph.graph.kind(each));
+  return isPlain(zib) && isPlain(graph.graph.forest.parent[zib] ?? 0) && !isReferredTo(graph, zib, others);
+}
+
+/** By others than those that leave. */
+export function isReferredTo({ graph }: TinyGraph, zib: number, leaving: { has(zib: number): boolean }): boolean {
+  const types = [LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE];
+  return types.some((type) => graph.linkedZibs(zib, type).some((other) => !leaving.has(other)));
+}
+
+/** What the application, tags or exams are built on: it does not go, or leave its place, without them. */
+const concernsOthers: KindTest = (kind) =>
+  isPowerup(kind) || isDeck(kind) || isSlot(kind) || hasMark(kind, ZibMark.REPRESENTS_POWERUP_SLOT);
 
 /** One read for each Zib with children would take seconds. */
 async function readInParts(collection: ZibCollection, numberIds: number[]): Promise<void> {

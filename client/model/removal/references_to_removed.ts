@@ -6,6 +6,7 @@ import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { isReferredTo } from "./leaving_zibs.ts";
 
 const { KEY, VALUE } = ZibFieldKeys;
 
@@ -24,7 +25,7 @@ export async function keepTextOfRemoved(
   const graph = await removed[0]?.getTinyGraphAsync();
   for (const zib of removed) {
     await slices.pause();
-    if (!graph?.isReferredTo(zib[X_NUMBER_ID] ?? 0, leaving)) continue;
+    if (!graph || !isReferredTo(graph, zib[X_NUMBER_ID] ?? 0, leaving)) continue;
     const others = (await zib.referenceZibsAsync()).filter((other) => !leaving.has(other[X_NUMBER_ID] ?? 0));
     if (others.length === 0) continue;
     textById.set(zib._id, await textOfPath(zib));

@@ -72,8 +72,7 @@ class UndoHistory {
 
   recordRemoval(collection: DocumentCollection, id: string, removed: StoredDocument | undefined): void {
     // Nobody writes to it any more. What is in it needs no copy, which would take longest when thousands go at once.
-    const before = { ...removed };
-    this.record({ collection, id, before, after: undefined, isWhole: true, ...(!removed && { isUnread: true }) });
+    this.record({ collection, id, before: { ...removed }, after: undefined, isWhole: true, isUnread: !removed });
   }
 
   recordUpdate(collection: DocumentCollection, id: string, changes: ChangeSet, document: StoredDocument): void {

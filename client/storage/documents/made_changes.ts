@@ -5,6 +5,9 @@ import type { SyncData } from "./stored/sync_data.ts";
 /** New values by field path. A path names nested fields with dots; an absent value removes the nested field. */
 export type ChangeSet = Record<string, unknown>;
 
+/** In a removed document that its window never read: what is noted in it. Every other one comes with all its fields. */
+export const SET_IN_REMOVED = "setInRemoved";
+
 interface Changed {
   _id: string;
   set: ChangeSet;

@@ -16,7 +16,7 @@ import {
   topLevelDocuments,
 } from "./queries/documents.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
-import { concernsOthers, hasPowerup, isDocument, isExplicitFolder, isPortal } from "./queries/kind_tests.ts";
+import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import { PortalContext } from "./queries/portal_context.ts";
 import { searchPortalsListing, slotsOfTag, tagsOfUser, templateInstances, templatesOfTag } from "./queries/tags.ts";
 import {
@@ -149,29 +149,6 @@ export class NoteQuestions extends GraphUpdates {
 
   getBackValueReferenceIds(zib: number): string[] {
     return this.getLinksOfTypeMustBeInPresentCache(zib, LinkType.BACK_VALUE_REFERENCE);
-  }
-
-  /** `except`: by others than these. */
-  isReferredTo(zib: number, except?: { has(zib: number): boolean }): boolean {
-    const types = [LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE];
-    return types.some((type) => this.graph.linkedZibs(zib, type).some((other) => !except?.has(other)));
-  }
-
-  /** Whether the Zib can be removed together with others although nobody knows its document: nothing but its cards hangs on it. */
-  mayLeaveUnread(zib: number, others: ReadonlySet<number>): boolean {
-    const isPlain = (each: number) => !concernsOthers(this.graph.kind(each));
-    return isPlain(zib) && isPlain(this.graph.forest.parent[zib] ?? 0) && !this.isReferredTo(zib, others);
-  }
-
-  /** Of Zibs that go together: the portals among them, and whom their texts, tags and slots name besides each other. */
-  waysOutOf(zibs: ReadonlySet<number>): { portals: number[]; named: number[] } {
-    const named = new Set<number>();
-    for (const zib of zibs) {
-      this.graph.links.forEachOut(zib, (target, type) => {
-        if (namingLinks.has(type) && !zibs.has(target) && this.graph.zibs.isPresent(target)) named.add(target);
-      });
-    }
-    return { portals: [...zibs].filter((zib) => isPortal(this.graph.kind(zib))), named: [...named] };
   }
 
   getBackKeyReferencesAsync(zib: number): Promise<string[]> {
@@ -471,14 +448,6 @@ export class NoteQuestions extends GraphUpdates {
     return this.graph.zibsOfKind(powerupTests.get(code));
   }
 }
-
-const namingLinks: ReadonlySet<number> = new Set([
-  LinkType.KEY_REFERENCE,
-  LinkType.VALUE_REFERENCE,
-  LinkType.VALUE_TEXT_LINK,
-  LinkType.SLOT_REFERENCE,
-  LinkType.TAG,
-]);
 
 /** One test for each code, since the graph keeps the answers of a test by its identity. */
 const powerupTests = new LazyKeyedMap<string, KindTest>((code) => (kind) => hasPowerup(kind, code));

@@ -70,13 +70,8 @@ export async function keepWaitingChanges(): Promise<void> {
   // It has them already. To give it thousands again and again would take the time that storing them needs.
   if (!last || last === lastKept) return;
   isSomeKept = true;
+  await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
   lastKept = last;
-  try {
-    await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
-  } catch (error) {
-    lastKept = undefined;
-    throw error;
-  }
 }
 
 /**

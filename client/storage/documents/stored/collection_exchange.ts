@@ -15,12 +15,17 @@ import { writeGuarantee } from "../../locks/write_guarantee.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
 import { inBackground } from "../in_background.ts";
-import type { ChangeSet, MadeChanges, MergedChanges, TakenChanges } from "../made_changes.ts";
+import {
+  type ChangeSet,
+  type MadeChanges,
+  type MergedChanges,
+  SET_IN_REMOVED,
+  type TakenChanges,
+} from "../made_changes.ts";
 import { valueAtPath } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
 import { withoutWhatIsOutdated } from "./late_changes.ts";
 import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
-import { withWhatTheyHeld } from "./unread_removals.ts";
 
 /** Reading a message with more has taken a frame already. */
 const MANY_DOCUMENTS = 500;
@@ -71,7 +76,9 @@ export class CollectionExchange {
       await Promise.all(concerned.map(({ _id }) => collection.findOneRawAsync(_id)));
       const valid = made.isLate ? withoutWhatIsOutdated(made, (id) => collection.findOneRaw(id)) : made;
       const { whole, changed } = valid;
-      const removed = withWhatTheyHeld(collection, valid.removed);
+      const removed = valid.removed.some((document) => document[SET_IN_REMOVED])
+        ? (await import("./unread_removals.ts")).withWhatTheyHeld(collection, valid.removed)
+        : valid.removed;
       const unknown = await this.findUnknown(changed.map(({ _id }) => _id));
       const known = changed.filter(({ _id }) => !unknown.has(_id));
       await this.makeLinkable(whole, known);

@@ -19,7 +19,7 @@ import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
 import type { InsertOptions, Modifier, Removal, WriteOptions } from "../document_collection.ts";
 import type { Linker } from "../linker.ts";
-import type { ChangeSet, TakenChanges } from "../made_changes.ts";
+import { type ChangeSet, SET_IN_REMOVED, type TakenChanges } from "../made_changes.ts";
 import { filterCollectionChanges } from "../merging/change_filter.ts";
 import { type DocumentState, exchangedFields, mergeStates, newerFields } from "../merging/document_merge.ts";
 import { latestEditOf, markAllFieldsAsEdited } from "../merging/edit_times.ts";
@@ -27,7 +27,6 @@ import { applySetChanges } from "../nested_fields.ts";
 import type { ChangeQueue } from "./change_queue.ts";
 import { withMutationLock } from "./mutation_lock.ts";
 import { type RemovedById, RemovedDocuments } from "./removed_documents.ts";
-import { SET_IN_REMOVED } from "./unread_removals.ts";
 
 interface Writers {
   linker?: Linker;
@@ -111,8 +110,7 @@ export class CollectionWrites<T> {
       if (!isThere && !removals.some((removal) => isUnread(removal) || collection.findOneRaw(removal._id))) return;
       await writeGuarantee("remove", async () => {
         // Memory may have let some go again while this write waited for its turn.
-        const missing = removals.filter((removal) => !collection.findOneRaw(removal._id) && !isUnread(removal));
-        for (const { _id } of missing) await collection.findOneRawAsync(_id);
+        for (const removal of removals) if (!isUnread(removal)) await collection.findOneRawAsync(removal._id);
         for (const { _id, set, numberId } of removals) {
           this.removeNow(_id, options, writers, { set, numberId: mayStayUnread ? numberId : undefined });
         }

@@ -1,11 +1,9 @@
 import { type StoredDocument, U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import type { ClientCollection } from "../client_collection.ts";
+import { SET_IN_REMOVED } from "../made_changes.ts";
 import { filterCollectionChanges } from "../merging/change_filter.ts";
 import { EDIT_TIME, latestEditOf } from "../merging/edit_times.ts";
 import { applySetChanges } from "../nested_fields.ts";
-
-/** In a removed document that its window never read: what is noted in it. Every other one comes with all its fields. */
-export const SET_IN_REMOVED = "setInRemoved";
 
 /** For the trash: the removed documents with all that they held. Of those that are gone already it has that. */
 export function withWhatTheyHeld(collection: ClientCollection, removed: readonly StoredDocument[]): StoredDocument[] {

@@ -19,10 +19,6 @@ export const isUsedAsTag: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCo
 /** The application makes them, some with notes below: the days stand under that of the daily document. */
 export const isPowerup: KindTest = (kind) => kind.representsPowerup !== "";
 
-/** What the application, tags or exams are built on: it does not go, or leave its place, without them. */
-export const concernsOthers: KindTest = (kind) =>
-  isPowerup(kind) || isDeck(kind) || isSlot(kind) || hasMark(kind, ZibMark.REPRESENTS_POWERUP_SLOT);
-
 export const isPortal: KindTest = (kind) => kind.type === ZibType.PORTAL;
 export const isSearchPortal: KindTest = (kind) => isPortal(kind) && kind.portalType === PortalType.SEARCH_PORTAL;
 export const isTable: KindTest = (kind) => isPortal(kind) && kind.viewType === SearchPortalViewType.TABLE;
