@@ -77,6 +77,25 @@ test("a window asks for nothing that it cannot know yet: the worker merges into 
   for (const copy of await copies()) expect(copy).toMatchObject({ text: "changed", other: 1 });
 });
 
+test("a document that the worker before was writing when it ended is stored, although it could be read already", async () => {
+  const { A, worker, settle, copies } = await openThreads(server, "exchange_half");
+  await A.insert({ _id: "n", text: "new" });
+  const made = A.takeMadeChanges("A")!;
+  const doc = JSON.stringify(made.whole[0]);
+  const text = "INSERT INTO exchange_half (_id, x, doc) VALUES ('n', 1, ?)";
+  const transactionId = "half";
+  await server.run(
+    "kessaro-userA",
+    { type: "usual", values: [{ text, values: [doc] }] },
+    { transactionId, first: true },
+  );
+  await worker.applyMadeChanges({ ...structuredClone(made), isLate: true });
+  await server.run("kessaro-userA", { type: "usual", values: [] }, { transactionId, rollback: true });
+  await copies();
+  await settle();
+  await expect.poll(async () => (await copies()).at(-1)).toMatchObject({ text: "new" });
+});
+
 test("of what two windows remove unread, the trash has everything, also what a third one has just written", async () => {
   const first = await openStorage(server);
   await first.notes("exchange_unread").insert({ _id: "n", text: "stored", other: 1 });

@@ -91,6 +91,8 @@ export class CollectionExchange {
         if (stored) before.set(_id, stored);
       }
       for (const document of whole) this.take(this.stamped(document));
+      // The one that ended may have been writing these: read as if they were stored, they are undone by now. A flush notices.
+      if (made.isLate) for (const { _id } of made.whole) collection.storeQueue.addPaths(_id, [U_LAST_UPDATE_TIME]);
       for (const change of known) this.merge(change._id, this.stamped(change.set));
       for (const document of removed) this.drop(this.stamped(document));
       const taken = { clientId: made.clientId, whole, changed: known, removed, before };
