@@ -151,9 +151,9 @@ test.each(Object.keys(works))(
       await page.locator("aside").getByText("All notes").click();
       // The last edited stands first.
       await page.locator("main").getByText(title).first().click();
-      const after = onDisk();
-      expect(after).toBeGreaterThanOrEqual(before);
-      await expect.poll(() => shown(page)).toBe(after - ofOthers);
+      expect(onDisk()).toBeGreaterThanOrEqual(before);
+      // What the browser had kept is stored a moment after the start.
+      await expect.poll(async () => (await shown(page)) - (onDisk() - ofOthers)).toBe(0);
     }
   },
 );
