@@ -2,9 +2,9 @@ import { isBuiltin } from "node:module";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
-import { firstScreenFiles } from "./client/frame/startup/first_screen_file.ts";
-import { loadAgain } from "./client/frame/startup/load_again_plugin.ts";
 import { pdfEngineFiles } from "./client/reader/engine/engine_files_plugin.ts";
+import { firstScreenFiles } from "./client/start/first_screen_file.ts";
+import { loadAgain } from "./client/start/load_again_plugin.ts";
 import { drawnFiles } from "./client/ui/drawn_files_plugin.ts";
 import { splitIcons } from "./client/ui/icons/split_icons_plugin.ts";
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import { type CommandId, commandTable } from "#client/editor/commands/command_table.ts";
 import { commandIds, rowOfCommand } from "#client/editor/commands/slash_command_controller.ts";
 import { type ShortcutActionId, shortcutActionIds } from "#client/editor/keys/default_keys.ts";
-import { provideFeatures } from "#client/frame/startup/features.ts";
+import { provideFeatures } from "#client/start/features.ts";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { storedNotes, writeDocument } from "./written_notes.ts";

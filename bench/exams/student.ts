@@ -16,7 +16,7 @@ import { computeStaleTime } from "#client/records/card_rules.ts";
 import { type ExamConfig, getDailyGoalRangeMaxForMin, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { SchedulerType } from "#client/records/scheduler_fields.ts";
-import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import type { Random } from "../generate/random.ts";
 
 const scheduler = { schedulerType: SchedulerType.FSRS };

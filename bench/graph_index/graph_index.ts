@@ -2,7 +2,7 @@ import { provideCards } from "#client/cards/provide_cards.ts";
 import type { CardDocument } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
-import { currentTimeMs, nowSeconds } from "#client/runtime/app_clock.ts";
+import { currentTimeMs, nowSeconds } from "#client/runtime/waiting/app_clock.ts";
 import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { account } from "#client/storage/needs.ts";
 import { readSnapshot, writeSnapshot } from "#client/storage/tinygraph/core/snapshot.ts";

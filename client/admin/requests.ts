@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { isObjectLike } from "#client/runtime/objects.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 

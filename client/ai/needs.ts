@@ -29,7 +29,7 @@ export interface SourceSentences {
 }
 
 /** Summaries of whole sources, written and kept by learning. */
-// Filled in client/learning/source_summary/provide_source_summary.ts
+// Filled in client/learning/reading/source_summary/provide_source_summary.ts
 export const sourceSummaries = service<{
   /** The source that is open. Reactive. */
   openSource(): SummarisedSource | undefined;
@@ -54,14 +54,14 @@ export const sourceSummaries = service<{
 });
 
 /** Practice with flashcards, which stands beside this folder. Reactive. */
-// Filled in client/frame/feature_places/tutor_places.ts
+// Filled in client/start/feature_places/tutor_places.ts
 export const practiceOnScreen = service<{ isOpen(): boolean; isRedesigned(): boolean }>("practiceOnScreen", {
   isOpen: () => false,
   isRedesigned: () => false,
 });
 
 /** The chat with the tutor, which stands on this folder. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const tutorQuestions = service<{
   /** Reactive. */
   isOffered(): boolean;
@@ -70,7 +70,7 @@ export const tutorQuestions = service<{
 }>("tutorQuestions", { isOffered: () => false, async ask() {} });
 
 /** What cards were made of. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const cardSources = service<{
   /** Opens it at the sentence that the card comes from. */
   show(card: ZibObject): Promise<void>;

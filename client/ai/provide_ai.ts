@@ -5,8 +5,8 @@ import { outlineAdditions } from "#client/editor/outline/needs.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
@@ -23,7 +23,7 @@ export function provideAi(): void {
     // The pictures of a knowledge base that stays on this computer stay there too.
     enableAIFeatures: () => enableAIFeatures(AiFeature.ImageToText) && !isLocalKnowledgeBase(currentKnowledgeBaseId()),
     async readImage(url, zibId, run) {
-      const { convertImageToText } = await import("./images/read_image.ts");
+      const { convertImageToText } = await import("./cards/read_image.ts");
       const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
       return zib && convertImageToText(url, { about: [zib], signal: run?.signal }, run?.onMessage);
     },

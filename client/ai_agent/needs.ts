@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** The window around the chat. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const agentWindow = service<{
   /** The documents on screen, the one in use first. */
   openDocumentIds(): readonly string[];
@@ -35,7 +35,7 @@ export const agentWindow = service<{
 });
 
 /** The words of PDFs. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const pdfPages = service<{
   /** From page to page, counted from 1 and both included. Each stands below "PAGE 1:" and so on. Of many it reads only the first. */
   read(
@@ -59,7 +59,7 @@ export const pdfPages = service<{
 });
 
 /** All words of PDFs, web pages, recordings and videos. What has no pages is cut into places, which are numbered like them. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const sourceWords = service<{
   /** Fails for what has none. */
   read(source: ZibObject): Promise<string>;
@@ -75,7 +75,7 @@ export const sourceWords = service<{
 }>("sourceWords", { read: async () => "", async show() {}, nameOfPlace: async () => undefined });
 
 /** How the tutor speaks. It is the voice that also reads texts aloud. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const tutorVoice = service<{
   /** From 0 to 1. Reactive. */
   volume(): number;
@@ -99,10 +99,10 @@ export const tutorVoice = service<{
 });
 
 /** Where studying begins that a press on a card leads to. What is missing is not offered. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 // Filled in client/learning/provide_learning.ts
 // Filled in client/learning/quizzes/provide_quizzes.ts
-// Filled in client/learning/summary/provide_summary.ts
+// Filled in client/learning/reading/summary/provide_summary.ts
 export const studyPlaces = service<{
   /** For notes, or for a text with its name. */
   setUpPracticeExam?(source: { zibs: readonly ZibObject[] } | { title: string; text: string }): Promise<void>;
@@ -132,7 +132,7 @@ export interface CourseText {
   deadlines: readonly { title: string; kind: string; day: string }[];
 }
 
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const studySession = service<{
   /** One that is under way. */
   current(): StudySession | undefined;

@@ -8,7 +8,7 @@ import {
   openAIChatWithQuotedSelection,
   openNewAIChat,
   toggleAIChatInRightSidebar,
-} from "./opening.ts";
+} from "./open_chat.ts";
 
 /** Called once, at start-up. Without a server nothing of the chat is there. */
 export function provideAiAgent(): void {

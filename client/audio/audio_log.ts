@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 
 /** Survives the page, so that one can see afterwards what became of a recording. */
 export function logRecordingEvent(name: string, data: Record<string, unknown> = {}): void {

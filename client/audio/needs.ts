@@ -13,7 +13,7 @@ export interface OpenReaderOptions {
 }
 
 /** Opens files, web pages and recordings beside the notes. Without it they open as documents do. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const sourceReaders = service<{
   openPDFOrWebOrAudioReader(source: ZibObject, focusId?: FocusId, options?: OpenReaderOptions): Promise<void>;
   /** Wherever it is shown. */
@@ -35,7 +35,7 @@ interface TranscriptHighlightsProps {
 }
 
 /** Lets one mark passages of what was said, and look for words in it. Nobody can without it. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const transcriptHighlights = service<{
   View?: ComponentType<TranscriptHighlightsProps>;
   /** False when there are no words. */
@@ -43,7 +43,7 @@ export const transcriptHighlights = service<{
 }>("transcriptHighlights", {});
 
 /** The words of a PDF, each page below "PAGE 1:" and so on. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const pdfWords = service<{ read?(pdf: ZibObject): Promise<string> }>("pdfWords", {});
 
 /** The pages of a PDF that is not on screen. */
@@ -55,7 +55,7 @@ export interface SlidePages {
 }
 
 /** Shows pages of the slides of a lecture. Without it they have only their name. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const slidePages = service<{
   open?(slides: ZibObject): Promise<SlidePages>;
   /** Beside the recording. */
@@ -63,8 +63,8 @@ export const slidePages = service<{
 }>("slidePages", {});
 
 /** Where the recorder stands beside the notes. Without such a place the small bar alone shows a recording. */
-// Filled in client/frame/feature_places/recorder_place.ts
-// Filled in client/frame/phone/recorder_on_phone.ts
+// Filled in client/start/feature_places/recorder_place.ts
+// Filled in client/pages/phone/recorder_on_phone.ts
 export const recorderPlace = service<{
   /** `recorderDocumentId` says for which notes. */
   open(): void;
@@ -72,7 +72,7 @@ export const recorderPlace = service<{
 }>("recorderPlace", { open() {}, close() {} });
 
 /** On a phone a recording has pages of its own. */
-// Filled in client/frame/phone/recorder_on_phone.ts
+// Filled in client/pages/phone/recorder_on_phone.ts
 export const phoneScreens = service<{
   /** Begins one. `folderId`: where its notes go. */
   showStart?(folderId?: string): void;
@@ -86,7 +86,7 @@ export const phoneScreens = service<{
 }>("phoneScreens", {});
 
 /** Keeps the outline of a recording as its summary, where sources have one. */
-// Filled in client/frame/feature_places/learning_place.ts
+// Filled in client/start/feature_places/learning_place.ts
 export const recordingSummaries = service<{ keep?(recording: ZibObject, outline: string): Promise<void> }>(
   "recordingSummaries",
   {},

@@ -6,8 +6,8 @@ import { isRichTextAudioItem } from "#client/model/rich_text/rich_text_store.ts"
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { getIndexedDBKeysWithPrefix } from "#client/storage/local_store/device_key_value_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";

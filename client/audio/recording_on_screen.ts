@@ -1,5 +1,5 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { recorderPlace } from "./needs.ts";
 
 /** Raised with the first recording that this window opens. What belongs to one in other places loads then. */

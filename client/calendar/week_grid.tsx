@@ -1,7 +1,7 @@
 import { type MouseEvent, type ReactElement, useEffect, useRef } from "react";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { CalendarChip } from "./calendar_chip.tsx";
 import type { GridProps } from "./calendar_view.tsx";
 import { placeTimedItems, timeOfMinutes } from "./day_layout.ts";

@@ -5,7 +5,7 @@ import {
   learningDayBucket,
   startOfLearningDay,
 } from "#client/records/learning_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getLearnAheadLimitMs, getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 
 /** The rules of `client/records/learning_days.ts` with the hour that the user has chosen. All are reactive. */

@@ -13,7 +13,7 @@ export interface PluginScheduler {
 
 /** Schedulers that plugins bring. Nothing when the plugin is not there: then the built-in one stands in. */
 // Filled in client/cards/scheduling/schedulers_of_windows.ts
-// Filled in client/frame/feature_places/plugin_places.ts
+// Filled in client/start/feature_places/plugin_places.ts
 export const pluginSchedulers = service<{
   /** Reactive. They are offered beside the built-in ones. */
   registered?(): readonly PluginScheduler[];
@@ -32,13 +32,13 @@ export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardB
 );
 
 /** The sidebar's count of due cards, which changes with each card and is counted anew now and then. */
-// Filled in client/queue/queue_count.ts
+// Filled in client/queue/goal/queue_count.ts
 export const queueCount = service<{ updateCachedReactiveQueueCount(delta: number): void }>("queueCount", {
   updateCachedReactiveQueueCount() {},
 });
 
 /** Documents of a project that will still bring cards while they are being learnt from. */
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const contentToCome = service<{ countCards(project: ZibObject): Promise<number> }>("contentToCome", {
   countCards: async () => 0,
 });

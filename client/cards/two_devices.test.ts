@@ -6,7 +6,7 @@ import type { StoredDocument } from "#client/records/document_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { DocumentState } from "#client/storage/documents/merging/document_merge.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";

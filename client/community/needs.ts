@@ -14,7 +14,7 @@ export interface SharedItem {
 }
 
 /** Classes that the user attends with others, and what is shared with them. */
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const classSharing = service<{
   /** Reactive. */
   classes(): readonly AttendedClass[];
@@ -42,7 +42,7 @@ export const classSharing = service<{
 });
 
 /** Cards to try for visitors without an account. */
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const guestPractice = service<{ QueuePreview?: ComponentType<{ zibs: readonly ZibObject[] }> }>(
   "guestPractice",
   {},

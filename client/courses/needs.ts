@@ -5,7 +5,7 @@ import { service } from "#libs/shared/service.ts";
 import type { Deadline } from "./record/course_items.ts";
 
 /** What other features do for courses. */
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const courseTools = service<{
   /** Asks for the date of an exam, and makes its plan. */
   addExam(course: ZibObject): void;
@@ -43,7 +43,7 @@ export interface ExamPlan {
 }
 
 /** Other ways to practise an exam than by its cards. They need a model that writes questions. */
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const examPractice = service<{
   /** Reactive. */
   isOffered(): boolean;
@@ -54,7 +54,7 @@ export const examPractice = service<{
 }>("examPractice", { isOffered: () => false, openPracticeExamPopup() {}, startMissedCardsQuiz() {} });
 
 /** How notes and sources reach other people. Without it nothing is offered for sharing. */
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const contentSharing = service<{
   /** A text that says why others may not see the document. */
   reasonAgainstPublishing?(document: ZibObject): Promise<string | undefined>;

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { type AiCallDebugRecord, aiCallRecords } from "#client/ai_calls/calls/call_records.ts";
 import { aiCallStubs } from "#client/ai_calls/calls/call_stubs.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { hasRight } from "#client/settings/account/accounts.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";

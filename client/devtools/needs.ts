@@ -3,7 +3,7 @@ import type { RecentRun } from "#client/ai_calls/runs/recent_runs.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** Of the window around the screens. */
-// Filled in client/frame/feature_places/developer_tools.ts
+// Filled in client/start/feature_places/developer_tools.ts
 export const pageInside = service<{
   /** Paths, the nearest first. Reactive. */
   history(): { back: readonly string[]; current: string; forward: readonly string[] };

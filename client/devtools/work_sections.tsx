@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { getHeldLockKeys } from "#client/runtime/named_locks.ts";
-import { performanceTrackers, VIEW_PREFIX } from "#client/runtime/performance_trackers.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { performanceTrackers, VIEW_PREFIX } from "#client/runtime/signals/performance_trackers.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { getHeldLockKeys } from "#client/runtime/waiting/named_locks.ts";
 import { AB_N_TESTS } from "#client/settings/experiments/ab_tests.ts";
 import { EXPERIMENTS } from "#client/settings/experiments/experiment_definitions.ts";
 import { type ExperimentKey, ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";

@@ -1,4 +1,4 @@
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import { Env } from "#libs/shared/env.ts";
 import { redactDebugInfo, safeStringifyForLog } from "#libs/shared/redaction.ts";
 import { getLogCapacityPerNamespace, type LogEntry, LogRing } from "./log_ring.ts";

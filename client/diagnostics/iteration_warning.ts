@@ -1,4 +1,4 @@
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import { addInMemoryLog } from "./in_memory_log.ts";
 
 /** Detectors that count at this moment, by the length of their period. One timer ends the period of a whole group. */

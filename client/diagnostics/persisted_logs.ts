@@ -1,4 +1,4 @@
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { addInMemoryLog, makeLogEntry, sortLogEntries } from "./in_memory_log.ts";
 import { getLogCapacityPerNamespace, type LogEntry } from "./log_ring.ts";
 

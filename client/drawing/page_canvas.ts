@@ -1,4 +1,4 @@
-import type { EventHub } from "#client/runtime/event_hub.ts";
+import type { EventHub } from "#client/runtime/signals/event_hub.ts";
 import type { FrameScheduler } from "./canvas/frame_scheduler.ts";
 import type { DrawingZoomModule } from "./canvas/zoom_module.ts";
 import type { DrawingItem } from "./items/drawing_item.ts";

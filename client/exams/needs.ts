@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** Files and their sections, from which cards are still to be learnt. The set-up of an exam asks for them where they are. */
-// Filled in client/frame/feature_places/exam_screens.ts
+// Filled in client/start/feature_places/exam_screens.ts
 export const learningContent = service<{
   /** Adds files to what the exam is on. What can't be read is told to the user. */
   upload?(deck: ZibObject, files: readonly File[]): Promise<void>;
@@ -21,7 +21,7 @@ export interface ReviewsOfToday {
   available: number;
 }
 
-// Filled in client/frame/feature_places/exam_screens.ts
+// Filled in client/start/feature_places/exam_screens.ts
 export const examPageTools = service<{
   /** Its lines, where an exam on some documents has a page in their place. */
   openAsDocument(exam: ZibObject): void;
@@ -43,7 +43,7 @@ export interface PartOfGoal {
   studied: number;
 }
 
-// Filled in client/frame/feature_places/exam_screens.ts
+// Filled in client/start/feature_places/exam_screens.ts
 export const todaysGoal = service<{
   /** Answers a function that is reactive. */
   loadParts(): Promise<(knowledgeBaseId: string) => readonly PartOfGoal[]>;

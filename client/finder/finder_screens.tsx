@@ -1,6 +1,6 @@
 import { flushSync } from "react-dom";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { search } from "#client/search/search.ts";
 import { closePopup, leavePopups, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { CtrlFSearchBar } from "./find/find_bar.tsx";

@@ -1,6 +1,6 @@
 import { type ReactElement, useState } from "react";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { Button } from "#client/ui/controls/button.tsx";

@@ -1,8 +1,8 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";
 
 const seenFields: ReadonlySet<string> = new Set([

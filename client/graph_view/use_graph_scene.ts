@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { afterNextPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { afterNextPaint } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { toast } from "#client/ui/popups/toast.ts";

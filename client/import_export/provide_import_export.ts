@@ -1,7 +1,7 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { soundQuestion } from "#client/editor/tables/needs.ts";
 import { filesElsewhere } from "#client/model/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";

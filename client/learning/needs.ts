@@ -27,7 +27,7 @@ export interface SpokenLine {
 }
 
 /** The readers of files, recordings and web pages. Nothing can be read without them. */
-// Filled in client/frame/feature_places/learning_place.ts
+// Filled in client/start/feature_places/learning_place.ts
 export const sourceReading = service<{
   openPdf?(source: ZibObject): Promise<ReadablePdf>;
   /** Of a PDF whose letters are garbled, as a model reads them. Nothing where nothing can be read. */
@@ -47,8 +47,8 @@ export const sourceReading = service<{
 }>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
 
 /** Where the panel of a source stands: beside it. */
-// Filled in client/frame/feature_places/learning_place.ts
-// Filled in client/frame/phone/learning_on_phone.ts
+// Filled in client/start/feature_places/learning_place.ts
+// Filled in client/pages/phone/learning_on_phone.ts
 export const learningPlace = service<{
   /** Reactive. The source that is on screen, the one in use first. */
   currentSource(): ZibObject | undefined;
@@ -87,7 +87,7 @@ export interface ClassOfSource {
   name: string;
 }
 
-// Filled in client/frame/feature_places/course_tools.ts
+// Filled in client/start/feature_places/course_tools.ts
 export const coursesOfSources = service<{
   /** Reactive. */
   courseOf(source: ZibObject): CourseOfSource | undefined;
@@ -104,7 +104,7 @@ export const sharedArticles = service<{
 }>("sharedArticles");
 
 /** The window around a summary. */
-// Filled in client/frame/feature_places/summary_place.ts
+// Filled in client/start/feature_places/summary_place.ts
 export const summaryWindow = service<{
   /** In the pane in use. Answers the pane. */
   open(source: ZibObject, slug: string): string | undefined;
@@ -155,7 +155,7 @@ export interface PagePictures {
   close(): void;
 }
 
-// Filled in client/frame/feature_places/summary_place.ts
+// Filled in client/start/feature_places/summary_place.ts
 export const pagePictures = service<{
   /** Nothing for a source without pages, or when its file is out of reach. */
   open(source: ZibObject): Promise<PagePictures | undefined>;
@@ -176,8 +176,8 @@ export const savedStudyDecks = service<{
 }>("savedStudyDecks", { isOne: () => false, fetch: async () => undefined });
 
 /** What the window shows of a source, for the summary beside it. */
-// Filled in client/frame/feature_places/summary_place.ts
-// Filled in client/frame/phone/learning_on_phone.ts
+// Filled in client/start/feature_places/summary_place.ts
+// Filled in client/pages/phone/learning_on_phone.ts
 export const sourceOnScreen = service<{
   /** A PDF, an article or a recording; the one in use first. Reactive. */
   current(): ZibObject | undefined;

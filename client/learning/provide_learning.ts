@@ -1,8 +1,8 @@
 import { studyPlaces } from "#client/ai_agent/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { onAppStarted } from "#client/runtime/app_start.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -21,14 +21,15 @@ export function provideLearning(): void {
       { name: "flashcards", label: translate("Make Flashcards") },
       { name: "quiz", label: translate("Take a Quiz") },
     ],
-    startActivity: async (...activity) => (await import("./sections/start_activity.ts")).startActivity(...activity),
+    startActivity: async (...activity) =>
+      (await import("./plan_screens/sections/start_activity.ts")).startActivity(...activity),
   });
   onAppStarted(async () => {
     if (!isSignedOut()) await reopenRememberedLearnPdf();
   });
   sourceViews.add("video", {
     matches: (zib, prefix) => !prefix && zib.hasPowerup(BuiltInPowerupCode.Video),
-    View: lazyComponent(async () => (await import("./source_page/video_view.tsx")).VideoView),
+    View: lazyComponent(async () => (await import("./plan_screens/source_page/video_view.tsx")).VideoView),
   });
   addCommands({
     learnFile: {

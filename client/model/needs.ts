@@ -15,7 +15,7 @@ export const richTextParser = service<{
 }>("richTextParser");
 
 /** Runs a method of a Zib in the heavy worker, on its object of the same Zib. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const heavyWorkerMethods = service<{
   call(owner: string, zibId: string, method: string, args: unknown[]): Promise<unknown>;
 }>("heavyWorkerMethods");
@@ -38,7 +38,7 @@ export const toasts = service<{
 }>("toasts", { warning: (text) => console.warn(text), error: (text) => console.error(text), success() {}, info() {} });
 
 /** Questions before a removal. Without a screen the answer is no. */
-// Filled in client/frame/documents/note_questions.ts
+// Filled in client/window/documents/note_questions.ts
 export const removalDialogs = service<{
   confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise<boolean>;
   /** Which of the Zibs that would have no visible place any more go too. Nothing when the user gives up. */
@@ -58,7 +58,7 @@ export interface FilteredView {
 }
 
 /** Plugins hear of changes. Some slots of their powerups are shown to the user as properties. */
-// Filled in client/frame/feature_places/plugin_places.ts
+// Filled in client/start/feature_places/plugin_places.ts
 export const pluginHost = service<{
   emit(
     event: "ZibChanged" | "GlobalZibChanged" | "PowerupSlotChanged" | "SetTodoStatus",
@@ -79,11 +79,11 @@ export const filesElsewhere = service<{
 }>("filesElsewhere", { fetch: async () => false });
 
 /** Names this installation in histories that several devices write. */
-// Filled in client/frame/startup/shared_services.ts
+// Filled in client/start/shared_services.ts
 export const device = service<{ getDeviceId(): Promise<string> }>("device", { getDeviceId: async () => "0" });
 
 /** Asks which of several Zibs' values stays. Without a screen the merge is given up. */
-// Filled in client/frame/documents/note_questions.ts
+// Filled in client/window/documents/note_questions.ts
 export const mergeDialogs = service<{ chooseValue(zibs: readonly ZibObject[]): Promise<ZibObject | undefined> }>(
   "mergeDialogs",
   { chooseValue: async () => undefined },

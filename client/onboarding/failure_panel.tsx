@@ -1,6 +1,6 @@
 import { Component, type ReactElement, type ReactNode, useEffect } from "react";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { toast } from "#client/ui/popups/toast.ts";

@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { isIgnoredError } from "#client/diagnostics/ignored_errors.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 
 /** Where something has failed: on which page, and in what. */
 export interface FailureContext {

@@ -1,7 +1,7 @@
 import { sourceReading } from "#client/learning/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { ToldFailure } from "./failure_reports.ts";

@@ -1,7 +1,7 @@
 import { service } from "#libs/shared/service.ts";
 
 /** What the window does for the first steps of a new account. */
-// Filled in client/frame/routes/first_steps.ts
+// Filled in client/start/routes/first_steps.ts
 export const firstSteps = service<{
   /** Reactive. The account has them behind it, or has gone past them. */
   areOver(): boolean;

@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { type ExperimentKey, ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";

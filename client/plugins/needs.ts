@@ -4,14 +4,14 @@ import type { Grade } from "#client/records/repetition_scores.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** The practice on screen. */
-// Filled in client/frame/feature_places/plugin_places.ts
+// Filled in client/start/feature_places/plugin_places.ts
 export const practice = service<{
   /** Nothing happens when another card has come meanwhile. */
   answerCurrentCard(score: Grade, cardId?: string): void;
 }>("pluginsPractice", { answerCurrentCard() {} });
 
 /** Views of other features that plugins show in places of their own. */
-// Filled in client/frame/feature_places/plugin_places.ts
+// Filled in client/start/feature_places/plugin_places.ts
 export const embeddedViews = service<{
   Card?: ComponentType<{ zib: ZibObject }>;
   Document?: ComponentType<{ paneId: string; zibId: string; readOnly?: boolean; hideReferences?: boolean }>;
@@ -20,7 +20,7 @@ export const embeddedViews = service<{
 }>("pluginsEmbeddedViews", {});
 
 /** What stands beside any screen. */
-// Filled in client/frame/feature_places/plugin_places.ts
+// Filled in client/start/feature_places/plugin_places.ts
 export const sidebarTabs = service<{
   /** It stays for good, and is seen while `isListed` holds, which is reactive. */
   add(tab: { id: `plugin.${string}`; title(): string; isListed(): boolean; View: ComponentType }): void;

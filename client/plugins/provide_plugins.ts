@@ -1,7 +1,7 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
-import { onAppStarted } from "#client/runtime/app_start.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { PuzzlePieceIcon } from "#client/ui/icons/icons.ts";

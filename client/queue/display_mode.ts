@@ -1,4 +1,4 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { type AccountRecord, Accounts } from "#client/settings/account/accounts.ts";
 import { getExperimentRolloutFraction } from "#client/settings/experiments/ab_tests.ts";
 import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";

@@ -1,4 +1,4 @@
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { readLocalStorage } from "#libs/shared/local_storage.ts";
 import { currentRoute } from "./needs.ts";
 

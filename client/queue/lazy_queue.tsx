@@ -8,37 +8,37 @@ import { Env } from "#libs/shared/env.ts";
 export const QueuePage = lazyComponent(
   async () => {
     if (Env.app.isAutomatedRun || Env.deploy.isDevelopment) {
-      (await import("./tutor/speech_mock.ts")).installSpeechToTextMock();
+      (await import("./practice/tutor/speech_mock.ts")).installSpeechToTextMock();
     }
-    return (await import("./screen/queue_page.tsx")).QueuePage;
+    return (await import("./practice_screens/screen/queue_page.tsx")).QueuePage;
   },
   <div className="h-full zq-clr-background-secondary" />,
 );
 
 /** For the right end of the top bar. */
 export const QueueActions = lazyComponent<object>(
-  async () => (await import("./screen/progress_and_menu.tsx")).QueueActions,
+  async () => (await import("./practice_screens/screen/progress_and_menu.tsx")).QueueActions,
   null,
 );
 
 export const LearnNewPage = lazyComponent(
-  async () => (await import("./learn_new/learn_new_page.tsx")).LearnNewPage,
+  async () => (await import("./practice_screens/learn_new/learn_new_page.tsx")).LearnNewPage,
   null,
 );
 
 export const StreakHistoryPage = lazyComponent<object>(
-  async () => (await import("./streaks/streak_history_page.tsx")).StreakHistoryPage,
+  async () => (await import("./overview/streaks/streak_history_page.tsx")).StreakHistoryPage,
   null,
 );
 
 /** All cards, or those of the documents that the filter names. */
 export const CardTable = lazyComponent<object>(
-  async () => (await import("./card_table/card_table.tsx")).CardTable,
+  async () => (await import("./overview/card_table/card_table.tsx")).CardTable,
   null,
 );
 
 export const StatisticsPageCardFilterBar = lazyComponent<object>(
-  async () => (await import("./card_table/statistics_bar.tsx")).StatisticsPageCardFilterBar,
+  async () => (await import("./overview/card_table/statistics_bar.tsx")).StatisticsPageCardFilterBar,
   null,
 );
 

@@ -4,10 +4,10 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { choice, type SettingsGroup } from "#client/ui/registries/settings_rows.ts";
 import { Env } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
-import { BackgroundSetting } from "./background/background_setting.tsx";
-import { beautifulQueueBackground } from "./background/page_background.ts";
 import { getBeautifulQueueContent, getQueueDisplayMode, setQueueDisplayMode } from "./display_mode.ts";
-import { type RecallPlaceholderVariant, recallPlaceholderVariants } from "./faces/blank_content.ts";
+import { BackgroundSetting } from "./practice/background/background_setting.tsx";
+import { beautifulQueueBackground } from "./practice/background/page_background.ts";
+import { type RecallPlaceholderVariant, recallPlaceholderVariants } from "./practice/faces/blank_content.ts";
 import { queueSettings } from "./queue_settings.ts";
 
 const { beautifulRecallPlaceholderVariant } = LocalReactiveDataStore.queue;

@@ -3,14 +3,14 @@ import type { ExamWarningType } from "#client/cards/exams/exam_warnings.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
 import { service } from "#libs/shared/service.ts";
-import type { AiGradeOverride } from "./card/grade_override.ts";
-import type { AiVerdict, TypedLine } from "./card/typed_answer.ts";
 import type { NativeQueueCardCacheInfo } from "./card_cache/cached_card.ts";
-import type { NativeQueueShell } from "./native_queue/handoff.ts";
+import type { AiGradeOverride } from "./practice/card/grade_override.ts";
+import type { AiVerdict, TypedLine } from "./practice/card/typed_answer.ts";
+import type { NativeQueueShell } from "./practice/native_queue/handoff.ts";
 import type { CardItem } from "./queue_items.ts";
 
 /** Where the window is. */
-// Filled in client/frame/routes/flashcard_routes.ts
+// Filled in client/start/routes/flashcard_routes.ts
 export const currentRoute = service<{
   path(): string;
   /** Where the user was before practice, and comes to at its end. Reactive. */
@@ -18,17 +18,17 @@ export const currentRoute = service<{
 }>("currentRoute", { path: () => "", placeBehindPractice: () => "other" });
 
 /** Asks for a tag, and gives it to these notes. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const tagChooser = service<{ showSetTagPopup(zibIds: readonly string[]): void }>("tagChooser");
 
 /** Plugins hear what a queue shows. */
-// Filled in client/frame/feature_places/plugin_places.ts
+// Filled in client/start/feature_places/plugin_places.ts
 export const queueEvents = service<{
   emit(event: "QueueLoadCard" | "QueueCompleteCard" | "QueueExit", payload: { cardId?: string; score?: number }): void;
 }>("queueEvents", { emit() {} });
 
 /** Whoever practises without an account is asked to make one, where there is a backend to make it on. */
-// Filled in client/frame/account/start_account.ts
+// Filled in client/pages/account/start_account.ts
 export const signUp = service<{ isOffered(): boolean; open(source: string): void }>("signUp", {
   isOffered: () => false,
   open() {},
@@ -55,7 +55,7 @@ export const answerGrader = service<{
 
 /** Writes down what the user says. On a computer a server does. */
 // Filled in client/queue/provide_queue.ts
-// Filled in client/queue/tutor/speech_mock.ts
+// Filled in client/queue/practice/tutor/speech_mock.ts
 export const spokenAnswers = service<{
   /** Reactive. */
   isOffered(): boolean;
@@ -67,7 +67,7 @@ export const spokenAnswers = service<{
 }>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
 
 /** A chat about the card. Nobody has one without a server. */
-// Filled in client/frame/feature_places/agent_place.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const tutorChat = service<{
   openChat?(): void;
   /** Goes on from what was said about something. */
@@ -75,14 +75,14 @@ export const tutorChat = service<{
 }>("tutorChat", {});
 
 /** What cards were made of. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const cardOrigins = service<{
   /** Opens it at the sentence that the card comes from. */
   show(card: ZibObject): Promise<void>;
 }>("cardOrigins", { async show() {} });
 
 /** An AI that accompanies practice. Private notes are kept from it. */
-// Filled in client/frame/feature_places/tutor_places.ts
+// Filled in client/start/feature_places/tutor_places.ts
 export const queueTutor = service<{
   /** The bar. It shows nothing where there is no tutor. */
   Footer?: ComponentType;
@@ -114,14 +114,14 @@ export interface LessonExtraCheck {
 }
 
 /** What lessons know of the cards that they have left. */
-// Filled in client/frame/routes/flashcard_actions.tsx
+// Filled in client/window/routes/flashcard_actions.tsx
 export const lessonChecks = service<{
   /** The question of the card, asked in another way. */
   find?(question: ZibObject): Promise<LessonExtraCheck | undefined>;
 }>("lessonChecks", {});
 
 /** On a phone the program around the page has a queue of its own. */
-// Filled in client/frame/phone/start_phone.ts
+// Filled in client/pages/phone/start_phone.ts
 export const nativeQueue = service<{
   /** Cards to show before the page is there. */
   keepNextCards?(cards: readonly NativeQueueCardCacheInfo[]): Promise<void>;
@@ -130,7 +130,7 @@ export const nativeQueue = service<{
 }>("nativeQueue", {});
 
 /** Keeps the plans for exams in step with what was practised. */
-// Filled in client/frame/feature_places/exam_screens.ts
+// Filled in client/start/feature_places/exam_screens.ts
 export const examProgress = service<{
   checkIfBehindOnExams(): void;
   removeExamDateFromDecksIfItHasPassed(): void;
@@ -145,8 +145,8 @@ export interface FlashcardsHomeProps {
 }
 
 /** Screens around practice that other features bring. The address of one that is missing leads to the queue. */
-// Filled in client/frame/feature_places/exam_screens.ts
-// Filled in client/frame/feature_places/quiz_place.ts
+// Filled in client/start/feature_places/exam_screens.ts
+// Filled in client/start/feature_places/quiz_place.ts
 // Filled in client/queue/provide_queue.ts
 export const flashcardScreens = service<{
   FlashcardsHome?: ComponentType<FlashcardsHomeProps>;

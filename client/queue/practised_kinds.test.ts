@@ -7,11 +7,11 @@ import { type Grade, RepetitionScore } from "#client/records/repetition_scores.t
 import type { RichText } from "#client/records/rich_text.ts";
 import { GenerateCards, ZibType } from "#client/records/stored_codes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import type { ListCard } from "./card/list_card.ts";
-import type { MultipleChoiceCard } from "./card/multiple_choice_card.ts";
-import type { SetCard } from "./card/set_card.ts";
-import type { SpacedRepetitionBase } from "./card/spaced_repetition_base.ts";
-import type { QueueProps } from "./controller/queue_props.ts";
+import type { ListCard } from "./practice/card/list_card.ts";
+import type { MultipleChoiceCard } from "./practice/card/multiple_choice_card.ts";
+import type { SetCard } from "./practice/card/set_card.ts";
+import type { SpacedRepetitionBase } from "./practice/card/spaced_repetition_base.ts";
+import type { QueueProps } from "./practice/controller/queue_props.ts";
 
 const { Deck, List, MultiLineCard, TypeInAnswer } = BuiltInPowerupCode;
 const { AGAIN, EASY, GOOD, HARD, TOO_EARLY, VIEWED_AS_LEECH } = RepetitionScore;
@@ -36,8 +36,8 @@ async function openPractice() {
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   setCurrentKnowledgeBaseId("userA");
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
-  const { openStoredQueue } = await import("./controller/stored_queue.ts");
-  const { createQueueCard } = await import("./card/create_queue_card.ts");
+  const { openStoredQueue } = await import("./practice/controller/stored_queue.ts");
+  const { createQueueCard } = await import("./practice/card/create_queue_card.ts");
   const { isCardItem } = await import("./queue_items.ts");
 
   const write = (key: string | RichText, value?: string, more = {}) =>
@@ -218,7 +218,7 @@ test("a cluster asks its whole branch, but not what is a cluster of its own or i
 test("the cells of a table are asked in its rows, and a row that is taken out comes back as it was", async () => {
   const { open } = await openPractice();
   const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
-  const { toggleTableCardPractice } = await import("./card/table_practice.ts");
+  const { toggleTableCardPractice } = await import("./practice/card/table_practice.ts");
   const rows = ["France Paris Seine", "Italy Rome Tiber", "Austria Vienna Danube"].map((row) => row.split(" "));
   const table = await createSimpleTableFromRows(
     [{ cells: ["", "city", "river"], isHeader: true }, ...rows.map((cells) => ({ cells }))],
@@ -246,7 +246,7 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
 
 test("a voice reads what a line stands below, and lines and options one by one", async () => {
   const { addLines, createChildZib, open, write } = await openPractice();
-  const { spokenTexts } = await import("./card/spoken_card.ts");
+  const { spokenTexts } = await import("./practice/card/spoken_card.ts");
   const planets = await write("Planets");
   await addLines(await createChildZib(planets, { key: ["outer ones"] }), ["Uranus", "Neptune"]);
   const iron = await write("Iron", undefined, { type: ZibType.CONCEPT });
@@ -440,7 +440,7 @@ test("a multiple-choice card is answered by choosing: one option at once, the fi
 
 test("backwards, a descriptor asks for what it describes, and does not show it", async () => {
   const { createChildZib, open, write } = await openPractice();
-  const { hiddenAncestorOf, partitionQueueHierarchyTreeStack } = await import("./card/card_hierarchy.ts");
+  const { hiddenAncestorOf, partitionQueueHierarchyTreeStack } = await import("./practice/card/card_hierarchy.ts");
   const iron = await createChildZib(await write("Chemistry"), { key: ["Iron"], type: ZibType.CONCEPT }, 0);
   const backwards = { type: ZibType.DESCRIPTOR, enableBackSR: true, disable_forward_card: true };
   await (await createChildZib(iron, { key: ["symbol"], value: ["Fe"], ...backwards }, 0)).addPowerupByCode(
@@ -449,7 +449,7 @@ test("backwards, a descriptor asks for what it describes, and does not show it",
   const card = await open().next();
   const { lines, places } = partitionQueueHierarchyTreeStack(card.item);
   expect([places.map((zib) => zib.key), lines, hiddenAncestorOf(card.item)]).toEqual([[["Chemistry"]], [iron], iron]);
-  const { spokenTexts } = await import("./card/spoken_card.ts");
+  const { spokenTexts } = await import("./practice/card/spoken_card.ts");
   expect([false, true].map((isAnswer) => spokenTexts(card, isAnswer))).toEqual([["symbol - Fe"], ["Iron"]]);
   card.checkTypedAnswer(["iron"]);
   expect(card.proposedGrade).toBe(GOOD);
@@ -472,7 +472,7 @@ test("backwards, a cell of a table asks for the name of its row", async () => {
 
 test("a line that is no longer practised comes back with the clozes that it had", async () => {
   const { open, write } = await openPractice();
-  const { setCurrentZibForget } = await import("./card/card_actions.ts");
+  const { setCurrentZibForget } = await import("./practice/card/card_actions.ts");
   const clozes = ["1", "2"].map((cId) => ({ i: "m", text: `word ${cId}`, cId }) as const);
   const zib = await write(clozes);
   await zib.setClozeIdEnabled("2", false);
@@ -485,7 +485,7 @@ test("a line that is no longer practised comes back with the clozes that it had"
 
 test("a card that could not be taken out of practice is not said to be, and comes again", async () => {
   const { getZibCollection, open, write } = await openPractice();
-  const { toggleCurrentCardPractice } = await import("./card/card_actions.ts");
+  const { toggleCurrentCardPractice } = await import("./practice/card/card_actions.ts");
   const { shownToasts } = await import("#client/ui/popups/toast.ts");
   await write("front", "back");
   const { next, queue } = open();
@@ -506,7 +506,7 @@ test("private cards stay unseen until the user asks for them", async () => {
 
 test("a deck that is practised to its end keeps when that was, and that nothing is due", async () => {
   const { open, writeDeck } = await openPractice();
-  const { recentlyPracticedFolders } = await import("./controller/deck_practice.ts");
+  const { recentlyPracticedFolders } = await import("./practice/controller/deck_practice.ts");
   const deck = await writeDeck("a", "b");
   const due = open({ subQueueId: deck._id });
   answer(await due.next(), GOOD);
@@ -611,7 +611,7 @@ test("an exam has had its day when only cards are left that others have given aw
 test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {
   const { open, write } = await openPractice();
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
-  const { countTodaysCards } = await import("#client/cards/practice.ts");
+  const { countTodaysCards } = await import("#client/cards/answer_cards.ts");
   await coreUserSettings.newCardsPerDay.set(2);
   for (const front of ["a", "b", "c", "d", "e"]) await write(front, "answer");
   const { next, queue } = open();

@@ -7,6 +7,6 @@ import { answerGrader } from "./needs.ts";
 export function provideAiGrading(): void {
   provide(answerGrader, {
     isOffered: (zib) => mayUseAi([zib], AiFeature.FlashcardGrading),
-    grade: async (...args) => (await import("./card/ai_grader.ts")).gradeTypedAnswerWithAi(...args),
+    grade: async (...args) => (await import("./practice/card/ai_grader.ts")).gradeTypedAnswerWithAi(...args),
   });
 }

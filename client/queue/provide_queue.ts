@@ -4,19 +4,22 @@ import { LabsFlaskIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { speechRecognition } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
+import { provideQueueCount } from "./goal/queue_count.ts";
 import { flashcardScreens, spokenAnswers } from "./needs.ts";
-import { provideQueueCount } from "./queue_count.ts";
 
 /** For windows, once at start-up. */
 export function provideQueue(): void {
   provideQueueCount();
   provide(flashcardScreens, {
     ...flashcardScreens(),
-    FlashcardsHome: lazyComponent(async () => (await import("./home/flashcards_home.tsx")).FlashcardsHome, null),
+    FlashcardsHome: lazyComponent(
+      async () => (await import("./overview/home/flashcards_home.tsx")).FlashcardsHome,
+      null,
+    ),
   });
   provide(spokenAnswers, {
     isOffered: () => speechRecognition().listen !== undefined,
-    listen: async (...heard) => (await import("./tutor/heard_answer.ts")).hearAnswer(...heard),
+    listen: async (...heard) => (await import("./practice/tutor/heard_answer.ts")).hearAnswer(...heard),
   });
   addSettings({
     pane: "Queue",

@@ -18,10 +18,13 @@ export const queueCommands: CommandActions = {
     },
   },
   flashcardsHome: { run: () => pages().open("Flashcards.home", {}) },
-  editLaterQueue: { opens: true, run: async () => (await import("./mending/edit_later_list.tsx")).openEditLaterList() },
+  editLaterQueue: {
+    opens: true,
+    run: async () => (await import("./schedules/edit_later_list.tsx")).openEditLaterList(),
+  },
   editSrsData: {
     opens: true,
-    run: async (lookup) => (await import("./mending/srs_data_editor.tsx")).editSrsData(lookup),
+    run: async (lookup) => (await import("./schedules/srs_data_editor.tsx")).editSrsData(lookup),
   },
   answerDueAgain: answerAll(AGAIN),
   answerDueHard: answerAll(HARD),
@@ -36,7 +39,7 @@ export const queueCommands: CommandActions = {
 function answerAll(score: Grade, limitToCurrentGoalRemaining = false): CommandAction {
   return {
     async run() {
-      const { answerDueCardsInOpenQueue } = await import("./screen/bulk_answers.ts");
+      const { answerDueCardsInOpenQueue } = await import("./practice_screens/screen/bulk_answers.ts");
       await answerDueCardsInOpenQueue({ score, limitToCurrentGoalRemaining });
     },
   };

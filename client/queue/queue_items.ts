@@ -1,4 +1,4 @@
-import type { QueueCardData, RecordedAnswer } from "#client/cards/practice.ts";
+import type { QueueCardData, RecordedAnswer } from "#client/cards/answer_cards.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { LessonExtraCheck } from "./needs.ts";

@@ -1,6 +1,6 @@
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import type { Fuzziness } from "./card/answer_comparison.ts";
+import type { Fuzziness } from "./practice/card/answer_comparison.ts";
 
 const syncType = SettingSyncType.Sync;
 const flag = (key: string, defaultValue: boolean) => createSetting<boolean>({ key, syncType, defaultValue });

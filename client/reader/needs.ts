@@ -5,7 +5,7 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { service } from "#libs/shared/service.ts";
 
 /** The notes beside a source. The window knows where there is room for them. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const notesBeside = service<{
   /** With the caret in the line. */
   show(source: ZibObject, line: ZibObject): Promise<void>;
@@ -18,7 +18,7 @@ interface PaneOfFocus {
 }
 
 /** Where sources open. Without panes they open as documents do. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const readerPanes = service<{
   paneOf(focusId: FocusId | undefined): PaneOfFocus | undefined;
   isOpen(zibId: string): boolean;
@@ -42,22 +42,22 @@ export const readerPanes = service<{
 });
 
 /** Plays the recording that belongs to a PDF, over its pages. Nothing where nobody plays any. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const linkedRecordings = service<{ Player?: ComponentType<{ audioRecordingZibId: string }> }>(
   "linkedRecordings",
   {},
 );
 
 /** Records what is said while a document is written. Nothing where nobody can. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const documentRecorder = service<{ record?(document: ZibObject): Promise<unknown> }>("documentRecorder", {});
 
 /** Asks for a tag. Only where the lines of a document have no place for its tags. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const documentTags = service<{ choose?(document: ZibObject): void }>("documentTags", {});
 
 /** Has a model write flashcards. Nobody does without a server. */
-// Filled in client/frame/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/reader_panes.ts
 export const flashcardWriting = service<{
   /** Whether it may be offered for texts of this source. Reactive. */
   isOffered(source: ZibObject): boolean;
@@ -68,7 +68,7 @@ export const flashcardWriting = service<{
 }>("flashcardWriting", { isOffered: () => false, write: async () => {}, writeOfPages: async () => {} });
 
 /** What learning from a source adds to the menu of its reader. */
-// Filled in client/frame/feature_places/learning_place.ts
+// Filled in client/start/feature_places/learning_place.ts
 export const studyPlans = service<{ menuEntries(source: ZibObject): readonly MenuEntry[] }>("studyPlans", {
   menuEntries: () => [],
 });

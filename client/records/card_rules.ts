@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { type CardFields, MasteryLevelKind, type RepetitionInteraction } from "./card_fields.ts";
 import { isGradeScore, isPassingScore, RepetitionScore } from "./repetition_scores.ts";
 

@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 
 /**
  * A learning day begins some hours after midnight: practice at two at night belongs to the evening before. Everything is

@@ -17,5 +17,5 @@ export const translatedParts = service<{ join(parts: unknown[]): unknown }>("tra
 });
 
 /** On which day weeks begin, where the user has chosen one. 0 is Sunday. */
-// Filled in client/frame/startup/shared_services.ts
+// Filled in client/start/shared_services.ts
 export const weekChoice = service<{ firstDay(): number | undefined }>("weekChoice", { firstDay: () => undefined });

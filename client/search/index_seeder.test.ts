@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels } from "#client/model/test_model.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openSearch } from "./test_search.ts";
 

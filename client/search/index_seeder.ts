@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { getKeyValueStoreValue } from "#client/storage/local_store/key_value_store.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";

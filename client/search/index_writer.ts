@@ -1,7 +1,7 @@
 import { dequal } from "dequal";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { SqlClient } from "#client/storage/local_store/sql_client.ts";
 import { runAllInTransaction, runRepeatableTransaction } from "#client/storage/local_store/transaction.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";

@@ -1,5 +1,5 @@
 import { ZibType } from "#client/records/stored_codes.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import type { ZibSearchInfo } from "./search_info.ts";
 import { normalizeSearchQuery, splitSearchWords } from "./search_words.ts";
 

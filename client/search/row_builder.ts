@@ -3,7 +3,6 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import type { Graph } from "#client/storage/tinygraph/core/graph.ts";
 import { type ZibKind, ZibMark } from "#client/storage/tinygraph/core/zib_kinds.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
-import { isFolder } from "#client/storage/tinygraph/queries/documents.ts";
 import {
   hasMark,
   hasPowerup,
@@ -11,6 +10,7 @@ import {
   isSearchPortal,
   isTemplate,
 } from "#client/storage/tinygraph/queries/kind_tests.ts";
+import { isFolder } from "#client/storage/tinygraph/queries/listed_documents.ts";
 import { isPowerupProperty } from "#client/storage/tinygraph/queries/tree.ts";
 import { beginsTitle, hasTitleWords, IS_TITLED, wordsHandedDown } from "./candidate_lists.ts";
 import type { NoteTexts, StoredNote } from "./note_texts.ts";

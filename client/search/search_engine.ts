@@ -1,4 +1,4 @@
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runMigrations } from "#client/storage/local_store/migrations.ts";

@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { type SearchOptions, type SearchQueryText, searchRows } from "./search.ts";
 import { askForRightOfWay } from "./search_cache.ts";
 import type { SearchHit } from "./search_hits.ts";

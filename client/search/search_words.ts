@@ -1,4 +1,4 @@
-import { foldLetters } from "#client/runtime/remove_diacritics.ts";
+import { foldLetters } from "#client/runtime/values/remove_diacritics.ts";
 
 /**
  * How texts are compared: notes, queries and index pass through the same functions here. A text that was prepared in

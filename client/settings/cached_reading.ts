@@ -1,4 +1,4 @@
-import { Computation, Dependency } from "#client/runtime/tracker.ts";
+import { Computation, Dependency } from "#client/runtime/signals/tracker.ts";
 
 /** A reactive reading that is done again only after something that it read has changed. For values read in hot loops. */
 export class CachedReading<T> {

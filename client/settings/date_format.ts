@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { DEFAULT_DATE_FORMAT, settingsTable } from "./settings_table.ts";
 
 /** In place of a format: the user's own pattern counts. */

@@ -1,4 +1,4 @@
-import { isObjectLike } from "#client/runtime/objects.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 
 /** For defaults, which are handed out by reference: one that somebody changed in place would be another for everybody else. */
 export function frozen<T>(value: T): T {

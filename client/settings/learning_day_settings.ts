@@ -1,4 +1,4 @@
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { CachedReading } from "./cached_reading.ts";
 import { coreUserSettings } from "./core_user_settings.ts";
 

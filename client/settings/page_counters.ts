@@ -1,5 +1,5 @@
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 
 /** Each begins at 0 and lives as long as the page. */

@@ -1,6 +1,6 @@
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import { FastSessionStore } from "#client/storage/documents/settings_stores.ts";
 import { frozen } from "./frozen.ts";
 

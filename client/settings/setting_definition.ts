@@ -1,6 +1,6 @@
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import type { DocumentCollection, WriteOptions } from "#client/storage/documents/document_collection.ts";
 import { escapeDottedKey, unescapeDottedKey } from "#client/storage/documents/nested_fields.ts";
 import { getSettingsCollection, type SettingSyncType } from "#client/storage/documents/settings_stores.ts";

@@ -1,7 +1,7 @@
 import { dequal } from "dequal/lite";
 import { type StoredDocument, U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import type { DocumentCollection, WriteOptions } from "#client/storage/documents/document_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { applySetChanges, valueAtPath } from "#client/storage/documents/nested_fields.ts";

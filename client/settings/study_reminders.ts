@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
+import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { createSetting } from "./setting_definition.ts";

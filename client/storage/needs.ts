@@ -17,17 +17,17 @@ export const storageRole = service<{
 }>("storageRole", { ownsLocalStore, hasOtherThreads: useHeavyWorker });
 
 /** The signed-in account. */
-// Filled in client/frame/startup/shared_services.ts
+// Filled in client/start/shared_services.ts
 export const account = service<{ userId(): string | undefined }>("account", { userId: () => undefined });
 
 /** The knowledge bases that the settings list, reactively. */
-// Filled in client/frame/startup/shared_services.ts
+// Filled in client/start/shared_services.ts
 export const knowledgeBaseLists = service<{
   synced(): KnowledgeBaseRecord[];
   local(): KnowledgeBaseRecord[];
 }>("knowledgeBaseLists", { synced: () => [], local: () => [] });
 
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const desktopFolders = service<{ home(): string; separator: string }>("desktopFolders", {
   home: () => "",
   separator: "/",
@@ -40,7 +40,7 @@ export const fieldMatching = service<{ getPropertyMatchKeys(path: string): strin
 });
 
 /** Remembers writes so that the user can take them back. What it needs of a document it must copy: documents change in place. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const undoRecorder = service<{
   recordInsert(collection: object, id: string, inserted: unknown): void;
   recordUpdate(collection: object, id: string, changes: ChangeSet, before: StoredDocument): void;
@@ -85,7 +85,7 @@ export const graphMigration = service<{
 export const collectionModules = service<{ load(): Promise<void> }>("collectionModules", { load: async () => {} });
 
 /** What belongs to a knowledge base in memory besides its collections. */
-// Filled in client/frame/startup/shared_services.ts
+// Filled in client/start/shared_services.ts
 export const inMemoryKnowledgeBases = service<{
   setMissingReferencesCollection(owner: KnowledgeBaseId, collection: DocumentCollection): void;
   removeTinyGraphForKBFromCache(owner: KnowledgeBaseId): void;

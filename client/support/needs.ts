@@ -1,7 +1,7 @@
 import { service } from "#libs/shared/service.ts";
 
 /** What support asks of other features. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const supportSources = service<{
   /** The whole document as a file. */
   exportDocument?(zibId: string, knowledgeBaseId: string): Promise<File>;

@@ -1,8 +1,8 @@
 import { type ReactElement, useState } from "react";
 import { z } from "zod";
-import { ipcRunSupportScript } from "#client/runtime/desktop_host.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { ipcRunSupportScript } from "#client/runtime/window/desktop_host.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";

@@ -12,7 +12,7 @@ export const focusedEditor = service<{
 }>("focusedEditor", { refresh() {} });
 
 /** The window around the screens. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const surroundingWindow = service<{
   pathForRouteName(name: string, parameters?: Record<string, string>): string;
   /** Without loading the page anew. */
@@ -45,7 +45,7 @@ export const lentViews = service<{
 }>("lentViews", {});
 
 /** Where the person chooses how the application behaves. */
-// Filled in client/frame/settings/provide_settings.ts
+// Filled in client/pages/settings/provide_settings.ts
 export const settingsPage = service<{
   /** Without arguments an open page stays as it is. A `search` shows the rows found in place of the pane. */
   open(pane?: string, state?: { group?: string }, search?: string): void;
@@ -53,7 +53,7 @@ export const settingsPage = service<{
 }>("settingsPage", { open() {}, async close() {} });
 
 /** Records a sound for a line. Without a microphone there is no such view. */
-// Filled in client/frame/feature_places/recorder_place.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const inlineRecorder = service<{ View?: ComponentType<{ lineId: string; onDone?(): void }> }>(
   "inlineRecorder",
   {},
@@ -68,8 +68,8 @@ export interface FolderQuestion {
 }
 
 /** Asks where something new belongs. Without it nobody is asked, and it stays where it is. */
-// Filled in client/frame/feature_places/recorder_place.ts
-// Filled in client/frame/phone/start_phone.ts
+// Filled in client/start/feature_places/recorder_place.ts
+// Filled in client/pages/phone/start_phone.ts
 export const folderQuestions = service<{
   /** On a phone. The upload is on screen in the end, whatever the answer. */
   ofUpload?(upload: ZibObject): void;

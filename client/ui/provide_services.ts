@@ -2,7 +2,7 @@ import { createElement, Fragment, isValidElement, type ReactNode } from "react";
 import { lastingNotices } from "#client/ai_calls/needs.ts";
 import { lazyFocusManager, toasts } from "#client/model/needs.ts";
 import { translatedParts } from "#client/runtime/needs.ts";
-import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
+import { setTrackerHookImplementation } from "#client/runtime/signals/tracker_hook.ts";
 import { provide } from "#libs/shared/service.ts";
 import { FocusManager } from "./focus/focus_manager.ts";
 import { useReactive } from "./hooks/use_reactive.ts";

@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { encryptDesktopLoginToken } from "#client/frame/account/desktop_login_crypto.ts";
+import { encryptDesktopLoginToken } from "#client/pages/account/desktop_login_crypto.ts";
 import { Application, type StartOptions } from "../application.ts";
 import { TestBackend } from "./test_backend.ts";
 

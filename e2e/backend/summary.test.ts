@@ -10,7 +10,7 @@ import { summaryTexts } from "./summary_answers.ts";
 import { TestBackend } from "./test_backend.ts";
 
 // What every window offers on its console.
-declare const panes: typeof import("#client/frame/tabs/window_tabs.ts").panes;
+declare const panes: typeof import("#client/window/tabs/window_tabs.ts").panes;
 declare const q: (zibId: string) => ZibObject;
 
 const section: LearnPdfSection = {

@@ -29,7 +29,7 @@ export const functionModules: Record<string, () => Promise<HeavyFunction>> = {
   ...cardHeavyFunctions,
   ...importHeavyFunctions,
   getQueueIndicatorDataAsync: async () => (await import("#client/queue/goal/queue_goal.ts")).getQueueIndicatorDataAsync,
-  getFlashcardHomeData: async () => (await import("#client/queue/home/home_decks.ts")).readHomeDecks,
+  getFlashcardHomeData: async () => (await import("#client/queue/overview/home/home_decks.ts")).readHomeDecks,
   getCardsToCacheInWorker: async () => (await import("#client/queue/card_cache/deck_cards.ts")).getCardsToCache,
   cancelCardsToCacheInWorker: async () => (await import("#client/queue/card_cache/deck_cards.ts")).cancelCardsToCache,
   prepareSearchIndex: async () => (await searchIndex()).prepareSearchIndex,

@@ -1,7 +1,7 @@
 import { askWindowsForSchedulers } from "#client/cards/scheduling/schedulers_of_windows.ts";
 import { debugReport } from "#client/diagnostics/needs.ts";
-import { provideSharedServices } from "#client/frame/startup/shared_services.ts";
 import { sendToastsToWindow } from "#client/model/window_toasts.ts";
+import { provideSharedServices } from "#client/start/shared_services.ts";
 import { heavyFunctionModules } from "#client/storage/worker/needs.ts";
 import { startHeavyWorker } from "#client/storage/worker/start_heavy_worker.ts";
 import { provide } from "#libs/shared/service.ts";

@@ -2,7 +2,7 @@ import dayjs from "dayjs";
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import type { AiCallDebugRecord } from "#client/ai_calls/calls/call_records.ts";
 import { pages } from "#client/model/decks/needs.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";

@@ -1,6 +1,6 @@
 import { type ClipboardEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { aiModelCatalogue } from "#client/ai_calls/models/model_choice.ts";
-import { toDataUrl } from "#client/runtime/data_url.ts";
+import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";

@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 

@@ -6,7 +6,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
 import { isSafeUrl } from "#client/ui/markdown/markdown_rules.ts";
 import { optionalText, tolerantList } from "../answer_forms.ts";
-import { AdminSection, AdminSectionButton } from "../cells/sections.tsx";
+import { AdminSection, AdminSectionButton } from "../cells/admin_sections.tsx";
 
 const foundImages = z
   .object({ url: optionalText, allResults: tolerantList(z.object({ url: z.string() })) })

@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from "react";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
 import type { RunState } from "#client/ai_calls/runs/run_store.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";

@@ -3,8 +3,8 @@ import { hasRight } from "#client/settings/account/accounts.ts";
 import { iterateAiFeatureDefinitions } from "#client/settings/ai_feature_tree.ts";
 import { Table } from "#client/ui/display/table.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
+import { AdminSection, Loaded } from "../cells/admin_sections.tsx";
 import { formatCount } from "../cells/percents.ts";
-import { AdminSection, Loaded } from "../cells/sections.tsx";
 import { adminPost, useAdminLoadOnOpen } from "../requests.ts";
 import { StatisticsFrame } from "../statistics/statistics_frame.tsx";
 import {

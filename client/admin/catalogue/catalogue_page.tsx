@@ -3,8 +3,8 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { AdminSection, AdminSectionButton, Loaded } from "../cells/admin_sections.tsx";
 import { DataTable } from "../cells/data_table.tsx";
-import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
 import { listOf, useAdminLoadOnOpen } from "../requests.ts";
 import {
   type CatalogueEntry,

@@ -1,7 +1,7 @@
 import { Table } from "#client/ui/display/table.tsx";
 import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
+import { LabelWithInfo } from "./admin_sections.tsx";
 import { BarChart, LineChart } from "./charts.tsx";
-import { LabelWithInfo } from "./sections.tsx";
 import { LabeledPercentCell, PercentOfTotalCell, StagePercentCell, TonedPercentCell } from "./share_cells.tsx";
 
 const weeks = ["1 June", "8 June", "15 June", "22 June", "29 June"];

@@ -1,14 +1,14 @@
 import { type ReactElement, useState } from "react";
 import { parseJsonContainer } from "#client/admin/ai/payloads.tsx";
 import { pages } from "#client/model/decks/needs.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { PageHeading } from "#client/ui/display/text.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { Loaded } from "../cells/sections.tsx";
+import { Loaded } from "../cells/admin_sections.tsx";
 import { adminPost, useAdminLoadOnOpen } from "../requests.ts";
 import { idsOfRun, knownPipelines, type PipelineRun, pipelineRuns, resourceIdOfLesson } from "./pipeline_runs.ts";
 import { AllPipelineRunsTable, PipelineRunsTable } from "./pipeline_runs_tables.tsx";

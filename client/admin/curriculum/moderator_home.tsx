@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { AdminSection, Loaded } from "../cells/sections.tsx";
+import { AdminSection, Loaded } from "../cells/admin_sections.tsx";
 import { adminPost, textsOf, useAdminLoadOnOpen } from "../requests.ts";
 
 const lists = [

@@ -4,7 +4,7 @@ import { copyWithToast } from "#client/admin/ai/copying.tsx";
 import { failedPromptCall } from "#client/admin/ai/debug_info.ts";
 import { loadAiDebugInfo, showAiDebugInfo } from "#client/admin/ai/debug_info_page.tsx";
 import { pages } from "#client/model/decks/needs.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { hasRight } from "#client/settings/account/accounts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { JsonViewer } from "#client/ui/display/json_viewer.tsx";
@@ -15,8 +15,8 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { HoverPopup } from "#client/ui/popups/hover_popup.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { AdminSection, Loaded } from "../cells/admin_sections.tsx";
 import { formatCount } from "../cells/percents.ts";
-import { AdminSection, Loaded } from "../cells/sections.tsx";
 import { adminPost, useAdminLoadOnOpen } from "../requests.ts";
 import {
   allKnownRuns,

@@ -4,8 +4,8 @@ import { z } from "zod";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { tolerantList } from "../answer_forms.ts";
+import { AdminSection, Loaded } from "../cells/admin_sections.tsx";
 import { DataTable } from "../cells/data_table.tsx";
-import { AdminSection, Loaded } from "../cells/sections.tsx";
 import { adminPost, useAdminLoad } from "../requests.ts";
 
 const text = z.string().catch("");

@@ -9,8 +9,8 @@ import { Table } from "#client/ui/display/table.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { isSafeUrl } from "#client/ui/markdown/markdown_rules.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
+import { AdminSection } from "../cells/admin_sections.tsx";
 import { formatCount, formatPercent, percentOf } from "../cells/percents.ts";
-import { AdminSection } from "../cells/sections.tsx";
 import { chanceOfAllocation, type GroupAllocation, isAllocationMismatch } from "./allocation.ts";
 import {
   columnsOfNodes,

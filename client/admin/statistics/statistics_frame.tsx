@@ -1,8 +1,8 @@
 import dayjs from "dayjs";
 import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { z } from "zod";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";

@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { Select } from "#client/ui/controls/select.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
+import { AdminSection, AdminSectionButton, Loaded } from "../cells/admin_sections.tsx";
 import { adminPost, textsOf, useAdminLoadOnOpen } from "../requests.ts";
 
 /** The letters that the backend can send, by their ids. */

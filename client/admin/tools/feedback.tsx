@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { UserLink } from "../admin_link.tsx";
-import { AdminSection, Loaded } from "../cells/sections.tsx";
+import { AdminSection, Loaded } from "../cells/admin_sections.tsx";
 import { adminPost, listOf, useAdminLoadOnOpen } from "../requests.ts";
 import { groupFeedback, type TutorialFeedback } from "./grouped_feedback.ts";
 

@@ -6,7 +6,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
-import { AdminSection, AdminSectionButton } from "../cells/sections.tsx";
+import { AdminSection, AdminSectionButton } from "../cells/admin_sections.tsx";
 import { adminPost } from "../requests.ts";
 import { supportScripts } from "./support_scripts.ts";
 

@@ -4,7 +4,7 @@ import { Switch } from "#client/ui/controls/switch.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { AdminSectionButton, Loaded } from "../cells/sections.tsx";
+import { AdminSectionButton, Loaded } from "../cells/admin_sections.tsx";
 import { adminPost, useAdminLoadOnOpen } from "../requests.ts";
 
 /** Values that the backend keeps once for everybody. */

@@ -1,6 +1,6 @@
 /**
  * Mends that are needed again and again. A script runs in the window of the user who starts the ticket, with what stands in
- * `client/frame/startup/console_globals.ts`.
+ * `client/start/console_globals.ts`.
  */
 export const supportScripts: readonly { label: string; js: string }[] = [
   // It loads all windows anew.

@@ -2,7 +2,7 @@ import { type ReactElement, useState } from "react";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { AdminSection, AdminSectionButton } from "../cells/sections.tsx";
+import { AdminSection, AdminSectionButton } from "../cells/admin_sections.tsx";
 import { adminPost } from "../requests.ts";
 import { readEmailList } from "./email_list.ts";
 import { SettingFields } from "./set_user_data.tsx";

@@ -3,7 +3,7 @@ import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { AdminSectionButton } from "../cells/sections.tsx";
+import { AdminSectionButton } from "../cells/admin_sections.tsx";
 import { adminPost } from "../requests.ts";
 import { adminSettableUserDataKeys } from "./settable_keys.ts";
 

@@ -3,7 +3,7 @@ import { TextField } from "#client/ui/controls/text_field.tsx";
 import { downloadText } from "#client/ui/download_text.ts";
 import { runWithLoadingSpinnerPopup } from "#client/ui/popups/loading_popup.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
+import { AdminSection, AdminSectionButton, Loaded } from "../cells/admin_sections.tsx";
 import { paidPlans } from "../paid_plans.ts";
 import { adminPost, listOf, useAdminLoad } from "../requests.ts";
 import { planUsersCsv } from "./email_list.ts";

@@ -4,8 +4,8 @@ import { hasRight } from "#client/settings/account/accounts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { AdminSection, AdminSectionButton, Loaded } from "../cells/admin_sections.tsx";
 import { formatRelativeDayTime } from "../cells/relative_day_time.ts";
-import { AdminSection, AdminSectionButton, Loaded } from "../cells/sections.tsx";
 import { adminPost, listOf, useAdminLoadOnOpen } from "../requests.ts";
 import type { AdminScreenProps } from "../screens.ts";
 import {

@@ -3,7 +3,7 @@ import { changeCardOptions } from "#client/ai/cards/card_options.ts";
 import { makeCardsOfNotes } from "#client/ai/cards/cards_of_notes.ts";
 import { dispatchAiCallError, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";

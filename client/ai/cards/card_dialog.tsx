@@ -18,7 +18,7 @@ import { CardRun, type CardSection, smallestParts } from "./card_run.ts";
 import { CardSettings, summaryOf } from "./card_settings.tsx";
 import type { CardPlace } from "./save_cards.ts";
 import { checkSectionSizes, type SectionSizeCheck } from "./section_sizes.ts";
-import { SourceText } from "./source_text.tsx";
+import { SourceText } from "./source_of_cards.tsx";
 
 export interface CardDialogProps {
   /** Above the text. */

@@ -1,7 +1,7 @@
 import { type FoundImage, getImagesForText } from "#client/ai_calls/calls/image_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { someAtOnce } from "#client/runtime/some_at_once.ts";
+import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { type GeneratedCardItem, toQuestionAndAnswer } from "./generated_cards.ts";
 

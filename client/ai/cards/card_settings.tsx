@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { iconOfModel } from "#client/ai/models/model_looks.tsx";
 import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { FOLLOW_INPUT_LANGUAGE, getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import {
@@ -18,6 +17,7 @@ import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { iconOfModel } from "../model_looks.tsx";
 import {
   type CardOptions,
   cardKinds,

@@ -2,7 +2,7 @@ import { sharedName, sharedText } from "#client/editor/note_views/shared_notes.t
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { imageAlone, placeholderOfNext } from "./section_images.ts";
 
 /**

@@ -2,7 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { GeneratedCard } from "./generated_cards.ts";
 import { linesOfCards } from "./save_cards.ts";

@@ -1,7 +1,7 @@
 import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { someAtOnce } from "#client/runtime/some_at_once.ts";
+import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import type { CardSection } from "./card_run.ts";
 
 const PLACEHOLDER = /<img(\d+)>/g;

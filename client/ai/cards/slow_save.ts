@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
 const SLOW_SAVE_MS = 30_000;

@@ -9,7 +9,7 @@ import {
 } from "#client/ai_calls/models/model_choice.ts";
 import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import type { CardOptions } from "./card_options.ts";
 import { countSourceSentences, getCardTargetRange, withNumberedSentences } from "./generated_cards.ts";

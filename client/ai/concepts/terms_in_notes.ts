@@ -1,7 +1,7 @@
 import type { OutlineAddition } from "#client/editor/outline/needs.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { type ExplainedText, textExplanations } from "#client/ui/needs.ts";
 

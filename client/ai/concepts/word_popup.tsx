@@ -12,11 +12,11 @@ import {
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
-import { CenteredErrorBlock } from "#client/ui/display/blocks.tsx";
+import { CenteredErrorBlock } from "#client/ui/display/notices.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { isInRange } from "./read_text.ts";
 import { TermTabs } from "./term_tabs.tsx";

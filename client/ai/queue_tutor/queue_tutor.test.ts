@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
 import { getQueueTutorCard, publishQueueTutorCard } from "./queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "./tutor_message.ts";

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

@@ -1,7 +1,7 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { sourceSummaries } from "../needs.ts";
 
 /** A long PDF is read only once while it is open. */

@@ -9,7 +9,7 @@ import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 const promptName = "standardize_concept_name";

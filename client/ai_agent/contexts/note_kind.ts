@@ -2,7 +2,7 @@ import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { findSharedNote, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 /** "empty", "study_notes", or another one that the backend knows. */

@@ -1,6 +1,6 @@
-import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { agentModelChoices } from "#client/ai/model_looks.tsx";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { DeviceStoredValue } from "#client/settings/device_stored_value.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -9,7 +9,7 @@ import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { forgetCards } from "../drafts/kept_cards.ts";
-import { isFieldAwaited } from "../opening.ts";
+import { isFieldAwaited } from "../open_chat.ts";
 import type { ConversationVoice } from "../voice/conversation_voice.ts";
 import { voiceOutputEnabled } from "../voice/tutor_voice.ts";
 import { AddedImages, releaseImages } from "./added_images.ts";

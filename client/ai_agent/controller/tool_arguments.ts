@@ -1,4 +1,4 @@
-import { isRecord } from "#client/runtime/objects.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import type { AIAgentToolCall } from "./events.ts";
 

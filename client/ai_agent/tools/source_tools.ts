@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { convertImageToText } from "#client/ai/images/read_image.ts";
+import { convertImageToText } from "#client/ai/cards/read_image.ts";
 import { findSharedNote, isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

@@ -8,7 +8,7 @@ import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AgentConversationState } from "../controller/conversation_state.ts";
 import { FINISHED_TOAST, registerAIAgentPageMount } from "../controller/finished_notice.ts";
-import { isFieldAwaited, takeRequests } from "../opening.ts";
+import { isFieldAwaited, takeRequests } from "../open_chat.ts";
 import { ChatHead } from "./chat_head.tsx";
 import { Composer } from "./composer.tsx";
 import { EmptyChat } from "./empty_chat.tsx";

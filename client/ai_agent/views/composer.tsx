@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useLayoutEffect, useRef } from "react";
-import { agentModelChoices } from "#client/ai/models/model_looks.tsx";
+import { agentModelChoices } from "#client/ai/model_looks.tsx";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -11,7 +11,7 @@ import { readingAloud } from "#client/ui/needs.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import type { AIAgentController } from "../controller/agent_controller.ts";
 import { agentWindow } from "../needs.ts";
-import { isFieldAwaited } from "../opening.ts";
+import { isFieldAwaited } from "../open_chat.ts";
 import { AddedThings, AttachMenu, addFiles } from "./composer_additions.tsx";
 import { TutorAudioToggle } from "./tutor_voice_controls.tsx";
 import { VisibleContext } from "./visible_context.tsx";

@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { pdfPages } from "../needs.ts";

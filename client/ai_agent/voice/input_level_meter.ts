@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 const SILENCE: readonly number[] = [0, 0, 0, 0, 0];
 const SPEECH = 0.15;

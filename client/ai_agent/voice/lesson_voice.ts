@@ -3,7 +3,7 @@ import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { FOLLOW_INPUT_LANGUAGE } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { type AIAgentContextSnapshot, wrapUserMessageWithInjectedContext } from "../contexts/context_text.ts";
 import { type LessonContext, type LessonState, lessonIn } from "../contexts/lesson_state.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";

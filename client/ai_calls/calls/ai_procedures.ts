@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { AiContext, type RpcContext } from "./ai_context.ts";
 import { type RpcReply, runRpcCallAsCurrentUser } from "./procedures.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { type AiPromptRequest, type AiUsage, getAiStubEnvironment } from "./ai_call.ts";
 import {

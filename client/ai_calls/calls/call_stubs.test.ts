@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 /** An answer that a developer has written for calls of a prompt. */
 export interface AiCallStub {

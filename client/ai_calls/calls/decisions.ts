@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { callServerApi, idInPath, refuseWithoutBackend } from "#client/storage/backend/backend_request.ts";

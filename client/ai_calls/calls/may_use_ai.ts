@@ -1,5 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 /** Whether a feature may be offered for these notes. Reactive in the switches. */

@@ -1,7 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { getDisabledAiFeatureMessage } from "#client/settings/ai_feature_tree.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { getAuthHeaders, joinServerUrl, requestFromBackend } from "#client/storage/backend/backend_request.ts";

@@ -1,6 +1,6 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { idInPath } from "#client/storage/backend/backend_request.ts";
 import { readEventStream } from "#client/storage/backend/event_stream.ts";

@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { refuseWithoutBackend } from "#client/storage/backend/backend_request.ts";

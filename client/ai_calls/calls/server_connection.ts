@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Env } from "#libs/shared/env.ts";

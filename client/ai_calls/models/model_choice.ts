@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { NOT_FOR_UNDO, type SettingWriteOptions } from "#client/settings/setting_definition.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";

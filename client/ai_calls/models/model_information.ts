@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { type AiModelInfo, aiModelCatalogue } from "./model_choice.ts";
 import { modelsByPrompt, type PromptModelConfig, type ReasoningModelConfig } from "./prompt_models.ts";
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { pipelinePath, requestFromPipeline } from "./pipeline_requests.ts";
 
 const PROMPT_PIPELINE_IMAGE_LIMIT_BYTES = 3 * 1024 * 1024;

@@ -1,6 +1,6 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import type { RunStore } from "./run_store.ts";
 

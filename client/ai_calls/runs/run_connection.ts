@@ -1,10 +1,10 @@
 import { z } from "zod";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { getDisabledAiFeatureMessage } from "#client/settings/ai_feature_tree.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { idInPath, NO_BACKEND, refuseWithoutBackend } from "#client/storage/backend/backend_request.ts";

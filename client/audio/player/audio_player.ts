@@ -1,10 +1,10 @@
 import { addressOfFile, isFileWithinReach } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { type Computation, Tracker } from "#client/runtime/tracker.ts";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { reportAudioError } from "../audio_log.ts";
 import { recordingWords } from "../needs.ts";

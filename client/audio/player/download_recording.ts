@@ -1,8 +1,8 @@
 import { saveExportBlob } from "#client/model/files/save_export.ts";
 import { isFileWithinReach } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { urlOfAudioFile } from "../recording/recorded_files.ts";

@@ -1,8 +1,8 @@
 import "./inline_audio.css";
 import { addressOfFile, isFileThere, isFileWithinReach, nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import type { AudioElement } from "#client/records/rich_text.ts";
-import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { keepVolumeOf } from "#client/ui/sound/media_preferences.ts";
 
 /** Only one speaks at a time. */

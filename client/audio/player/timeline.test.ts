@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { formatRecordingClock } from "#client/runtime/clocks.ts";
+import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { activeMark, placeAt, secondsAtUnixTime } from "./timeline.ts";
 
 const T = 1_000_000_000;

@@ -1,6 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { FlagIcon, LargeImageIcon, NotesIcon } from "#client/ui/icons/icons.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";

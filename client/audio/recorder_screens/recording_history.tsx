@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, PlayFilledIcon, TrashIcon } from "#client/ui/icons/icons.ts";

@@ -1,5 +1,5 @@
 import { type ReactElement, useLayoutEffect, useRef } from "react";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { WaveformData } from "../recording/sound_levels.ts";
 import { BAR_WIDTH, barsOf } from "./wave_bars.ts";
 

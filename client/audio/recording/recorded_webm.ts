@@ -1,4 +1,4 @@
-import { joinedBytes } from "#client/runtime/joined_bytes.ts";
+import { joinedBytes } from "#client/runtime/values/joined_bytes.ts";
 
 /*
  * A recorder writes its file for listeners who hear it at once: without its length, and without a table of places to jump to.

@@ -1,6 +1,6 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import { type RecordingPhase, recordingPhaseFlags } from "./recording_phases.ts";
 
 export interface StoredSegment {

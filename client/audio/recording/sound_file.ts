@@ -1,5 +1,5 @@
 import { addressOfFile, isFileThere, removeStoredFile, writeFilePart } from "#client/model/files/stored_files.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { RecordedWebm, TABLE_BYTES, withRoom } from "./recorded_webm.ts";
 
 /** Nobody else writes recorded sound. */

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 export interface WaveformData {
   /** Loudness from 0 to 1, the newest last. */

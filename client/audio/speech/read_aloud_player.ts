@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { isAnySpeechSourceVisible, watchSpeechSourceVisibility } from "#client/ui/registries/speech_sources.ts";
 import { currentSpeech, type SpeechPlaybackHandle } from "./current_speech.ts";
 import {

@@ -1,6 +1,6 @@
 import { getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";

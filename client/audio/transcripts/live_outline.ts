@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { TranscriptTurn } from "../player/recorded_words.ts";
 import { beforeLastSection, finalTurns } from "./outline.ts";
 

@@ -1,6 +1,6 @@
 import type { RecordedWords } from "../player/recorded_words.ts";
 import "./transcript.css";
-import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { takePendingRecordingSeek } from "../player/current_player.ts";
 import { clearSpokenWord, SPOKEN_WORD, unitsOnPage } from "../speech/spoken_word_mark.ts";

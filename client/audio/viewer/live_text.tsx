@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
-import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";

@@ -1,10 +1,10 @@
-import { formatRecordingClock } from "#client/runtime/clocks.ts";
+import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import "./note_times.css";
 import { LineBadges } from "#client/editor/outline/badges/line_badges.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
-import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { readCurrentAudioPlayer } from "../player/current_player.ts";
 import { activeMark } from "../player/timeline.ts";

@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactElement } from "react";
-import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Slider } from "#client/ui/controls/slider.tsx";
 import { After15sIcon, Before15sIcon } from "#client/ui/icons/icons.ts";

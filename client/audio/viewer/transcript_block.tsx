@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { formatRecordingClock } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { PlayFilledIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";

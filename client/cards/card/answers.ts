@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { NextTimeExplanation, RepetitionInteraction } from "#client/records/card_fields.ts";
 import { historyBefore } from "#client/records/card_rules.ts";
 import { isGradeScore, isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

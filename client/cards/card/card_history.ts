@@ -1,10 +1,10 @@
 import { toasts } from "#client/model/needs.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { Cards } from "./card_collection.ts";
 import type { Card } from "./card_object.ts";
 import { contextOfCard, statusAfter } from "./card_status.ts";

@@ -12,7 +12,7 @@ import {
 } from "#client/records/card_rules.ts";
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { FindOptions, WriteOptions } from "#client/storage/documents/document_collection.ts";

@@ -1,5 +1,5 @@
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
-import { groupsInSlices } from "#client/runtime/time_slices.ts";
+import { groupsInSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { WriteOptions } from "#client/storage/documents/document_collection.ts";
 import { queueCount } from "../needs.ts";

@@ -8,7 +8,7 @@ import {
 } from "#client/records/card_rules.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { SchedulerType } from "#client/records/scheduler_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { cardTypesInZibForActiveNextTime, needsInternet } from "../card_set/card_types.ts";
 import { type SchedulingContext, schedulingContextOf } from "../schedulers/scheduling_context.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";

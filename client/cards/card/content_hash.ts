@@ -1,5 +1,5 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 
 type Content = string | [kind: string, key: string];
 

@@ -3,7 +3,7 @@ import type { RepetitionInteraction, SubCardScore } from "#client/records/card_f
 import { historyBefore } from "#client/records/card_rules.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { isMultiLineCard } from "../card_set/card_types.ts";
 import type { SchedulingContext } from "../schedulers/scheduling_context.ts";
 import type { NextDate, ScheduleRequest } from "../scheduling/schedule_request.ts";

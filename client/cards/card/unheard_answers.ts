@@ -1,7 +1,7 @@
 import { CardFieldKeys, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import type { Card } from "./card_object.ts";
 

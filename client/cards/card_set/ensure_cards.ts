@@ -8,8 +8,8 @@ import {
 } from "#client/records/card_fields.ts";
 import { computeStaleTime } from "#client/records/card_rules.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";

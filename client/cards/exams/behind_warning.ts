@@ -4,9 +4,9 @@ import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { getWeekdayKey, type WeekdayKey } from "#client/records/weekdays.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import {
   pickDailyGoalRecordsByDateBucket,
   satisfiedExamIdsByDateBucket,

@@ -1,7 +1,7 @@
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { startOfLearningDay } from "#client/records/learning_days.ts";
 import { getWeekdayKey } from "#client/records/weekdays.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 
 /** Learning days as numbers: 0 is today. Made for one computation, so that midnight can't pass in the middle of it. */

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { getDailyGoalRangeMaxForMin, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { type ExamRun, simulateExam } from "./exam_simulation.ts";
 import { type CardToPlan, prepareCard } from "./prepared_card.ts";
 import { newReviewStartDay } from "./review_period.ts";

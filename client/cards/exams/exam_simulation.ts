@@ -3,7 +3,7 @@ import { computeStaleTime } from "#client/records/card_rules.ts";
 import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getDaysFromToday } from "../learning_days.ts";
 import { adjustNextDateForExams, practicableDayStartsNewestFirst } from "../scheduling/exam_adjustment.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";

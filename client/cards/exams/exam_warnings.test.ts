@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type WeekdayKey, weekdayKeys } from "#client/records/weekdays.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { causeOf, findMissedStudyDays, hasHighForgetRate, mostCardsOnOneDay } from "./behind_warning.ts";
 import { examProgressPercent } from "./exam_labels.ts";
 import { type ContentFigures, compareWithPlan } from "./new_content_warning.ts";

@@ -6,9 +6,9 @@ import { computeStaleTime, historySinceLastReset, masteryLevelOfCard } from "#cl
 import { DeckStatus } from "#client/records/deck_status.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

@@ -8,7 +8,7 @@ import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { getWeekdayKey } from "#client/records/weekdays.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const { GOOD } = RepetitionScore;

@@ -1,5 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDaysFromToday } from "../learning_days.ts";
 
 const LONGEST_REVIEW_DAYS = 21;

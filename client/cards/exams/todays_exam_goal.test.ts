@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { estimateTodaysGoal } from "./todays_exam_goal.ts";
 
 test.each([

@@ -1,7 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { DeckForecast } from "#client/storage/tinygraph/queries/cards.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getDaysFromToday } from "../learning_days.ts";

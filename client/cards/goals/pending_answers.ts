@@ -1,4 +1,4 @@
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 import type { PracticeScopeKey } from "./daily_goal_record.ts";
 
 /** An answer that was given and is not counted yet. */

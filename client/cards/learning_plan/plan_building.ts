@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import type { WeekdayKey } from "#client/records/weekdays.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { contentToCome } from "../needs.ts";
 import { type CardsPerWeek, getLearningPlan, makeLearningPlan } from "./plan_record.ts";

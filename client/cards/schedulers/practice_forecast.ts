@@ -1,7 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { Cards } from "../card/card_collection.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { computeCardBurden } from "../scheduling/card_burden.ts";

@@ -7,7 +7,7 @@ import {
   type SchedulerDocument,
   SchedulerType,
 } from "#client/records/scheduler_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { ClientCollection } from "#client/storage/documents/client_collection.ts";

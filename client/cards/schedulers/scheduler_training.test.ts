@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { packHistories, unpackHistories } from "#libs/shared/answer_histories.ts";
 import { trainingAnswersOf } from "./scheduler_training.ts";
 

@@ -1,9 +1,9 @@
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { RepetitionInteraction } from "#client/records/card_fields.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
-import { ipcTrainFsrs } from "#client/runtime/desktop_host.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
+import { ipcTrainFsrs } from "#client/runtime/window/desktop_host.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { packHistories, type TrainingAnswer } from "#libs/shared/answer_histories.ts";
 import { Cards } from "../card/card_collection.ts";

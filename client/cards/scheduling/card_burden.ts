@@ -1,8 +1,8 @@
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { Card } from "../card/card_object.ts";
 import { getDateBucket } from "../learning_days.ts";
 import { nextSpacingDateForSchedulerSync } from "./next_date.ts";

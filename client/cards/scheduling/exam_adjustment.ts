@@ -2,7 +2,7 @@ import { NextTimeExplanationType, type RepetitionInteraction } from "#client/rec
 import { daysUntilCalendarDay, startOfLearningDay } from "#client/records/learning_days.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { getWeekdayKey, type WeekdayKey } from "#client/records/weekdays.ts";
-import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { ExamOfCard, NextDate, NextSpacingDateArgs } from "./schedule_request.ts";
 

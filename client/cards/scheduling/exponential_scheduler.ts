@@ -3,8 +3,8 @@ import { NextTimeExplanationType, type RepetitionInteraction } from "#client/rec
 import { consecutiveCorrectScoreSum, trailingRunWithoutScores } from "#client/records/card_rules.ts";
 import { gradeOf } from "#client/records/grades.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { fuzzDays } from "./fuzz.ts";
 import { removeResponsesBeforeEarlyResponses } from "./graded_history.ts";
 import type { NextDate } from "./schedule_request.ts";

@@ -3,9 +3,13 @@ import { toasts } from "#client/model/needs.ts";
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type SchedulerConfig, withSchedulerDefaults } from "#client/records/scheduler_fields.ts";
-import { clearGlobalDateOverrides, currentTimeMs, restoreGlobalDateOverride } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ONE_DAY_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
+import {
+  clearGlobalDateOverrides,
+  currentTimeMs,
+  restoreGlobalDateOverride,
+} from "#client/runtime/waiting/app_clock.ts";
 import {
   createEmptyCard,
   createFsrsEngine,

@@ -1,5 +1,5 @@
-import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 
 const DAYS_PER_MONTH = 365.2425 / 12;
 

@@ -3,8 +3,8 @@ import { NextTimeExplanationType, type RepetitionInteraction } from "#client/rec
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { SchedulerType } from "#client/records/scheduler_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getLearnAheadLimitMs } from "#client/settings/learning_day_settings.ts";
 import { pluginSchedulers } from "../needs.ts";
 import { adjustNextDateForExams } from "./exam_adjustment.ts";

@@ -7,8 +7,8 @@ import {
   type SchedulerConfig,
   withSchedulerDefaults,
 } from "#client/records/scheduler_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { fuzzDays } from "./fuzz.ts";
 import { prepareGradedHistory, removeResponsesBeforeEarlyResponses } from "./graded_history.ts";
 

@@ -1,11 +1,11 @@
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import { toasts } from "#client/model/needs.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { browserFocusEvents } from "#client/runtime/browser_focus.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { browserFocusEvents } from "#client/runtime/window/browser_focus.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Cards } from "../card/card_collection.ts";

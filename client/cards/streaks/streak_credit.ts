@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getActionsInQueueCounter, getStreakGoalForToday, getTodaysDailyGoalProgress } from "../goals/daily_goal.ts";

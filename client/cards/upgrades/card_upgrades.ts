@@ -3,7 +3,7 @@ import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { CardFieldKeys, HISTORY_LAST_UPDATED_TIME, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { markAllFieldsAsEdited } from "#client/storage/documents/merging/edit_times.ts";
 import { Cards } from "../card/card_collection.ts";
 import { recomputeCardStatus, withHistoryOf } from "../card/card_history.ts";

@@ -1,6 +1,6 @@
 import { defineZibMethods } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { loadQueueCards } from "../card_set/queue_card_data.ts";
 import { examSimulation } from "../needs.ts";
 import type { CardBurden, CardBurdenOptions } from "../scheduling/card_burden.ts";

@@ -1,8 +1,8 @@
 import type { DeckCardsOptions } from "#client/model/decks/deck_cards.ts";
 import { defineZibMethods } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
+import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { cardTypesInZib } from "../card_set/card_types.ts";

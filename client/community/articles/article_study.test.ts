@@ -39,8 +39,8 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   (await import("#client/cards/provide_cards.ts")).provideCards();
   const { loadArticle } = await import("./open_article.ts");
   const { prepareArticleStudy, saveStudy } = await import("./article_study.ts");
-  const { learnPdfPageSetGeneratedContent } = await import("#client/learning/state/source_state.ts");
-  const { learnPdfPageGetSectionsInOrder } = await import("#client/learning/state/sections.ts");
+  const { learnPdfPageSetGeneratedContent } = await import("#client/learning/plan/state/source_state.ts");
+  const { learnPdfPageGetSectionsInOrder } = await import("#client/learning/plan/state/plan_sections.ts");
   const open = async () => prepareArticleStudy(await loadArticle({ articleId: "one" }));
   const plan = async (zibId: string) => {
     const section = {

@@ -1,16 +1,16 @@
-import { InMemoryCardCollection } from "#client/cards/articles/article_cards.ts";
-import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import { InMemoryCardCollection } from "#client/cards/article_cards.ts";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/plan/state/plan_sections.ts";
 import {
   addSourceInMemory,
   learnPdfPageGetState,
   learnPdfPageSetGeneratedContent,
-} from "#client/learning/state/source_state.ts";
+} from "#client/learning/plan/state/source_state.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { SHARED_ARTICLE_PREVIEW_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
 import { type LoadedArticle, markdownOfArticle } from "./open_article.ts";

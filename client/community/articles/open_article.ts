@@ -1,4 +1,4 @@
-import { ArticleCardCollection, openArticle } from "#client/cards/articles/article_cards.ts";
+import { ArticleCardCollection, openArticle } from "#client/cards/article_cards.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";

@@ -1,8 +1,8 @@
 import type { ReactElement } from "react";
-import { buildLearnPdfFilteredOutlineFromSections } from "#client/learning/state/sections.ts";
+import { buildLearnPdfFilteredOutlineFromSections } from "#client/learning/plan/state/plan_sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { ArticleVersion } from "#client/cards/articles/article_cards.ts";
+import type { ArticleVersion } from "#client/cards/article_cards.ts";
 import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import {

@@ -2,15 +2,15 @@ import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.t
 import {
   learnPdfPageResetGeneratedContent,
   learnPdfPageSetGeneratedContent,
-} from "#client/learning/state/source_state.ts";
+} from "#client/learning/plan/state/source_state.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { classSharing, type SharedItem } from "../needs.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { sharedName } from "#client/editor/note_views/shared_notes.ts";
-import { ensureStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
-import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import { ensureStudyPlan } from "#client/learning/plan/pipeline/plan_runs.ts";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/plan/state/plan_sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";

@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import {
   buildLearnPdfFilteredOutlineFromSections,
   learnPdfPageGetSectionsInOrder,
-} from "#client/learning/state/sections.ts";
+} from "#client/learning/plan/state/plan_sections.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";

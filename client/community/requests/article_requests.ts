@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { ArticleVersion } from "#client/cards/articles/article_cards.ts";
+import type { ArticleVersion } from "#client/cards/article_cards.ts";
 import { callServerApi, idInPath } from "#client/storage/backend/backend_request.ts";
 import { notesOfArticle } from "../articles/published_notes.ts";
 

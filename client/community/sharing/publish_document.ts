@@ -1,8 +1,8 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { shareClassContentPublicly } from "#client/settings/experiments/feature_switches.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";

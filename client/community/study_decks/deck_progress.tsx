@@ -1,9 +1,9 @@
 import { type ReactElement, useEffect } from "react";
+import { updateFlashcardMastery } from "#client/learning/plan/pipeline/card_mastery.ts";
+import { progressOfSection, type SectionProgress } from "#client/learning/plan/pipeline/section_progress.ts";
+import { topicTreeOf } from "#client/learning/plan/state/topic_tree.ts";
+import { type DeckCardCounts, useDeckCounts } from "#client/learning/plan_screens/sections/use_deck_counts.ts";
 import { examProgressBySection, type SectionExamProgress } from "#client/learning/quizzes/exam/exam_progress.ts";
-import { updateFlashcardMastery } from "#client/learning/sections/card_mastery.ts";
-import { progressOfSection, type SectionProgress } from "#client/learning/sections/section_progress.ts";
-import { type DeckCardCounts, useDeckCounts } from "#client/learning/sections/use_deck_counts.ts";
-import { topicTreeOf } from "#client/learning/state/topic_tree.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";

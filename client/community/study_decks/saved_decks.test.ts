@@ -80,7 +80,7 @@ test("cards are written once also where saving the deck was cut short", async ()
   await openModel(server);
   (await import("#client/storage/ids/current_knowledge_base.ts")).setCurrentKnowledgeBaseId("userA");
   const { ensureCommunityV2StudyDeckFlashcards, ensureCommunityV2StudyDeckSaved } = await import("./saved_decks.ts");
-  const { learnPdfPageResetGeneratedContent } = await import("#client/learning/state/source_state.ts");
+  const { learnPdfPageResetGeneratedContent } = await import("#client/learning/plan/state/source_state.ts");
   const deck = { savedZib: await ensureCommunityV2StudyDeckSaved({ studyDeck }), studyDeck };
   await learnPdfPageResetGeneratedContent(deck.savedZib._id);
   const written = await ensureCommunityV2StudyDeckFlashcards(deck);

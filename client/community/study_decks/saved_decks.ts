@@ -1,13 +1,13 @@
 import type { GeneratedCardItem } from "#client/ai/cards/generated_cards.ts";
 import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
-import { newPracticeExamId } from "#client/learning/quizzes/exam/exam_operations.ts";
-import { isPracticeExamFinished } from "#client/learning/quizzes/exam/exam_progress.ts";
-import { examStore } from "#client/learning/quizzes/exam/exam_store.ts";
-import { changeSection, learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
+import { changeSection, learnPdfPageGetSectionById } from "#client/learning/plan/state/plan_sections.ts";
 import {
   learnPdfPageSetContentFamiliarity,
   learnPdfPageSetGeneratedContent,
-} from "#client/learning/state/source_state.ts";
+} from "#client/learning/plan/state/source_state.ts";
+import { newPracticeExamId } from "#client/learning/quizzes/exam/exam_operations.ts";
+import { isPracticeExamFinished } from "#client/learning/quizzes/exam/exam_progress.ts";
+import { examStore } from "#client/learning/quizzes/exam/exam_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -15,9 +15,9 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

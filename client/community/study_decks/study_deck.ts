@@ -3,7 +3,7 @@ import { type GeneratedCardItem, parseGeneratedFlashcards } from "#client/ai/car
 import {
   extractHeadersFromOutlineText,
   stripPagesBulletsFromOutline,
-} from "#client/learning/outline/numbered_outline.ts";
+} from "#client/learning/plan/outline/numbered_outline.ts";
 import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";

@@ -1,12 +1,12 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
+import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/plan/state/plan_sections.ts";
 import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
 import { startNewQuiz } from "#client/learning/quizzes/setup/new_quiz.ts";
-import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/state/sections.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { buildTopicTree, changeTopics } from "#client/learning/state/topic_tree.ts";
+import { buildTopicTree, changeTopics } from "#client/learning/plan/state/topic_tree.ts";
 import type { TopicMastery } from "#client/records/learning_source.ts";
 import { topicProgressIn } from "./topic_progress.ts";
 

@@ -1,4 +1,4 @@
-import { getSkippedPaths, isUnderPath, listTopics } from "#client/learning/state/topic_tree.ts";
+import { getSkippedPaths, isUnderPath, listTopics } from "#client/learning/plan/state/topic_tree.ts";
 import type { TopicProgressNode } from "#client/records/learning_source.ts";
 
 /** What somebody has shown to know of a topic: to apply it in a quiz is more than to recall it from a card. */

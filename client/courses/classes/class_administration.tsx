@@ -1,6 +1,6 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea, TextField } from "#client/ui/controls/text_field.tsx";
 import { ImageWithLoader } from "#client/ui/display/image.tsx";

@@ -1,5 +1,5 @@
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { isAdministrator } from "#client/settings/account/accounts.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";

@@ -17,7 +17,7 @@ vi.mock("#client/settings/ai_features.ts", async (load) => ({
 vi.mock("#client/ui/popups/toast.ts", () => ({ toast: { error: calls.error, success: vi.fn() } }));
 vi.mock("#client/ui/popups/confirm_user.tsx", () => ({ confirmUser: calls.confirm }));
 vi.mock("./class_folder.ts", () => ({ joinClassOnce: async () => {} }));
-vi.mock("../files/source_text.ts", () => ({ textOfSource: async () => "word ".repeat(1500) }));
+vi.mock("../files/text_of_source.ts", () => ({ textOfSource: async () => "word ".repeat(1500) }));
 
 const publishArticle = vi.fn(async () => "article");
 const documentWith = (privateNotes: number, isPrivate = false) =>

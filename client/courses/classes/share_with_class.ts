@@ -4,14 +4,14 @@ import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { confirmNoPrivateChildren, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { textOfSource } from "../files/source_text.ts";
+import { textOfSource } from "../files/text_of_source.ts";
 import { contentSharing } from "../needs.ts";
 import { joinClassOnce } from "./class_folder.ts";
 import {

@@ -1,5 +1,5 @@
-import { decodeText } from "#client/runtime/decode_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { decodeText } from "#client/runtime/values/decode_text.ts";
 import { courseTools } from "../needs.ts";
 
 const LARGEST_SYLLABUS = 50 * 2 ** 20;

@@ -1,7 +1,7 @@
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

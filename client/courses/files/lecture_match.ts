@@ -1,4 +1,4 @@
-import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 
 /** What a file's name is compared with. */
 export interface MatchedLecture {

@@ -1,5 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";

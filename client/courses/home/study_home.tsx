@@ -1,8 +1,8 @@
 import type { ReactElement } from "react";
 import { pages } from "#client/model/decks/needs.ts";
 import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { Button } from "#client/ui/controls/button.tsx";

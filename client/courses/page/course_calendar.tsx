@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { CalendarAltIcon, ExamPadFilledIcon, NotesIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";

@@ -1,8 +1,8 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";

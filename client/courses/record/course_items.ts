@@ -6,7 +6,7 @@ import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts"
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { MasteryLevelKind } from "#client/records/card_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
 const { AIPracticeExam, AudioRecording, Deck, HandwrittenDocument, Lecture, Sources, Todo, UploadedFile } =
   BuiltInPowerupCode;

@@ -3,7 +3,7 @@ import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { dayOfLecture } from "./course_items.ts";
 
 /** Which lectures an exam asks about. As they get their files, these become part of the exam. */

@@ -1,12 +1,12 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { textOfSource } from "../files/source_text.ts";
+import { textOfSource } from "../files/text_of_source.ts";
 import { isCourse } from "../record/course_items.ts";
 import { classTodosOf, sourceKeyOf, storeClassTodos } from "./class_todos.ts";
 import { mergeClassTodos } from "./merge_class_todos.ts";

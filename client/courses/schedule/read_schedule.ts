@@ -3,11 +3,11 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { type PromptReply, runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { textOfSource } from "../files/source_text.ts";
+import { textOfSource } from "../files/text_of_source.ts";
 import type { ScheduleItem, ScheduleSummary } from "./class_todos.ts";
 import { reasonAgainstReading } from "./schedule_conditions.ts";
 import { cleanItems, dayOrNull, parseClassTodoReply, type WeeklyClass } from "./schedule_reply.ts";

@@ -11,7 +11,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

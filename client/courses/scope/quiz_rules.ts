@@ -1,5 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { CourseRulesForQuiz } from "#client/ui/registries/course_scope.ts";
 import { resolveCourseScope, rulesInForce } from "./course_scope.ts";
 import { matchCourseScopeRules } from "./scope_matching.ts";

@@ -1,7 +1,7 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
-import { Semaphore } from "#client/runtime/some_at_once.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
+import { Semaphore } from "#client/runtime/waiting/some_at_once.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import type { AskedQuestion } from "#client/ui/registries/course_scope.ts";
 import { categoriesToOffer } from "./scope_categories.ts";

@@ -1,6 +1,6 @@
 import { getUserPracticeCounter } from "#client/cards/goals/syncable_counter.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";

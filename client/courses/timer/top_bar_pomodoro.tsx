@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { getUserPracticeCounter } from "#client/cards/goals/syncable_counter.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";

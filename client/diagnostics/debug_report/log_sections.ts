@@ -1,4 +1,4 @@
-import { ipcGetDesktopDebugLogs } from "#client/runtime/desktop_host.ts";
+import { ipcGetDesktopDebugLogs } from "#client/runtime/window/desktop_host.ts";
 import { redactDebugInfo } from "#libs/shared/redaction.ts";
 import { getAllInMemoryLogs, getInMemoryLogDropInfo, type LogDropInfo } from "../in_memory_log.ts";
 import { getLogCapacityPerNamespace, type LogEntry } from "../log_ring.ts";

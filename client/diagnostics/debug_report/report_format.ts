@@ -1,4 +1,4 @@
-import { orAfter } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 
 /** Lines, and lists of lines that stand below them. */
 export type DebugLines = string | readonly DebugLines[];

@@ -1,9 +1,9 @@
 import { PersistedLogs } from "#client/diagnostics/persisted_logs.ts";
 import type { CanvasView } from "#client/model/payloads/canvas_view.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";

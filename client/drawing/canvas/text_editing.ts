@@ -7,7 +7,7 @@ import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";

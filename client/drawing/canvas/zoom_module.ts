@@ -1,5 +1,5 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { Env } from "#libs/shared/env.ts";
 import type { DrawingBounds } from "../items/pages.ts";
 import {

@@ -2,7 +2,7 @@ import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { toDataUrl } from "#client/runtime/data_url.ts";
+import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { type DrawingItem, isSeeThrough, isSquiggleItem } from "../items/drawing_item.ts";

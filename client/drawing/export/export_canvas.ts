@@ -1,6 +1,6 @@
 import { fileNameOf } from "#client/model/files/file_names.ts";
 import { saveExportBlob } from "#client/model/files/save_export.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";

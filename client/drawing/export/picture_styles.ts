@@ -1,4 +1,4 @@
-import { toDataUrl } from "#client/runtime/data_url.ts";
+import { toDataUrl } from "#client/runtime/values/data_url.ts";
 
 /**
  * The same SVG with the fonts that its words need, and the rules for formulas: those of the page reach no picture. Only the parts

@@ -1,8 +1,8 @@
 import { usualPaper } from "#client/editor/printing/page_setup.ts";
 import { layOutForPrint, printElement } from "#client/editor/printing/print_element.ts";
 import { saveExportBlob } from "#client/model/files/save_export.ts";
-import { ipcPrintToPdf } from "#client/runtime/desktop_host.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { ipcPrintToPdf } from "#client/runtime/window/desktop_host.ts";
 import { showNoticeSoon } from "#client/ui/popups/notice_soon.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";

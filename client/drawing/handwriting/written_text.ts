@@ -1,7 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { HandwritingText } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { openDocumentCanvas, storeOpenCanvases } from "../hosts/document_canvas.tsx";

@@ -11,7 +11,7 @@ import {
 } from "react";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import type { ToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";

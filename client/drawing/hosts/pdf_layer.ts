@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { isOnCanvasControl } from "../canvas/pointer_input.ts";
 import { pdfPages } from "../needs.ts";

@@ -1,6 +1,6 @@
 import { areasAround, settingsAround } from "#client/model/payloads/cover_areas.ts";
 import type { CoverSettings } from "#client/records/drawing_item.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DrawingItem, ViewableOcclusionAreaItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";

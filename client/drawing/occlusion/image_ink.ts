@@ -5,7 +5,7 @@ import type { Picture } from "#client/model/payloads/pictures.ts";
 import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { compareZOrder, readItem } from "../items/drawing_item.ts";

@@ -3,7 +3,7 @@ import { settingsAround } from "#client/model/payloads/cover_areas.ts";
 import "#client/model/payloads/drawing_items.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
-import { toDataUrl } from "#client/runtime/data_url.ts";
+import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { imageData } from "../export/canvas_pictures.ts";
 import { boxOfContent, toPng } from "../export/export_canvas.ts";

@@ -4,7 +4,7 @@ import { changePicture, type Picture, pictureAt, placeOfPicture } from "#client/
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 
 /** Each cover is a card of its own, or one card asks for all of them in turn, or both. */

@@ -1,4 +1,4 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import type { FrameScheduler, FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingZoomModule } from "../canvas/zoom_module.ts";
 import {

@@ -1,6 +1,6 @@
 import RBush from "rbush";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { compareZOrder, type DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import type { DrawingBounds, DrawingPageInfo } from "../items/pages.ts";

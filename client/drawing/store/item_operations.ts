@@ -1,5 +1,5 @@
 import { areasAround } from "#client/model/payloads/cover_areas.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { detachedArrow, reattachedArrow } from "../items/attached_arrows.ts";
 import { compareZOrder, type DrawingItem, type GroupItem } from "../items/drawing_item.ts";

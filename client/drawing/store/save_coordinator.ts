@@ -1,4 +1,4 @@
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import type { DrawingPageInfo } from "../items/pages.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { CURRENT_COLOUR_SCHEME_VERSION } from "../items/colours.ts";
 import { type DrawingItem, readItem } from "../items/drawing_item.ts";

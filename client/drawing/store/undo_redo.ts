@@ -1,5 +1,5 @@
 import { dequal } from "dequal/lite";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { DrawingPageInfo } from "../items/pages.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 import { type DrawingItemDiff, idOfDiff, reverseDiffs } from "./item_diffs.ts";

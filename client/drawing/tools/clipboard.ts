@@ -6,9 +6,9 @@ import { keepImageData, keepWebImage, saveImage } from "#client/model/files/stor
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";

@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { Spot } from "../canvas/selection_view.ts";

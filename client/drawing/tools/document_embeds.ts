@@ -1,5 +1,5 @@
 import { createDocument } from "#client/model/documents/new_documents.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DocumentEmbedItem } from "../items/drawing_item.ts";
 import type { Box, Point } from "../items/points.ts";

@@ -1,4 +1,4 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import type { ArrowItem, DrawingItem, ShapeItem, TextItem } from "../items/drawing_item.ts";

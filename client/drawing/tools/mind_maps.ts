@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";

@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingCanvasPointerEvent, PointerSample } from "../canvas/pointer_input.ts";

@@ -1,4 +1,4 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { levelLine, type RecognisedShape } from "../ink/recognise_shape.ts";
 import { baseSizeOf, inkBox } from "../ink/squiggle_path.ts";

@@ -1,7 +1,7 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";

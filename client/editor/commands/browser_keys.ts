@@ -1,4 +1,4 @@
-import { listenToHost } from "#client/runtime/desktop_host.ts";
+import { listenToHost } from "#client/runtime/window/desktop_host.ts";
 import { Env } from "#libs/shared/env.ts";
 import { type FixedShortcutId, fixedShortcutWith } from "../keys/fixed_keys.ts";
 import { combinationsOf, type KeyPress } from "../keys/key_combinations.ts";

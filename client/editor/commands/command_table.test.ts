@@ -3,7 +3,7 @@ import { defaultKeysByPlace } from "../keys/default_keys.ts";
 import { fixedShortcuts } from "../keys/fixed_keys.ts";
 import { normalizeCombination } from "../keys/key_combinations.ts";
 import { commandTable } from "./command_table.ts";
-import { getCommandsThatMatchFilter } from "./ranking.ts";
+import { getCommandsThatMatchFilter } from "./matching_commands.ts";
 import { type SlashCommand, SlashMenuCategory } from "./slash_command.ts";
 
 const rows = Object.entries(commandTable);

@@ -2,7 +2,7 @@ import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
 import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";

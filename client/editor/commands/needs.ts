@@ -11,7 +11,7 @@ export const commandPalette = service<{ open(lookup: CommandLookup): void }>("co
  * What commands do whose features live in higher folders. Start-up gathers the actions of all features here. A command for
  * which nobody acts is not offered.
  */
-// Filled in client/frame/startup/global_keys.ts
+// Filled in client/start/global_keys.ts
 export const featureCommands = service<{
   actions: CommandActions;
   /** Commands that stand in no table: the document's menu, pages, importers, those of plugins. */

@@ -1,5 +1,5 @@
 import { LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
-import { toDataUrl } from "#client/runtime/data_url.ts";
+import { toDataUrl } from "#client/runtime/values/data_url.ts";
 
 /** Beyond this, the clipboard would take seconds. */
 const MOST_BYTES = 30_000_000;

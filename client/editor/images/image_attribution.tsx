@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ipcOpenExternal } from "#client/runtime/window/desktop_host.ts";
 import { imageArchive } from "./image_archive.ts";
 
 const archiveNamesByHost = new Map([

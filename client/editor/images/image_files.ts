@@ -1,8 +1,8 @@
 import { isSupportedImage, saveImage } from "#client/model/files/stored_images.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";

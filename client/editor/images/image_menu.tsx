@@ -1,8 +1,8 @@
 import type { CSSProperties } from "react";
 import { addressOfFile, hostAddressOfFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { ipcDownloadFile } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ipcDownloadFile } from "#client/runtime/window/desktop_host.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import {

@@ -1,4 +1,4 @@
-import { Dependency } from "#client/runtime/computation.ts";
+import { Dependency } from "#client/runtime/signals/computation.ts";
 import { Env } from "#libs/shared/env.ts";
 
 /**

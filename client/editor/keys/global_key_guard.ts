@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { isPopupOpen } from "#client/ui/popups/popup_hosts.ts";
 
 const INTERACTIVE =

@@ -1,4 +1,4 @@
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import { CachedReading } from "#client/settings/cached_reading.ts";
 import { createSetting, NOT_FOR_UNDO, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";

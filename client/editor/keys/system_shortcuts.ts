@@ -1,5 +1,5 @@
-import { sendToHost } from "#client/runtime/desktop_host.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { sendToHost } from "#client/runtime/window/desktop_host.ts";
 import type { ShortcutActionId } from "./default_keys.ts";
 import { keyboardShortcutSetting, keysOf } from "./key_bindings.ts";
 import { spellCombination } from "./key_combinations.ts";

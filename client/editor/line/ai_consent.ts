@@ -1,6 +1,6 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 /**

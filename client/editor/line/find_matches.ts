@@ -1,6 +1,6 @@
 import { textOfItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 
 export interface Match {
   from: number;

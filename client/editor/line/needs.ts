@@ -36,7 +36,7 @@ export const copiedImages = service<{
 }>("copiedImages", { copyAlong() {} });
 
 /** Short messages beside the work, which ask for nothing. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const notices = service<{ info(text: string): void; warn(text: string): void }>("notices");
 
 /** What was drawn into an item that is no text. Without `update`, a changed item is drawn anew. */

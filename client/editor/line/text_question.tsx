@@ -1,8 +1,8 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
-import { sleep } from "#client/runtime/sleep.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";

@@ -1,5 +1,5 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 
 interface UnsavedText {
   text: RichText;

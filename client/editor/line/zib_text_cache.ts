@@ -2,7 +2,7 @@ import { dequal } from "dequal";
 import { mergeTexts } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";

@@ -1,7 +1,7 @@
 import { startOfLearningDay } from "#client/records/learning_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { searchTagsWhileTyping } from "#client/search/tag_search.ts";

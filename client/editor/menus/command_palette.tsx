@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useState } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -8,8 +8,8 @@ import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, leavePopups, PopupHostId, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import type { CommandLookup } from "../commands/command_lookup.ts";
+import { getCommandsThatMatchFilter } from "../commands/matching_commands.ts";
 import { featureCommands } from "../commands/needs.ts";
-import { getCommandsThatMatchFilter } from "../commands/ranking.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { SlashCommandController, usableAction } from "../commands/slash_command_controller.ts";
 import { groupedBy } from "./command_categories.ts";

@@ -1,5 +1,5 @@
 import { createElement } from "react";
-import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import type { LookupSession } from "#client/search/search_session.ts";
 import { moveActiveIndex, type Suggestion } from "#client/ui/popups/suggestion_list.tsx";
 import { hideAtCaret, showAtCaret } from "../line/caret_popup.tsx";

@@ -1,8 +1,8 @@
 import type { ReactElement } from "react";
 import { createRoot } from "react-dom/client";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";

@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import { CommandLookup } from "../commands/command_lookup.ts";
-import { getCommandsThatMatchFilter } from "../commands/ranking.ts";
+import { getCommandsThatMatchFilter } from "../commands/matching_commands.ts";
 import type { SlashCommand } from "../commands/slash_command.ts";
 import { SlashCommandController } from "../commands/slash_command_controller.ts";
 import { hideAtCaret, showAtCaret } from "../line/caret_popup.tsx";

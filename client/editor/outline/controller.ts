@@ -1,6 +1,6 @@
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { afterNextPaint, orAfter, sleep } from "#client/runtime/sleep.ts";
+import { afterNextPaint, orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
 import type { FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";

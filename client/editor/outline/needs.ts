@@ -77,7 +77,7 @@ export interface BlockPlace {
 export const outlineBlocks = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("outlineBlocks");
 
 /** Draws portals in which cards are practised. */
-// Filled in client/queue/embedded/provide_embedded_queues.ts
+// Filled in client/queue/practice_screens/embedded/provide_embedded_queues.ts
 export const embeddedQueues = service<{ draw(place: BlockPlace): Promise<OutlineBlock> }>("embeddedQueues");
 
 /** Tables in what is pasted. Where none can stand, their rows become lines. */

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { PortalType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { holdRows, portalRowsChanged } from "#client/search/portals/portal_rows.ts";
 import { flushAllTextCaches } from "../line/zib_text_cache.ts";
 import type { OutlineAddition } from "./needs.ts";

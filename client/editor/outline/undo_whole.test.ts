@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 

@@ -1,4 +1,4 @@
-import { orAfter, sleep } from "#client/runtime/sleep.ts";
+import { orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { PRINT_MODE_IMAGE_NODE_LOCATOR } from "../images/draw_image.ts";
 import { mountOutline } from "../outline/mount_outline.ts";

@@ -3,7 +3,7 @@ import { type ReactElement, useEffect, useRef, useState } from "react";
 import { mountView } from "#client/editor/line/view/react_drawing.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { searchQueryToText } from "#client/search/query/query_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import type { SearchQuery } from "#client/records/search_query.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 

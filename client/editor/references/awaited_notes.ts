@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 
 /** Notes that texts refer to already while they are being found or made, with the words that stand for them. */
 export const awaitedNotes = new Map<string, string>();

@@ -4,7 +4,7 @@ import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/pl
 import { shownText, zibTexts } from "#client/model/rich_text/zib_texts.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
-import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";

@@ -1,4 +1,4 @@
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
+import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";

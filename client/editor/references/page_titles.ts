@@ -1,6 +1,6 @@
 import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
-import { ipcUrlToTitle } from "#client/runtime/desktop_host.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { ipcUrlToTitle } from "#client/runtime/window/desktop_host.ts";
 import { itemLength } from "../line/items/items.ts";
 import { pointToOffset } from "../line/items/points.ts";
 import { replaceTextAtPath, setSelectionOffset } from "../line/items/transforms.ts";

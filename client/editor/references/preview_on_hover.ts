@@ -1,5 +1,5 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { getPreviewOnHoverMode } from "#client/settings/hover_preview.ts";
 import { isInControl } from "./follow_reference.ts";
 import { notePreview } from "./needs.ts";

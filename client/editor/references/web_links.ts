@@ -1,6 +1,6 @@
 import { RichTextMark } from "#client/records/rich_text.ts";
-import { ipcOpenExternal } from "#client/runtime/desktop_host.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ipcOpenExternal } from "#client/runtime/window/desktop_host.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { toastInvalidUrl } from "#client/ui/popups/toast_invalid_url.ts";
 import { isTextItem, textItem } from "../line/items/items.ts";

@@ -5,7 +5,7 @@ import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

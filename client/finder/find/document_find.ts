@@ -7,8 +7,8 @@ import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
 import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { type FindFilter, filtersAmong, passesFilters, readFilters } from "./find_filters.ts";

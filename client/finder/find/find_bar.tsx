@@ -12,9 +12,9 @@ import type { HierarchyEditorTreeController } from "#client/editor/outline/contr
 import type { CaretLine } from "#client/editor/outline/editing/outline_focus.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { MatchSteps } from "#client/ui/controls/match_steps.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";

@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 
 export const CtrlFSearchMode = { FIND: 0, QUERY_FILTER: 1, FILTER_REPLACE: 2, FILTER: 3 } as const;
 export type CtrlFSearchMode = (typeof CtrlFSearchMode)[keyof typeof CtrlFSearchMode];

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useRef, useState } from "react";
 import { whenRecentWritingCanBeFound } from "#client/editor/menus/recent_writing.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { LookupSession, type LookupState } from "#client/search/search_session.ts";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";

@@ -1,5 +1,5 @@
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
-import { someAtOnce } from "#client/runtime/some_at_once.ts";
+import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 

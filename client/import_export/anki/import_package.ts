@@ -1,6 +1,6 @@
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { countChosen } from "../dialog/package_choice.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import { type ImportBatch, LARGE_IMPORT } from "../writing/import_writer.ts";

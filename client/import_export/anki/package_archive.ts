@@ -1,7 +1,7 @@
 import { BlobReader, type FileEntry, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js";
 import { Decompress } from "fzstd";
-import { joinedBytes } from "#client/runtime/joined_bytes.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { joinedBytes } from "#client/runtime/values/joined_bytes.ts";
 import { ProtobufMessage } from "./protobuf.ts";
 import { AnkiImportError } from "./records.ts";
 

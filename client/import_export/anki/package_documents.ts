@@ -20,7 +20,7 @@ import {
   ZibType,
 } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { AnkiPackageReader } from "./package_reader.ts";
 import { currentPackage, engineInNode, message, oldestPackage, zipOf } from "./test_packages.ts";
 

@@ -1,5 +1,5 @@
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
-import { groupedBy } from "#client/runtime/objects.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { groupedBy } from "#client/runtime/values/records.ts";
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { type DatabaseInMemory, type EngineSource, openDatabaseInMemory } from "../sqlite/sqlite_file.ts";
 import { readDeckOptions, readJsonDeckOptions } from "./deck_options.ts";

@@ -1,7 +1,7 @@
 import type { CardFields, CardType, RepetitionInteraction } from "#client/records/card_fields.ts";
 import { computeStaleTime, countWrongInRow, masteryLevelOfCard } from "#client/records/card_rules.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import type { AnkiCard, AnkiReview } from "./records.ts";
 
 const scores: readonly (RepetitionScore | undefined)[] = [

@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";

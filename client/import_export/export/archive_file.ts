@@ -1,5 +1,5 @@
 import { addressForNewFile, pathOfFile, writeFilePart, writeInParts } from "#client/model/files/stored_files.ts";
-import { ipcRemoveFile, ipcShowSaveDialog, ipcWriteArchive } from "#client/runtime/desktop_host.ts";
+import { ipcRemoveFile, ipcShowSaveDialog, ipcWriteArchive } from "#client/runtime/window/desktop_host.ts";
 import type { ArchiveMember } from "#libs/shared/ipc_channels.ts";
 
 const PART_LENGTH = 8_000_000;

@@ -19,8 +19,8 @@ import {
   RichTextMark,
 } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { loadMathMarkup } from "#client/ui/formulas/typesetting.ts";

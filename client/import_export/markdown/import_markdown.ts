@@ -14,9 +14,9 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
-import { decodeText } from "#client/runtime/decode_text.ts";
-import { sha256Hex } from "#client/runtime/sha256.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { decodeText } from "#client/runtime/values/decode_text.ts";
+import { sha256Hex } from "#client/runtime/values/sha256.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";

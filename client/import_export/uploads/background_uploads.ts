@@ -9,11 +9,11 @@ import {
   readStoredFile,
   writeWhole,
 } from "#client/model/files/stored_files.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
   addressOfUserFile,

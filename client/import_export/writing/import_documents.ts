@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 
 /** Of a backup, with the share of the whole that each takes. The window that shows it translates the words. */

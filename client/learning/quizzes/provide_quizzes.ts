@@ -2,7 +2,7 @@ import { studyPlaces } from "#client/ai_agent/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { AddFlashcardsIcon, ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { provide } from "#libs/shared/service.ts";

@@ -1,6 +1,6 @@
 import { GenerateCards, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";

@@ -8,7 +8,7 @@ export const cardUpkeep = service<{ ensureCardsExistForZib(zib: ZibObject): Prom
 });
 
 /** Asks the user. Without a screen the answer is no. */
-// Filled in client/frame/documents/note_questions.ts
+// Filled in client/window/documents/note_questions.ts
 export const questions = service<{
   confirm(question: string, options?: { title?: string; acceptButtonLabel?: string }): Promise<boolean>;
 }>("questions", { confirm: async () => false });

@@ -58,7 +58,7 @@ test("the day clock rings when the learning day begins, once for several days sl
   vi.resetModules();
   vi.useFakeTimers({ now: new Date(2026, 2, 9, 23, 0) });
   const { addNewDayListener, reactOnNewDay } = await import("./day_clock.ts");
-  const { Tracker } = await import("#client/runtime/tracker.ts");
+  const { Tracker } = await import("#client/runtime/signals/tracker.ts");
   const listener = vi.fn();
   addNewDayListener(listener);
   const readToday = vi.fn(reactOnNewDay);

@@ -6,10 +6,10 @@ import {
 } from "#client/records/builtin_powerups.ts";
 import { startOfLearningDay } from "#client/records/learning_days.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

@@ -1,8 +1,8 @@
 import { endOfLearningDay, learningDayBucket } from "#client/records/learning_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 
 const newDay = new EventHub("newDay");

@@ -1,7 +1,7 @@
 import { dequal } from "dequal/lite";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";

@@ -1,6 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
+import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { practiceTimes } from "#client/storage/tinygraph/needs.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";

@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { beforeZibsAreRemoved } from "../removal/clean_ups.ts";
 import { parseDayText, startOfDay } from "../todos/calendar_days.ts";

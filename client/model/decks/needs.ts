@@ -15,7 +15,7 @@ export const examPlans = service<{ removeExamDate(deck: ZibObject): Promise<void
 });
 
 /** Opens pages by the names of their routes. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const pages = service<{
   open(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void;
   /** Another object each time the user goes somewhere: what was asked for before a long wait no longer leads them away then. */

@@ -2,7 +2,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { folderPictures } from "#client/records/document_pictures.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { isArticleKnowledgeBase, isPublishedKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";

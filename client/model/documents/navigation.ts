@@ -1,8 +1,8 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { PortalType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { createNestedSetting } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";

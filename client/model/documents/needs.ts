@@ -33,7 +33,7 @@ export interface ZoomOptions {
 }
 
 /** Puts Zibs on screen. The model says what is to be seen, the window how. */
-// Filled in client/frame/documents/zib_navigation.tsx
+// Filled in client/window/documents/zib_navigation.tsx
 export const zibNavigation = service<{
   /** Some Zibs have a page of their own in place of an outline. Answers whether it was opened. */
   openSpecialPage(zib: ZibObject): Promise<boolean>;

@@ -2,7 +2,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { type SourceKind, sourceKinds } from "#client/records/source_kinds.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";

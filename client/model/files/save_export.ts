@@ -1,4 +1,4 @@
-import { ipcShowSaveDialog } from "#client/runtime/desktop_host.ts";
+import { ipcShowSaveDialog } from "#client/runtime/window/desktop_host.ts";
 import { writeWhole } from "./stored_files.ts";
 
 /** Saves what was exported where the user wants it. False when the user changed their mind. */

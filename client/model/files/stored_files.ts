@@ -1,3 +1,5 @@
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { joinedBytes } from "#client/runtime/values/joined_bytes.ts";
 import {
   ipcExists,
   ipcReadFile,
@@ -5,9 +7,7 @@ import {
   ipcRenameFile,
   ipcWriteFile,
   ipcWriteFilePart,
-} from "#client/runtime/desktop_host.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { joinedBytes } from "#client/runtime/joined_bytes.ts";
+} from "#client/runtime/window/desktop_host.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getLocalKnowledgeBaseDirectory } from "#client/storage/ids/knowledge_base_folder.ts";

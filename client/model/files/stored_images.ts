@@ -1,5 +1,5 @@
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
+import { ipcFetchHttpFile } from "#client/runtime/window/desktop_host.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { filesElsewhere } from "../needs.ts";
 import { extensionOf } from "./file_types.ts";

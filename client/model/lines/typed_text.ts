@@ -2,7 +2,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { PlaceholderType, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { getStoredUsageDataItem, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";

@@ -1,7 +1,7 @@
 import type { RichTextItem } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { toasts } from "../needs.ts";
 import { duplicateKeyStringFor } from "../zib/derived_fields.ts";

@@ -2,7 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toasts } from "../needs.ts";
 import { undoHistory } from "../undo/undo_history.ts";

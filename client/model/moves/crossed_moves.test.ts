@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { MadeChanges } from "#client/storage/documents/made_changes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";

@@ -1,6 +1,6 @@
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { keysAfter } from "../order_keys.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";

@@ -1,8 +1,8 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { toasts } from "../needs.ts";
 import { FIRST_ORDER_KEY, fractionalPositionsForInsert, type Sibling } from "../order_keys.ts";

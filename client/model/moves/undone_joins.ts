@@ -1,6 +1,6 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

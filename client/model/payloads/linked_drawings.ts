@@ -1,6 +1,6 @@
 import { type DrawingItem, isForCards } from "#client/records/drawing_item.ts";
 import type { StoredDrawing } from "#client/records/rich_text.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";

@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { DrawingElement, ImageElement, RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { openLines } from "../lines/needs.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";

@@ -1,6 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { inSlices } from "#client/runtime/time_slices.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { outlineViews } from "../needs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { definePortalMethods, type PortalView, type ZibObject } from "../zib/zib_object.ts";

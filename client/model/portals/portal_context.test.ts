@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { PortalHiddenState, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 
 const { EXPLICITLY_INCLUDED, HIDDEN } = PortalHiddenState;

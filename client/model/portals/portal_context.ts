@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { EmbeddedSearchKind, PortalHiddenState, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { outlineViews } from "../needs.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";

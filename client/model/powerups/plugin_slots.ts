@@ -1,5 +1,5 @@
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { createZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { powerupSlotDefinitions, powerupSlotKey } from "./registry.ts";

@@ -7,7 +7,7 @@ import {
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { pluginHost } from "../needs.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import { getZibIdsFromRichText } from "../rich_text/zib_references.ts";

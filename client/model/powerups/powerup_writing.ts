@@ -2,8 +2,8 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { type PowerupHistoryEntry, type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { device, pluginHost } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";

@@ -1,7 +1,7 @@
 import { builtInPowerupNames } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

@@ -6,8 +6,8 @@ import {
   type PowerupOptions,
   type PowerupSlotDefinition,
 } from "#client/records/builtin_powerups.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { plainDefinitions } from "./plain_definitions.ts";
 
 /**

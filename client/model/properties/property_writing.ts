@@ -3,7 +3,7 @@ import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { SelectSourceType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";

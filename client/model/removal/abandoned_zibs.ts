@@ -2,7 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { isPortal } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";

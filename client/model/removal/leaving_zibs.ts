@@ -1,5 +1,5 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { type KindTest, ZibMark } from "#client/storage/tinygraph/core/zib_kinds.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { hasMark, isDeck, isPowerup, isSlot } from "#client/storage/tinygraph/queries/kind_tests.ts";

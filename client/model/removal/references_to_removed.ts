@@ -1,7 +1,7 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";

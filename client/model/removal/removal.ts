@@ -8,9 +8,9 @@ import {
 } from "#client/records/remove_reason.ts";
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { groupsInSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { groupsInSlices } from "#client/runtime/waiting/time_slices.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { removalDialogs, toasts } from "../needs.ts";

@@ -1,6 +1,6 @@
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_forms.ts";
 import { idsOf } from "../upgrades/stored_documents.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";

@@ -1,9 +1,9 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { appClock } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { appClock } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { EmbeddedSearchKind, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";

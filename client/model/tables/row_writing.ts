@@ -3,7 +3,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { inSlices } from "#client/runtime/time_slices.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";

@@ -1,8 +1,8 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { LastUpdatedTimeFields } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { toDayText } from "../todos/calendar_days.ts";

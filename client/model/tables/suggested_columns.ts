@@ -2,7 +2,7 @@ import { z } from "zod";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FieldLocation, FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
 import { tableAutofill } from "../tags/needs.ts";

@@ -2,8 +2,8 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, HideColumn } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { inSlices, TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";

@@ -5,7 +5,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { inSlices } from "#client/runtime/time_slices.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";

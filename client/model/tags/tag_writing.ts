@@ -1,8 +1,8 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { toasts } from "../needs.ts";
 import { clearedSlots } from "../powerups/powerup_writing.ts";

@@ -1,7 +1,7 @@
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";

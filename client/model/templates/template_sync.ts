@@ -1,7 +1,7 @@
 import { dequal } from "dequal";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { fieldsOfCopy } from "../moves/duplication.ts";

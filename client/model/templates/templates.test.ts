@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createChildZib } from "../zib/new_zib.ts";

@@ -1,6 +1,6 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { openLines } from "../lines/needs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";

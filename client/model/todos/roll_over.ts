@@ -1,7 +1,7 @@
 import { startOfLearningDay } from "#client/records/learning_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";

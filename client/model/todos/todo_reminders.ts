@@ -1,4 +1,4 @@
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { ZibObject } from "../zib/zib_object.ts";

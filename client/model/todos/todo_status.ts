@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { pluginHost } from "../needs.ts";

@@ -3,7 +3,7 @@ import { CardFieldKeys } from "#client/records/card_fields.ts";
 import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
 import { baseRemoveReason, RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { ONE_MINUTE_MS } from "#client/runtime/durations.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

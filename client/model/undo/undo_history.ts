@@ -1,11 +1,11 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { valueAtPath } from "#client/storage/documents/nested_fields.ts";

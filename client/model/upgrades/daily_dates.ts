@@ -1,6 +1,6 @@
 import { dayOfTitle } from "#client/model/daily/day_title.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { toDayText } from "../todos/calendar_days.ts";

@@ -1,8 +1,8 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { jsonPath } from "#client/storage/local_store/property_expression.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { spreadOverHolders } from "../payloads/drawing_saves.ts";

@@ -1,7 +1,7 @@
 import { M_CREATION_OR_LAST_UNDELETE_TIME } from "#client/records/document_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { isBrokenKey, repairKey } from "../order_keys.ts";
 import { recomputeDerivedFieldsOfZib } from "../zib/derived_fields.ts";
 import { forEachZib } from "./stored_documents.ts";

@@ -1,4 +1,4 @@
-import { isRecord } from "#client/runtime/objects.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import { createSetting, type SettingDefinition } from "#client/settings/setting_definition.ts";
 import { findSettingDocuments, type SettingDocument } from "#client/settings/setting_documents.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";

@@ -1,6 +1,6 @@
 import type { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { inSlices, TimeSlices } from "#client/runtime/time_slices.ts";
+import { inSlices, TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import { jsonPath, tableIdentifier } from "#client/storage/local_store/property_expression.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";

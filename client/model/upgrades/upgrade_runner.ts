@@ -1,5 +1,5 @@
-import { withLock } from "#client/runtime/named_locks.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { getZibCollection } from "#client/storage/documents/collection_accessors.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";

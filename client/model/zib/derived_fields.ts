@@ -2,7 +2,7 @@ import { builtInPowerupOptions } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { inSlices } from "#client/runtime/time_slices.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { type BackgroundJob, BackgroundJobManager } from "#client/storage/jobs/background_job_manager.ts";
 import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";

@@ -1,6 +1,6 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type LazyCacheField, LazyCacheFields } from "#client/records/zib_fields.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibCollection, numberIdOrWarn } from "./zib_lookup.ts";

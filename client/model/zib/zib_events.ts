@@ -1,5 +1,5 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 
 /** Which properties the Zib has, or could have, may differ now. Without `zibId` this concerns every Zib. */
 export const propertiesChanged = new EventHub<{ owner: string; zibId?: string }>("propertiesChanged");

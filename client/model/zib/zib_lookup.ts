@@ -1,5 +1,5 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { getZibCollection as getCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";

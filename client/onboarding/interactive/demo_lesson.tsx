@@ -7,16 +7,16 @@ import { InteractiveLearnLessonPlayer } from "#client/learning/lessons/player/le
 import { readLessonStats, withLessonActivity } from "#client/learning/lessons/player/session_stats.ts";
 import { LessonReviewAnswers } from "#client/learning/lessons/review/review_answers.ts";
 import type { LessonSource } from "#client/learning/lessons/run/lesson_source.ts";
-import { RunStatus } from "#client/learning/panel/run_status.tsx";
-import { planRunOf } from "#client/learning/pipeline/plan_runs.ts";
-import { learnPdfPageGetSectionsInOrder } from "#client/learning/state/sections.ts";
+import { planRunOf } from "#client/learning/plan/pipeline/plan_runs.ts";
+import { learnPdfPageGetSectionsInOrder } from "#client/learning/plan/state/plan_sections.ts";
+import { RunStatus } from "#client/learning/plan_screens/panel/run_status.tsx";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
 import { notBegun } from "#client/records/learning_source.ts";
 import { noLessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import {

@@ -1,10 +1,10 @@
 import { learningPlace } from "#client/learning/needs.ts";
-import { mayLearnWithAi } from "#client/learning/pipeline/learning_prompt.ts";
-import { planRunOf, startStudyPlan } from "#client/learning/pipeline/plan_runs.ts";
-import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
+import { mayLearnWithAi } from "#client/learning/plan/pipeline/learning_prompt.ts";
+import { planRunOf, startStudyPlan } from "#client/learning/plan/pipeline/plan_runs.ts";
+import { getEffectiveStudyLanguage } from "#client/learning/plan/pipeline/source_profile.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { personNamePattern } from "#client/settings/account/account_forms.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

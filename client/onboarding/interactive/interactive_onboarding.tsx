@@ -1,6 +1,6 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { LessonBarPlace } from "#client/learning/lessons/player/lesson_bar_place.tsx";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { isInExperiment } from "#client/settings/experiments/experiments.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

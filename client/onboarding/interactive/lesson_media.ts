@@ -1,6 +1,6 @@
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
 import { beatsOf } from "#client/learning/lessons/whiteboard/stops.ts";
-import { someAtOnce } from "#client/runtime/some_at_once.ts";
+import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import type { SampleLesson } from "./sample_lessons.ts";
 
 /** The voices keep only the last ones. */

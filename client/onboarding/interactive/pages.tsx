@@ -1,7 +1,7 @@
 import { type ComponentType, type ReactElement, useState } from "react";
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
-import { planRunOf } from "#client/learning/pipeline/plan_runs.ts";
-import { getEffectiveStudyLanguage } from "#client/learning/pipeline/source_profile.ts";
+import { planRunOf } from "#client/learning/plan/pipeline/plan_runs.ts";
+import { getEffectiveStudyLanguage } from "#client/learning/plan/pipeline/source_profile.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

@@ -7,8 +7,8 @@ import { AnswerOption } from "#client/learning/quizzes/screen/question_view.tsx"
 import { ensureLearnPdfSectionQuiz } from "#client/learning/quizzes/writing/quiz_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";

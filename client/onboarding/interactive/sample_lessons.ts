@@ -3,10 +3,10 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { type InteractiveLearnLesson, readLesson } from "#client/records/lessons/lesson.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { isIgnorableOnboardingError } from "../failure_reports.ts";

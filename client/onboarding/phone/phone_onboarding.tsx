@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { pages } from "#client/model/decks/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import type { StudyReminderSchedule } from "#client/settings/study_reminders.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

@@ -1,8 +1,8 @@
 import { type ReactElement, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { getTypedSigns } from "#client/editor/line/input/typed_signs.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";

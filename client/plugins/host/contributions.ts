@@ -1,5 +1,5 @@
 import type { PluginScheduler } from "#client/cards/needs.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import type { WidgetInstance } from "./widget_instance.ts";
 

@@ -1,9 +1,9 @@
 import { gt, valid } from "semver";
 import { z } from "zod";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { toast } from "#client/ui/popups/toast.ts";

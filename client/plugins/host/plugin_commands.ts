@@ -2,7 +2,7 @@ import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { addDefaultKeys } from "#client/editor/keys/default_keys.ts";
 import { fixedShortcutWith } from "#client/editor/keys/fixed_keys.ts";
 import { normalizeCombination } from "#client/editor/keys/key_combinations.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { PuzzlePieceIcon } from "#client/ui/icons/icons.ts";
 import { type ContributionKinds, contributionId, contributionPoints, getPluginCommandId } from "./contributions.ts";

@@ -1,5 +1,5 @@
 import { dequal } from "dequal";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { demandRoom } from "./contributions.ts";
 import type { InstalledPlugin } from "./installed_plugins.ts";
 import { type RunMethod, type Widget, type WidgetContext, WidgetInstance, widgetInstances } from "./widget_instance.ts";

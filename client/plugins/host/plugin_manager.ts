@@ -1,12 +1,12 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import { focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
-import { runPluginMethod } from "../api/plugin_methods.ts";
+import { runPluginMethod } from "../plugin_methods.ts";
 import {
   autoUpdateAllPlugins,
   fetchPluginManifest,

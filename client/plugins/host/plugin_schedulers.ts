@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { pluginSchedulers } from "#client/cards/needs.ts";
 import { NextTimeExplanationType } from "#client/records/card_fields.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { contributionPoints } from "./contributions.ts";
 import { getInstalledPlugins } from "./installed_plugins.ts";
 

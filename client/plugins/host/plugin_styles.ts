@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { contributionPoints } from "./contributions.ts";
 import { AppEvents } from "./plugin_protocol.ts";
 import { type WidgetInstance, widgetInstances } from "./widget_instance.ts";

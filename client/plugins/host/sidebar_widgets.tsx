@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { sidebarTabs } from "../needs.ts";
 import type { PluginHost } from "./plugin_host.ts";

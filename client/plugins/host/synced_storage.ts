@@ -1,4 +1,4 @@
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { findSettingDocument, type SettingDocument, writeSettingDocument } from "#client/settings/setting_documents.ts";
 import { getSettingsCollection, SettingSyncType } from "#client/storage/documents/settings_stores.ts";

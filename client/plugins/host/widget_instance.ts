@@ -1,5 +1,5 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { WidgetEmbeds } from "../embeds/widget_embeds.tsx";
 import { contributionPoints } from "./contributions.ts";

@@ -11,9 +11,9 @@ import { Env } from "#libs/shared/env.ts";
 import { getInstalledPlugins } from "../host/installed_plugins.ts";
 import { ManifestErrorsView } from "./manifest_errors.tsx";
 import { isOfKind, NoResultsView, type PageKind } from "./page_kinds.tsx";
+import { rankMarketplaceItems } from "./plugin_ranking.ts";
 import { originOfPlugin, useInstallation } from "./public_plugin_page.tsx";
 import { fetchPublicPlugins, type PublicPlugin } from "./public_plugins.ts";
-import { rankMarketplaceItems } from "./ranking.ts";
 
 interface BrowseListProps {
   kind: PageKind;

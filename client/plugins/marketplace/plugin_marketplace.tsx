@@ -19,9 +19,9 @@ import { ManifestErrorsView } from "./manifest_errors.tsx";
 import { isOfKind, kindOf, NoResultsView, type PageKind, textsOfKind } from "./page_kinds.tsx";
 import { PluginList } from "./plugin_list.tsx";
 import { PluginPage } from "./plugin_page.tsx";
+import { rankMarketplaceItems } from "./plugin_ranking.ts";
 import { PublicPluginPage } from "./public_plugin_page.tsx";
 import { fetchPublicPlugins, type PublicPlugin } from "./public_plugins.ts";
-import { rankMarketplaceItems } from "./ranking.ts";
 
 type Tab = "browse" | "manage" | "build";
 

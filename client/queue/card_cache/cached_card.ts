@@ -1,12 +1,12 @@
-import { previewAnswers, type QueueCardData } from "#client/cards/practice.ts";
+import { previewAnswers, type QueueCardData } from "#client/cards/answer_cards.ts";
 import { escapeHTML, toHTML } from "#client/model/rich_text/html.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { GradeName } from "#client/records/repetition_scores.ts";
 import type { ThemeBackground } from "#client/ui/theme/background_themes.ts";
-import { askedFaceOf } from "../card/asked_face.ts";
-import { hiddenAncestorOf } from "../card/card_hierarchy.ts";
-import { type CardFace, textDirectionOf } from "../card/card_text.ts";
+import { askedFaceOf } from "../practice/card/asked_face.ts";
+import { hiddenAncestorOf } from "../practice/card/card_hierarchy.ts";
+import { type CardFace, textDirectionOf } from "../practice/card/card_text.ts";
 
 /** How the page of practice looks now. */
 export interface CardCacheOptions {

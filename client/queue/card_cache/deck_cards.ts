@@ -1,4 +1,4 @@
-import { loadQueueCards } from "#client/cards/practice.ts";
+import { loadQueueCards } from "#client/cards/answer_cards.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { type CardCacheOptions, cachedCard, type NativeQueueCardCacheInfo } from "./cached_card.ts";

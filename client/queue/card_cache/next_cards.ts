@@ -1,18 +1,18 @@
+import { todaysCards } from "#client/cards/answer_cards.ts";
 import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
-import { todaysCards } from "#client/cards/practice.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functions.ts";
 import { backgroundsOfChoice } from "#client/ui/theme/background_themes.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
-import { getBackgroundChoice } from "../background/page_background.ts";
 import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
-import { getFlashcardHomeData } from "../home/use_home_decks.ts";
 import { nativeQueue } from "../needs.ts";
+import { getFlashcardHomeData } from "../overview/home/use_home_decks.ts";
+import { getBackgroundChoice } from "../practice/background/page_background.ts";
 import { type CardCacheOptions, cachedCard, type NativeQueueCardCacheInfo } from "./cached_card.ts";
 
 const NUM_CACHED_CARDS = 10;

@@ -15,7 +15,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { getActiveDailyTargetMode } from "#client/settings/core_user_settings.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import {

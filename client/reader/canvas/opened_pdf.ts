@@ -1,6 +1,6 @@
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import type { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type {
   LinkAnnotation,
   PageClip,

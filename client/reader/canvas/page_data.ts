@@ -1,4 +1,4 @@
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import type { LinkAnnotation, PageTextBoxes, SelectableTextBox, TextBox } from "../engine/pdf_types.ts";
 import { textOfBoxes } from "../raster/pdf_text.ts";
 

@@ -1,5 +1,5 @@
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import type { PageClip } from "../engine/pdf_types.ts";
 import type { DrawingCanvasPDFRasterWorkerClient } from "../raster/raster_worker_client.ts";
 import { clampPageClip } from "./page_layout.ts";

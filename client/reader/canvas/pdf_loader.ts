@@ -2,7 +2,7 @@ import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { PdfLoader } from "./opened_pdf.ts";
 

@@ -3,7 +3,7 @@ import type { PageCanvas } from "#client/drawing/page_canvas.ts";
 import { addressOfFile, nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { Env } from "#libs/shared/env.ts";
 import { openReadingTools } from "../highlights/reading_tools.ts";
 import type { OpenedPdf, ReadingTools } from "./opened_pdf.ts";

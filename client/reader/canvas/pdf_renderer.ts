@@ -3,9 +3,9 @@ import type { DrawingPageInfo, ExtraDrawingInfo } from "#client/drawing/items/pa
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getPdfThemeBackgroundColor, isSamePdfTheme } from "../engine/pdf_theme.ts";
 import type {

@@ -1,5 +1,5 @@
 import type { PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
-import { toDataUrl } from "#client/runtime/data_url.ts";
+import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { getPdfTone, type PdfTone } from "./pdf_theme.ts";
 import type { PageClip, PdfThemeState, RenderAnswer, RenderRequest, ThumbnailRequest } from "./pdf_types.ts";
 import { hasOwnGround, Recolouring } from "./recolouring.ts";

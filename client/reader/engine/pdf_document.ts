@@ -1,5 +1,5 @@
 import type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { charPrefixFractions, letterWidthsByFont } from "./letter_widths.ts";
 import { loadPdfLibraryBuildModuleWithFallback, startParser } from "./library.ts";
 import { PagePictures } from "./page_pictures.ts";

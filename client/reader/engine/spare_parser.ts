@@ -1,5 +1,5 @@
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import type { PagePictures } from "./page_pictures.ts";
 import type { RenderAnswer, RenderRequest } from "./pdf_types.ts";
 

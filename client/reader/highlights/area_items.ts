@@ -3,11 +3,11 @@ import { type Box, DCWorkspaceFrameRect } from "#client/drawing/items/points.ts"
 import type { DrawingStoreChange } from "#client/drawing/store/canvas_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { screenshotIncludeDrawing } from "./area_picture.ts";

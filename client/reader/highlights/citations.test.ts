@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const server = await TestServer.start();

@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 
 interface IndexOptions<Highlight> {

@@ -1,4 +1,4 @@
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import type { PageTextBoxes, TextBox } from "../engine/pdf_types.ts";
 
 const SENTENCE_ENDS = /[.!?。！？؟।]+/g;

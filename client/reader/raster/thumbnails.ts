@@ -1,4 +1,4 @@
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import type { DrawingCanvasPDFRasterWorkerClient } from "./raster_worker_client.ts";
 import {
   createInitializedDrawingCanvasPDFRasterWorkerClient,

@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";

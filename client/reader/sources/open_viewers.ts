@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import type { SourceFind } from "../text/source_find.ts";

@@ -3,8 +3,8 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { youtubeVideoIdOf } from "#client/records/video_addresses.ts";
-import { ipcUrlToTitle } from "#client/runtime/desktop_host.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { ipcUrlToTitle } from "#client/runtime/window/desktop_host.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";

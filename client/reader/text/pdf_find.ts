@@ -1,6 +1,6 @@
 import { findMatches } from "#client/editor/line/find_matches.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
 import { SourceFind } from "./source_find.ts";
 import type { TextRange } from "./text_layout.ts";

@@ -1,4 +1,4 @@
-import { editDistance } from "#client/runtime/edit_distance.ts";
+import { editDistance } from "#client/runtime/values/edit_distance.ts";
 import { getSentenceRanges, type TextRange } from "./text_layout.ts";
 
 export interface PageText {

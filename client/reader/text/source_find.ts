@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 export interface FindState<Match = any> {
   /** In the order in which they stand, as far as the source is read. */

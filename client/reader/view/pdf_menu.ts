@@ -3,7 +3,7 @@ import { canvasMenuEntries } from "#client/drawing/toolbar/canvas_menus.ts";
 import { addressOfFile, saveFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { CheckIcon, NotesIcon, TextDocumentIcon, TextToSpeechIcon } from "#client/ui/icons/icons.ts";
@@ -65,7 +65,7 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
 
 async function makeCardsOfPage({ pdf: { pdfZib, renderer } }: PdfReadingTools): Promise<void> {
   const pageNumber = renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
-  const { readableTexts } = await import("../raster/source_text.ts");
+  const { readableTexts } = await import("../raster/whole_text.ts");
   const [text] = await readableTexts(pdfZib, [await renderer.getTextOnPage(pageNumber)]);
   if (!text?.trim()) {
     toast.error(translate("This page has no readable text. Please try a different page."));
@@ -77,7 +77,7 @@ async function makeCardsOfPage({ pdf: { pdfZib, renderer } }: PdfReadingTools): 
 
 async function makeCardsOfPdf(tools: PdfReadingTools): Promise<void> {
   const { pdfZib } = tools.pdf;
-  const { getWholeSourceText } = await import("../raster/source_text.ts");
+  const { getWholeSourceText } = await import("../raster/whole_text.ts");
   await flashcardWriting().writeOfPages(pdfZib, await getWholeSourceText(pdfZib, await tools.getPageTexts()));
 }
 

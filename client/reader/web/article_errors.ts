@@ -1,4 +1,4 @@
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 import { translate } from "#client/runtime/translate.ts";
 
 export const articleErrorKinds = [

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { keepWebImage } from "#client/model/files/stored_images.ts";
-import { ipcFetchHttpFile } from "#client/runtime/desktop_host.ts";
-import { someAtOnce } from "#client/runtime/some_at_once.ts";
+import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
+import { ipcFetchHttpFile } from "#client/runtime/window/desktop_host.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { cleanArticle } from "#client/ui/clean_html.ts";
 import { decodePage } from "#libs/shared/decode_page.ts";

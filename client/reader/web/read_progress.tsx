@@ -1,10 +1,10 @@
 import { type ReactElement, useEffect, useReducer, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { ReadParts } from "./read_parts.ts";
 

@@ -2,7 +2,7 @@ import { isFileWithinReach, nameOfStoredFile, readStoredFile, saveFile } from "#
 import { filesElsewhere } from "#client/model/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { sortPagesOf } from "../sources/websites.ts";

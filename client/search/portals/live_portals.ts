@@ -4,7 +4,7 @@ import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts"
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { topLevelField } from "#client/storage/documents/nested_fields.ts";

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { sha256Hex } from "#client/runtime/sha256.ts";
+import { sha256Hex } from "#client/runtime/values/sha256.ts";
 
 /**
  * Notes that search portals make and take away by themselves: groups of results, the first row of an empty table. What a run

@@ -1,4 +1,4 @@
-import { memoizeAsyncOnce } from "#client/runtime/memoize_async_once.ts";
+import { memoizeAsyncOnce } from "#client/runtime/waiting/memoize_async_once.ts";
 import { coreUserSettings } from "../core_user_settings.ts";
 
 /**

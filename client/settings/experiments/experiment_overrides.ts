@@ -1,5 +1,5 @@
-import { Tracker } from "#client/runtime/tracker.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { Accounts, isStaffAccount } from "../account/accounts.ts";

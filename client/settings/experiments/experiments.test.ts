@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { Env } from "#libs/shared/env.ts";
 import { Accounts } from "../account/accounts.ts";
 import { getExperimentRolloutFraction } from "./ab_tests.ts";

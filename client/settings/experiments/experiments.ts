@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { Env } from "#libs/shared/env.ts";
 import { Accounts } from "../account/accounts.ts";
 import { AB_N_TESTS, getLocalExperimentVisitorId, getLocalTestGroup } from "./ab_tests.ts";

@@ -1,4 +1,4 @@
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import { Env } from "#libs/shared/env.ts";
 import { type ExperimentKey, ExperimentKeys } from "./experiment_keys.ts";
 import { isInExperiment, type MembershipOptions } from "./experiments.ts";

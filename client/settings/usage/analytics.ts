@@ -1,5 +1,5 @@
 import { getPlatformType, getServerType } from "#client/diagnostics/release_name.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { joinServerUrl, requestFromBackend } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";

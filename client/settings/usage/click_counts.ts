@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Env } from "#libs/shared/env.ts";
 import { getDeviceId } from "../account/device_id.ts";

@@ -1,4 +1,4 @@
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 
 /* For the administration's views: which counted events make up a way through a feature, and on which day they fall. */
 

@@ -1,7 +1,7 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { createSetting, NOT_FOR_UNDO, type SettingDefinition } from "../setting_definition.ts";
 

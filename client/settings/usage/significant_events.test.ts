@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { mayAskForNotifications } from "./significant_events.ts";
 
 const now = 1000 * ONE_DAY_MS;

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { sendRequest, type TransportError } from "#libs/shared/http_request.ts";
 import { callServerApi, joinServerUrl } from "./backend_request.ts";

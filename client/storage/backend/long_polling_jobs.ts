@@ -1,6 +1,6 @@
 import { dequal } from "dequal";
 import { z } from "zod";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { callServerApi } from "./backend_request.ts";
 import { inPlaceForLongRequest } from "./request_places.ts";

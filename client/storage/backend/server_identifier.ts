@@ -1,4 +1,4 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { addToSyncHistoryGeneral } from "../sync/sync_history.ts";

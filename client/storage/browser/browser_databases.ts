@@ -1,4 +1,4 @@
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import type { IRunRes, ITransactionOpts, QueryBatch, QueryRunnerDebugInfo } from "#libs/shared/sqlite_wire.ts";
 import { DatabaseFileLock } from "./file_lock.ts";

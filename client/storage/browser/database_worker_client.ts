@@ -1,6 +1,6 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { IRunRes, ITransactionOpts, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { setDatabaseError } from "../jobs/database_error.ts";

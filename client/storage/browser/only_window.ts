@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { createCollectionsOfKnowledgeBase } from "../documents/client_collection_cache.ts";

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage as openStorageWithTimer } from "./test_storage.ts";
 

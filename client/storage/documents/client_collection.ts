@@ -1,5 +1,5 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { BROWSER_OWNER, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { DatabaseStoreType, OwnershipLevel } from "../ids/ownership.ts";
 import type { BackgroundJobManager } from "../jobs/background_job_manager.ts";

@@ -1,7 +1,7 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
 import {
   BROWSER_OWNER,

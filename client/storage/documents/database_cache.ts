@@ -1,8 +1,8 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { getDatabaseErrorText, hasDatabaseError } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";

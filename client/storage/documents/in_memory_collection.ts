@@ -1,6 +1,6 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { generateId } from "../ids/document_id.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { DatabaseStoreType } from "../ids/ownership.ts";

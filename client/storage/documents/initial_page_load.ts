@@ -1,5 +1,5 @@
-import { NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { NamedFlagMap } from "#client/runtime/values/lazy_keyed_map.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 
 const initialPageLoadFlag = new WaitableFlag("initialPageLoadFinish");
 const flagsByKey = new NamedFlagMap("loadedOnceFlagMap");

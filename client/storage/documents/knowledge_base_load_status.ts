@@ -1,4 +1,4 @@
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 
 const UNUSABLE = new Set(["not-loaded", "unloading", "error"]);

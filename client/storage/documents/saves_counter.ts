@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 /** Whether changes are being written to the local store at this moment. */
 export const isSavingToDatabase = new ReactiveVar(false, undefined, "isSavingToDatabase");

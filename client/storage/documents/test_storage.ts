@@ -17,7 +17,7 @@ export async function openStorage(server: TestServer, role?: { ownsLocalStore: b
   const settings = await import("./settings_stores.ts");
   const { hasDatabaseError } = await import("../jobs/database_error.ts");
   const { writeGuarantee } = await import("../locks/write_guarantee.ts");
-  const { Tracker } = await import("#client/runtime/tracker.ts");
+  const { Tracker } = await import("#client/runtime/signals/tracker.ts");
 
   const tellServer = () =>
     setSqliteServerState({

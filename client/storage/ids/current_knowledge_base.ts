@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { account, knowledgeBaseLists } from "../needs.ts";
 import { type KnowledgeBaseId, type KnowledgeBaseRecord, NO_KNOWLEDGE_BASE } from "./knowledge_base_forms.ts";
 

@@ -1,5 +1,5 @@
 import { customAlphabet } from "nanoid";
-import { sha256Hex } from "#client/runtime/sha256.ts";
+import { sha256Hex } from "#client/runtime/values/sha256.ts";
 
 const ID_LENGTH = 17;
 const LETTERS_AND_DIGITS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";

@@ -1,5 +1,5 @@
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { valueAtPath } from "../documents/nested_fields.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { fieldMatching } from "../needs.ts";

@@ -1,5 +1,5 @@
-import { memoizeAsyncOnce } from "#client/runtime/memoize_async_once.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { memoizeAsyncOnce } from "#client/runtime/waiting/memoize_async_once.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import {
   tryRunningConsumerJobs,
   tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__,

@@ -1,6 +1,6 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { summarizeErrorOrigin } from "#libs/shared/error_summary.ts";
 import { redactDebugText } from "#libs/shared/redaction.ts";
 import { isWorker } from "../locks/storage_mode.ts";

@@ -1,5 +1,5 @@
-import { groupedBy } from "#client/runtime/objects.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { groupedBy } from "#client/runtime/values/records.ts";
 import { JobCategory } from "./job_categories.ts";
 
 const REFRESH_MS = 1000;

@@ -3,7 +3,7 @@ import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import type { BackgroundJobManager } from "./background_job_manager.ts";
 
 /** What a window does when its store has failed. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const troubledPage = service<{
   /** Opens the screen that tells of the trouble with the local database. */
   showDatabaseErrorPage(): void;
@@ -30,7 +30,7 @@ export const localStore = service<{
 }>("localStore");
 
 /** The sets of background jobs that derive fields of Zibs and cards. */
-// Filled in client/frame/startup/shared_services.ts
+// Filled in client/start/shared_services.ts
 export const backgroundJobSets = service<{
   createZibBackgroundJobManager(): Promise<BackgroundJobManager>;
   createCardBackgroundJobManager(): Promise<BackgroundJobManager>;

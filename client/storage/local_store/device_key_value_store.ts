@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { BrowserStore } from "./browser_store.ts";
 
 /** What to say of a failure in an error report. */

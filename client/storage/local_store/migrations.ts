@@ -1,4 +1,4 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { untilDiskTakesIt } from "../sqlite/refused_writes.ts";
 import type { SqlClient } from "./sql_client.ts";
 import { repeatWhenInterrupted, runInAtomicTransaction } from "./transaction.ts";

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { IQuery, QueryBatch, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
 import { MessageError } from "../jobs/message_error.ts";

@@ -1,5 +1,5 @@
-import { sleep } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { databaseErrorEvent } from "../jobs/database_error.ts";
 import { surroundings } from "./needs.ts";
 import { isWorker, useHeavyWorker } from "./storage_mode.ts";

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openStorage } from "../documents/test_storage.ts";
 

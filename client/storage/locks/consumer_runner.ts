@@ -1,6 +1,6 @@
 import { Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
-import { LazyKeyedMap, NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { LazyKeyedMap, NamedFlagMap } from "#client/runtime/values/lazy_keyed_map.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { localStore } from "../jobs/needs.ts";

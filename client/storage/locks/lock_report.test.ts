@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { redactDebugInfo } from "#libs/shared/redaction.ts";
 import { getHeldFlags, SimpleFlag } from "#libs/shared/simple_flag.ts";
 import { lockDebugInfo } from "./lock_report.ts";

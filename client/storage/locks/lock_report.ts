@@ -1,5 +1,5 @@
-import { getHeldLockKeys } from "#client/runtime/named_locks.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
+import { getHeldLockKeys } from "#client/runtime/waiting/named_locks.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { getHeldFlags } from "#libs/shared/simple_flag.ts";
 import { tabWriteSharedLock } from "./storage_locks.ts";
 

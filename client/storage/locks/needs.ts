@@ -1,7 +1,7 @@
 import { service } from "#libs/shared/service.ts";
 
 /** What locks and write guarantees ask of the window around them. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 // Filled in client/storage/worker/start_heavy_worker.ts
 export const surroundings = service<{
   /** `force`: without asking anybody. In the heavy worker it ends the worker instead. */

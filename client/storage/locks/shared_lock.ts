@@ -1,8 +1,8 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { Alarm } from "#client/runtime/alarm.ts";
-import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { Alarm } from "#client/runtime/waiting/alarm.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
+import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { databaseErrorEvent, getFirstDatabaseErrorInfo, hasDatabaseErrorFlag } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob } from "../jobs/run_job.ts";

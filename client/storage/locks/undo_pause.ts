@@ -1,4 +1,4 @@
-import { orAfter } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 
 /** Silent writes are short, but some of them write texts themselves, and those must not wait for their own end. */

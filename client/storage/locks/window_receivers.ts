@@ -1,4 +1,4 @@
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 
 let running = 0;
 const noneRunningFlag = new WaitableFlag("doneRunningWindowReceivers", true);

@@ -1,5 +1,5 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob, type SetDebugState } from "../jobs/run_job.ts";

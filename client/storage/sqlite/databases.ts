@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { NamedFlagMap } from "#client/runtime/lazy_keyed_map.ts";
+import { NamedFlagMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import type { SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
 import { assertDatabaseStoreEnabled, resolveKnowledgeBaseId } from "../ids/knowledge_base_id.ts";

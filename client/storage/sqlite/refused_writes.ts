@@ -1,5 +1,5 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
 import { TabSyncedReactiveVar } from "../worker/tab_synced_reactive_var.ts";
 

@@ -1,4 +1,4 @@
-import { orAfter, sleep } from "#client/runtime/sleep.ts";
+import { orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type {
   BackupRequest,

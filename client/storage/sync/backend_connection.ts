@@ -1,7 +1,7 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { joinServerUrl } from "../backend/backend_request.ts";
 import { INTERCEPTED } from "../backend/server_identifier.ts";

@@ -1,8 +1,8 @@
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";

@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";

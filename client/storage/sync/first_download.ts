@@ -1,6 +1,6 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { callServerApi } from "../backend/backend_request.ts";
 import type { Database } from "../documents/database.ts";

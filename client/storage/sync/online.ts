@@ -1,5 +1,5 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 
 /** A backend on this computer is there without any network. */

@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { DocumentState } from "../documents/merging/document_merge.ts";

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { onlineFlag } from "./online.ts";
 
 const LONGEST_WAIT_S = 300;

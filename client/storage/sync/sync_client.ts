@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { onlineFlag } from "./online.ts";
 import { addSyncHistoryLog } from "./sync_history.ts";

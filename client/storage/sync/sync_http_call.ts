@@ -1,5 +1,5 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { isRecord } from "#client/runtime/objects.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { sendRequest } from "#libs/shared/http_request.ts";
 import { checkServerIdentifier } from "../backend/server_identifier.ts";
 import { addToSyncHistoryGeneral } from "./sync_history.ts";

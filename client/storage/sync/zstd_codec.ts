@@ -1,4 +1,4 @@
-import { memoizeAsyncOnce } from "#client/runtime/memoize_async_once.ts";
+import { memoizeAsyncOnce } from "#client/runtime/waiting/memoize_async_once.ts";
 
 export interface ZSTDCodec {
   compress(bytes: Uint8Array, level?: number): Uint8Array;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { DeckActiveStatus } from "./graph_codes.ts";
 import { makeGraph, type TestCard, type TestZib } from "./test_graph.ts";
 import { KeptSlot } from "./zib_document.ts";

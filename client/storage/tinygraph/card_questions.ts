@@ -1,5 +1,5 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { storageRole } from "../needs.ts";
 import { NodeStatus } from "./core/node_ids.ts";
 import { ZibMark } from "./core/zib_kinds.ts";

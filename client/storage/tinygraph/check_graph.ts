@@ -1,5 +1,5 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getZibCollection } from "../documents/collection_accessors.ts";
 import { CURRENT_KNOWLEDGE_BASE, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";

@@ -1,5 +1,5 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { surroundings } from "../locks/needs.ts";
 import { waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
 import { storageRole } from "../needs.ts";

@@ -1,5 +1,5 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
-import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
+import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { workerLife } from "../jobs/needs.ts";
 import { missingIdsTableOf } from "../local_store/schema.ts";

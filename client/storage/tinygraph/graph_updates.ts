@@ -1,9 +1,9 @@
 import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { type LazyCacheField, LazyCacheFields } from "#client/records/zib_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { NodeLoadStatus, RemoveLinkOptions } from "../documents/linker.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { isWorker } from "../locks/storage_mode.ts";

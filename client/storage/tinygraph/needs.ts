@@ -1,6 +1,6 @@
 import { generateKeyBetween } from "fractional-indexing";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { nowSeconds } from "#client/runtime/app_clock.ts";
+import { nowSeconds } from "#client/runtime/waiting/app_clock.ts";
 import { service } from "#libs/shared/service.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import type { DocumentPart } from "../local_store/document_part.ts";

@@ -1,8 +1,10 @@
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import type { KindTest } from "./core/zib_kinds.ts";
 import { LinkType } from "./graph_codes.ts";
 import { GraphUpdates } from "./graph_updates.ts";
 import { documentOrder } from "./needs.ts";
+import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
+import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import {
   allNotes,
   documentSidebar,
@@ -14,9 +16,7 @@ import {
   orphans,
   type SidebarEntry,
   topLevelDocuments,
-} from "./queries/documents.ts";
-import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
-import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
+} from "./queries/listed_documents.ts";
 import { PortalContext } from "./queries/portal_context.ts";
 import { searchPortalsListing, slotsOfTag, tagsOfUser, templateInstances, templatesOfTag } from "./queries/tags.ts";
 import {

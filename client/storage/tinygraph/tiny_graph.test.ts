@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { LazyCacheFields, ZibFieldKeys as Z } from "#client/records/zib_fields.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { writeGuarantee } from "../locks/write_guarantee.ts";
 import { makeGraph } from "./test_graph.ts";
 

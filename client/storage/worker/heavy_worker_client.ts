@@ -1,8 +1,8 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { withLaunchFacts } from "#libs/shared/launch_facts.ts";
 import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
 import { isAnyWorkerAlive } from "../locks/client_id.ts";

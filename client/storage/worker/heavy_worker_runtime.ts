@@ -1,6 +1,6 @@
-import { NamedTimer } from "#client/runtime/named_timer.ts";
-import { sleep } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getAllRegisteredClientCollectionCaches } from "../documents/client_collection_cache.ts";

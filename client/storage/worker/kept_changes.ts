@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { ONE_HOUR_MS } from "#client/runtime/durations.ts";
+import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { BrowserStore } from "../local_store/browser_store.ts";

@@ -1,4 +1,4 @@
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { isAnyWorkerAlive } from "../locks/client_id.ts";
 import { HEAVY_WORKER_NAME } from "./link/linker_messages.ts";

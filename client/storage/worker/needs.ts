@@ -25,5 +25,5 @@ export const onlyWindow = service<{
 });
 
 /** Told at a start, when changes of an earlier page could not be saved this time either. They stay kept. */
-// Filled in client/frame/startup/page_services.ts
+// Filled in client/start/page_services.ts
 export const refusedChanges = service<{ tell(changes: readonly MadeChanges[]): void }>("refusedChanges", { tell() {} });

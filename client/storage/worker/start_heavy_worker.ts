@@ -1,6 +1,6 @@
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
-import { refreshOtherTabs } from "#client/runtime/refresh_other_tabs.ts";
+import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";

@@ -1,4 +1,4 @@
-import { refreshRequested } from "#client/runtime/refresh_other_tabs.ts";
+import { refreshRequested } from "#client/runtime/window/refresh_other_tabs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";

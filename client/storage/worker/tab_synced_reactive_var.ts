@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { ownsLocalStore, useHeavyWorker } from "../locks/storage_mode.ts";
 
 export interface TabSyncedOptions<T> {

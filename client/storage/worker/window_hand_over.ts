@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";

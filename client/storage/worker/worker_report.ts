@@ -1,6 +1,6 @@
 import { inMemoryLogsSection } from "#client/diagnostics/debug_report/log_sections.ts";
 import { joinDebugSections, makeSlowSection } from "#client/diagnostics/debug_report/report_format.ts";
-import { getRunningTimersDebugList } from "#client/runtime/named_timer.ts";
+import { getRunningTimersDebugList } from "#client/runtime/waiting/named_timer.ts";
 import { redactDebugInfo } from "#libs/shared/redaction.ts";
 import { getTimeSavingToDatabaseStore } from "../documents/saves_counter.ts";
 import { getDatabaseErrorText } from "../jobs/database_error.ts";

@@ -1,7 +1,7 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { retryUploadRequest } from "#client/storage/backend/file_uploads.ts";

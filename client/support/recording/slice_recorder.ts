@@ -1,4 +1,4 @@
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { RecorderOptions, SliceRecorder } from "./reward_session.ts";
 
 const SLICE_MS = 30_000;

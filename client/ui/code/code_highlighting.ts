@@ -1,4 +1,4 @@
-import { afterNextPaint } from "#client/runtime/sleep.ts";
+import { afterNextPaint } from "#client/runtime/waiting/sleep.ts";
 import { highlightNamed, textsIn } from "../display/painted_text.ts";
 import "./code.css";
 import { ensureCodeGrammars, highlighterFor } from "./code_grammars.ts";

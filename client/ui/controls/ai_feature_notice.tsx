@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { useTrackerReactive } from "#client/runtime/tracker_hook.ts";
+import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { findAiFeatureDefinition } from "#client/settings/ai_feature_tree.ts";
 import { type AiFeature, enableAIFeatures, reEnableAiFeature } from "#client/settings/ai_features.ts";

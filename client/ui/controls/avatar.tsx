@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { sumOfNumbers } from "#client/runtime/numbers.ts";
+import { sumOfNumbers } from "#client/runtime/values/numbers.ts";
 
 const hues = ["blue", "green", "orange", "purple", "red"];
 

@@ -1,6 +1,6 @@
 import type { InputHTMLAttributes, ReactElement, ReactNode, Ref, TextareaHTMLAttributes } from "react";
 import { useId } from "react";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { Icon } from "../icons/make_icon.tsx";
 
 interface FieldText {

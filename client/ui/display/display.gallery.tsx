@@ -4,9 +4,9 @@ import type { GalleryPage } from "../gallery/gallery_page.ts";
 import { emojiAssetUrl } from "../illustrations/emoji_assets.ts";
 import { SmallTextButton, StatusRow } from "../registries/status_rows.tsx";
 import { resolveColor } from "../theme/color_palette.ts";
-import { CenteredCallout, CenteredErrorBlock, Spacer } from "./blocks.tsx";
 import { VerticalDivider } from "./divider.tsx";
 import { CorsImage, diagonalStrokeSvg } from "./image.tsx";
+import { CenteredCallout, CenteredErrorBlock, Spacer } from "./notices.tsx";
 import {
   DirectionChevronLabel,
   GradientText,

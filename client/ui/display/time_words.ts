@@ -1,8 +1,8 @@
 import { daysBetween } from "#client/model/todos/calendar_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/durations.ts";
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
 const units = [
   ["year", 365.2425 * ONE_DAY_MS],

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { FocusContext, type FocusId, focusIdDiff } from "#client/records/focus_id.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { FocusManager } from "./focus_manager.ts";
 
 const step = (key: string) => ({ type: FocusContext.WindowPane, key });

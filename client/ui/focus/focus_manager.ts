@@ -9,8 +9,8 @@ import {
   pathToText,
   startsWithPath,
 } from "#client/records/focus_id.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { leaveCursorPark } from "./cursor_park.ts";
 

@@ -1,5 +1,5 @@
 import { flushSync } from "react-dom";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { letterOfKey } from "./key_letter.ts";
 
 const modifiers: ReadonlySet<string> = new Set(["Alt", "AltGraph", "CapsLock", "Control", "Meta", "Shift"]);

@@ -1,5 +1,5 @@
 import { type FocusId, pathToText } from "#client/records/focus_id.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { FocusManager } from "./focus_manager.ts";
 

@@ -1,6 +1,6 @@
 import { FocusContext } from "#client/records/focus_id.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { focusedEditor } from "../needs.ts";
 import { FocusManager } from "./focus_manager.ts";
 

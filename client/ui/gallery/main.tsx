@@ -1,7 +1,7 @@
 import "../theme/theme.css";
 import { type ReactElement, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
+import { setTrackerHookImplementation } from "#client/runtime/signals/tracker_hook.ts";
 import { Button } from "../controls/button.tsx";
 import { Select } from "../controls/select.tsx";
 import { Switch } from "../controls/switch.tsx";

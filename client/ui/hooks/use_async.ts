@@ -1,7 +1,7 @@
 import { type DependencyList, useEffect, useRef, useState } from "react";
 import { IterationWarning } from "#client/diagnostics/iteration_warning.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 
 /**
  * The result of `run`, which starts anew whenever a dependency changes. Until the next result comes the last one stays;

@@ -1,5 +1,5 @@
 import { type DependencyList, useEffect } from "react";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { useLatestRef } from "./use_latest_ref.ts";
 
 /** Runs `fn` while the component is shown: at once, and again whenever a reactive value that it read changes. */

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { ONE_DAY_MS } from "#client/runtime/durations.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 
 /** The time of the last midnight (UTC) that passed while the component was shown, or of its first render. */
 export function useCurrentDate(): Date {

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 
 export interface FuzzyOptions<Item> {
   /** What an item is found by. Without it the items are their own texts. */

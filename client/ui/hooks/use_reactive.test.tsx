@@ -1,9 +1,9 @@
 import { act, type ReactNode, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { setTrackerHookImplementation } from "#client/runtime/tracker_hook.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { setTrackerHookImplementation } from "#client/runtime/signals/tracker_hook.ts";
 import { stubDocument } from "./fake_document.ts";
 import { useReactive } from "./use_reactive.ts";
 

@@ -1,7 +1,7 @@
 import { useRef, useSyncExternalStore } from "react";
-import { VIEW_PREFIX } from "#client/runtime/performance_trackers.ts";
-import { Computation, Tracker } from "#client/runtime/tracker.ts";
-import { isStaticRender } from "#client/runtime/tracker_hook.ts";
+import { VIEW_PREFIX } from "#client/runtime/signals/performance_trackers.ts";
+import { Computation, Tracker } from "#client/runtime/signals/tracker.ts";
+import { isStaticRender } from "#client/runtime/signals/tracker_hook.ts";
 
 /** How long a reading waits for its component to mount: React throws some renders away without a word. */
 const MOUNT_GRACE_MS = 10_000;

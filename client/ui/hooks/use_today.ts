@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
 const A_MINUTE_MS = 60_000;
 

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { useLatestRef } from "./use_latest_ref.ts";
 
 /**

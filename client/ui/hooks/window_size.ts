@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from "react";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { Env } from "#libs/shared/env.ts";
 import { animationFrameDebounce } from "./animation_frame_debounce.ts";
 import { useLatestRef } from "./use_latest_ref.ts";

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactElement, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { addDays, daysBetween, startOfDay } from "#client/model/todos/calendar_days.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { firstDayOfWeek, getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { IconButton } from "../controls/button.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon } from "../icons/icons.ts";

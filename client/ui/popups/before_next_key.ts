@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 
 /**
  * For a layer that takes the keys, when it comes and when it goes. The browser hands out a waiting key before the next

@@ -1,5 +1,5 @@
 import { type ReactElement, type ReactNode, useState } from "react";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, type ButtonKind } from "../controls/button.tsx";
 import { TextField } from "../controls/text_field.tsx";

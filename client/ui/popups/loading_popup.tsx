@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Spinner } from "../controls/spinner.tsx";
 import { useReactive } from "../hooks/use_reactive.ts";
 import { showBeforeNextKey } from "./before_next_key.ts";

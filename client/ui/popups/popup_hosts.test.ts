@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { FocusContext } from "#client/records/focus_id.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import { confirmUser } from "./confirm_user.tsx";
 import {

@@ -1,8 +1,8 @@
 import { isValidElement, type ReactNode } from "react";
 import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { Env } from "#libs/shared/env.ts";
 import { FocusManager } from "../focus/focus_manager.ts";
 import type { BottomSheetProps } from "../sheets/bottom_sheet.tsx";

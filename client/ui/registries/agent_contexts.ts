@@ -1,5 +1,5 @@
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 
 /** A piece of what the user looks at, for the model of the tutor chat. */
 export interface AIAgentContext {

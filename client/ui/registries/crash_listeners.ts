@@ -1,5 +1,5 @@
 import { type DependencyList, useEffect } from "react";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 
 /** Told of the failure when a part of a screen could not be drawn. */
 export const sectionCrashed = new EventHub<unknown>("lastDocumentSectionCrash");

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 /** Of things of which only one may be open, the one that is. */
 const currentClosable = new ReactiveVar<{ close(): void } | null>(null, Object.is, "currentClosable");

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from "react";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 interface SlotContent {
   id: string;

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 
 const atStart = { status: "idle", statusMessage: "", imageLoadedCount: 0, imageTotalCount: 0 };
 export type LoadProgress = typeof atStart;

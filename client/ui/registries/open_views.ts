@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 /* How many views of a kind this window shows, for tips that wait for one. */
 const counter = (name: string) => new ReactiveVar<number>(0, Object.is, name);

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 
 const valuesByKey = new Map<unknown, unknown>();

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 
 /** What screens are about, for their tabs. By the id of an exam or a section, which stands in the screen's address. */
 export const titlesOfScreens = new ReactiveMap<string, string>("titlesOfScreens");

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { SettingDefinition } from "#client/settings/setting_definition.ts";
 import type { ButtonKind } from "../controls/button.tsx";
 import type { SelectOption } from "../controls/select.tsx";

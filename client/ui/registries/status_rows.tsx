@@ -1,5 +1,5 @@
 import type { ButtonHTMLAttributes, DependencyList, ReactElement, ReactNode } from "react";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { useIsomorphicLayoutEffect } from "../hooks/use_isomorphic_layout_effect.ts";
 
 interface OrderedRow {

@@ -1,4 +1,4 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 /** On a phone the menu of a transcript is a sheet. It stays as it was when the transcript comes back. */
 export const mobileTranscriptMenuSheetOpen = new ReactiveVar<boolean>(

@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { canScrollBy, directionOf, type Movement, type SwipeDirection } from "./swipe_direction.ts";
 
 /** Before that a finger may still mean a press. */

@@ -1,5 +1,5 @@
-import { isObjectLike } from "#client/runtime/objects.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import { Env } from "#libs/shared/env.ts";
 import { fromOkLch, HEX_COLOR, toOkLch } from "./color_math.ts";
 

@@ -1,5 +1,5 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 
 export type Theme = "light" | "dark" | "system";

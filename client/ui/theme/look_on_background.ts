@@ -1,4 +1,4 @@
-import { averageOfNumbers } from "#client/runtime/numbers.ts";
+import { averageOfNumbers } from "#client/runtime/values/numbers.ts";
 import { backgroundOfTheme, type ColorMode, type ThemeBackground, themeOfBackground } from "./background_themes.ts";
 import { contrastOf, hslLightnessOf, luminanceOf, mixColors } from "./color_math.ts";
 

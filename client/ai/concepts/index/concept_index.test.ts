@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { findConceptsInText } from "./concept_index.ts";
 
 test("a text on screen asks for the terms again a minute after they could not be loaded", async () => {

@@ -1,5 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
 import type { ConceptSurface } from "#client/ui/needs.ts";

@@ -1,5 +1,5 @@
-import { removeDiacritics } from "#client/runtime/remove_diacritics.ts";
-import { escapeForRegExp } from "#client/runtime/texts.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { escapeForRegExp } from "#client/runtime/values/texts.ts";
 
 /**
  * Where a name stands in a text as whole words, whatever its case and accents. The places are those of the text as it is: without its

@@ -1,7 +1,7 @@
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { type RichText, type RichTextItem, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { withoutUnseenSigns } from "../../line/input/foreign_text.ts";
 import type { CopiedLine } from "../copied_lines.ts";
 import type { LineKind } from "../line_kind.ts";

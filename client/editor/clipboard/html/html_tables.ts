@@ -1,5 +1,5 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { rowsOfTable } from "./html_lines.ts";
 import { isTableOfData } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";

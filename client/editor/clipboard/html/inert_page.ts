@@ -1,4 +1,4 @@
-import type { TimeSlices } from "#client/runtime/time_slices.ts";
+import type { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 
 const CHUNK = 65_536;
 

@@ -6,7 +6,7 @@ import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zi
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { ImportOptions } from "../import_options.ts";

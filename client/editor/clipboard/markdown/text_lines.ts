@@ -1,5 +1,5 @@
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import type { CopiedLine } from "../copied_lines.ts";

@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { isTaskCompleted, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { itemLength } from "../items/items.ts";

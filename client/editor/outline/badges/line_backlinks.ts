@@ -1,7 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { LazyCacheFields } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { BacklinkCounts } from "../notes/notes_port.ts";
 
 /** Where a note is met besides its own place. */

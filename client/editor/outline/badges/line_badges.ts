@@ -1,5 +1,5 @@
-import { TimeSlices } from "#client/runtime/time_slices.ts";
-import { type Computation, Tracker } from "#client/runtime/tracker.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { OutlineAddition } from "../needs.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";

@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { OutlineAddition } from "../needs.ts";

@@ -1,4 +1,4 @@
-import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
+import { whenIdleAfterPaint } from "#client/runtime/waiting/sleep.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { outlineSettings } from "../needs.ts";
 import {

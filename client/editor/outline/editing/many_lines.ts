@@ -1,5 +1,5 @@
-import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { whenIdleAfterPaint } from "#client/runtime/waiting/sleep.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { KeptPlace, Place } from "../notes/notes_port.ts";
 import { contextBelow, EditorNodeType, type EditorTreeNode, placeBelow } from "../tree/editor_tree_node.ts";

@@ -1,5 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { FocusContext, type FocusId, type FocusProps } from "#client/ui/focus/focus_id.ts";

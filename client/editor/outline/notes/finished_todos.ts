@@ -1,8 +1,8 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import type { NoteChange } from "./notes_port.ts";
 

@@ -4,8 +4,8 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { inSlices } from "#client/runtime/time_slices.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { RemovalQuestion, ShownIn } from "./notes_port.ts";
 

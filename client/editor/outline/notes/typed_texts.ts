@@ -1,6 +1,6 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
 import type { LineText } from "../../line/needs.ts";
 import { ZibTextCache } from "../../line/zib_text_cache.ts";

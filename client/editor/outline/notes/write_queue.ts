@@ -1,6 +1,6 @@
 import { failures } from "#client/runtime/needs.ts";
-import { orAfter, whenIdleAfterPaint } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { orAfter, whenIdleAfterPaint } from "#client/runtime/waiting/sleep.ts";
 import { notices } from "../../line/needs.ts";
 import { flushAllTextCaches } from "../../line/zib_text_cache.ts";
 import { rememberFocusOfEdit } from "../editing/undo_focus.ts";

@@ -16,9 +16,9 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { inSlices } from "#client/runtime/time_slices.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { isRunningWindowReceivers } from "#client/storage/locks/window_receivers.ts";

@@ -1,4 +1,4 @@
-import { EventHub } from "#client/runtime/event_hub.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 
 export interface Cut {
   id: string;

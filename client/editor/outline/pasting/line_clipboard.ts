@@ -1,4 +1,4 @@
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";

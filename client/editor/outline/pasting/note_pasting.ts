@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";

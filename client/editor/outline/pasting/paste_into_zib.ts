@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { type HtmlOptions, htmlToLineTree } from "../../clipboard/html/html_lines.ts";

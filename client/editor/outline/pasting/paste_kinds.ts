@@ -1,4 +1,4 @@
-import { listenToHost } from "#client/runtime/desktop_host.ts";
+import { listenToHost } from "#client/runtime/window/desktop_host.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";

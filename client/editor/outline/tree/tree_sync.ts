@@ -1,4 +1,4 @@
-import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import type { NoteChange, NotesPort } from "../notes/notes_port.ts";
 import type { TypedTexts } from "../notes/typed_texts.ts";
 import type { WriteQueue } from "../notes/write_queue.ts";

@@ -1,4 +1,4 @@
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { chosenLinesOf } from "../choosing/line_choosing.ts";
 import type { OutlineAddition } from "../needs.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";

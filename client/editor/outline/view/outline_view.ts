@@ -1,4 +1,4 @@
-import { whenIdleAfterPaint } from "#client/runtime/sleep.ts";
+import { whenIdleAfterPaint } from "#client/runtime/waiting/sleep.ts";
 import { cutLines } from "../pasting/cut_lines.ts";
 import { timed } from "../timing.ts";
 import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";

@@ -1,4 +1,4 @@
-import { orAfter } from "#client/runtime/sleep.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 
 /** How high the lines of an outline were when it was left, so that the scroll bar need not guess. */

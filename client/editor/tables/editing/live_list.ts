@@ -2,7 +2,7 @@ import { heldByLinesInCells } from "#client/editor/line/text_place.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CellPlace } from "../cell_places.ts";

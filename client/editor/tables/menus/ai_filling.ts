@@ -4,7 +4,7 @@ import { tableAutofill } from "#client/model/tags/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { SelectSourceType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { TableBlock } from "../table_block.ts";

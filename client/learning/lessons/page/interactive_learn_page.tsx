@@ -1,10 +1,9 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { studySession } from "#client/cards/needs.ts";
-import { learnPdfPageSetSectionHasLearned } from "#client/learning/state/sections.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -14,7 +13,8 @@ import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { openLessonViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
 import { useTitleOfScreen } from "#client/ui/registries/screen_titles.ts";
-import { countPhoneStep } from "../../phone/phone_steps.ts";
+import { countPhoneStep } from "../../plan/state/phone_steps.ts";
+import { learnPdfPageSetSectionHasLearned } from "../../plan/state/plan_sections.ts";
 import { LessonContext, type LessonInPlay } from "../player/lesson_in_play.tsx";
 import { InteractiveLearnLessonPlayer } from "../player/lesson_player.tsx";
 import { LESSON_STATS, readLessonStats, withLessonActivity } from "../player/session_stats.ts";

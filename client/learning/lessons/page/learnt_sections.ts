@@ -1,6 +1,6 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { coursesOfSources } from "../../needs.ts";
 import { type LessonSource, loadSections } from "../run/lesson_source.ts";
 import type { KnownSection } from "./lesson_topics.ts";

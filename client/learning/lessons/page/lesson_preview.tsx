@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { type InteractiveLearnLesson, readLesson } from "#client/records/lessons/lesson.ts";
 import { noLessonProgress } from "#client/records/lessons/lesson_zib.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";

@@ -1,12 +1,12 @@
-import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "#client/learning/outline/outline_lines.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "../../plan/outline/outline_lines.ts";
 import {
   bulletKeyOf,
   isUnderPath,
   listOutlineBullets,
   listOutlineLines,
   skippedBulletsOf,
-} from "#client/learning/state/topic_tree.ts";
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+} from "../../plan/state/topic_tree.ts";
 
 /** A section that the student has learnt. */
 export interface KnownSection {

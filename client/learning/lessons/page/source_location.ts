@@ -1,12 +1,12 @@
-import { getFileTextForSourceFile } from "#client/learning/source_text/source_text.ts";
 import { ofSourceKind } from "#client/model/documents/sources.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { SourceKind } from "#client/records/source_kinds.ts";
-import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { minutesAndSeconds } from "#client/runtime/values/clock_text.ts";
 import { sourceOnScreen, sourceReading } from "../../needs.ts";
-import { getLearnPdfOutlineBulletText } from "../../outline/outline_lines.ts";
+import { getLearnPdfOutlineBulletText } from "../../plan/outline/outline_lines.ts";
+import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 
 /** Where a section stands in a source that has no pages. */

@@ -1,7 +1,7 @@
-import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { learnPdfPageGetSectionById } from "../../plan/state/plan_sections.ts";
 import { openLessonSection } from "../open_lesson.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
 import { linesBesides, linesOfTopics } from "./lesson_topics.ts";

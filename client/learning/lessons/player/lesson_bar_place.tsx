@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
 import { createPortal } from "react-dom";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 
 const place = new ReactiveVar<HTMLElement | null>(null, Object.is, "lessonBarPlace");
 const setPlace = (element: HTMLElement | null) => place.set(element);

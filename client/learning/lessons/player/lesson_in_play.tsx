@@ -3,10 +3,10 @@ import type { InteractiveLearnLesson, LessonSlide } from "#client/records/lesson
 import type { LessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { getCompletionKey } from "#client/records/lessons/slide_keys.ts";
 import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script.ts";
-import type { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import type { LessonPdfPages } from "../page/lesson_pdf_pages.ts";
 import type { LessonReviewAnswers } from "../review/review_answers.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
+import type { TutorConversation } from "../tutor/conversation/tutor_conversation.ts";
 import type { WhiteboardItemSummary } from "../whiteboard/lesson_whiteboard.ts";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import type { LessonSessionStats } from "./session_stats.ts";

@@ -16,12 +16,12 @@ import { BookOpenTextIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon }
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
-import { TutorConversationView } from "../../tutor/conversation/tutor_conversation_view.tsx";
 import { openLessonSection } from "../open_lesson.ts";
 import { SlideBeside } from "../slides/read_only_slide.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
 import { FailedVideoBanner } from "../slides/slide_video.tsx";
 import { LessonSlideView } from "../slides/slide_view.tsx";
+import { TutorConversationView } from "../tutor/conversation/tutor_conversation_view.tsx";
 import { NarrationBar, useNarration } from "../whiteboard/narration_bar.tsx";
 import type { NarrationClock } from "../whiteboard/narration_clock.ts";
 import { InLessonBar } from "./lesson_bar_place.tsx";

@@ -1,5 +1,5 @@
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { issueReports } from "#client/ui/needs.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";

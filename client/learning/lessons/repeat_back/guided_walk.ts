@@ -1,10 +1,10 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { isAboutOneOf } from "../player/coverage.ts";
 import { callForLesson, RepeatBackEdits, RepeatBackGrades, RepeatBackPlan } from "../run/lesson_calls.ts";

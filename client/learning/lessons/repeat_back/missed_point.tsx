@@ -1,10 +1,10 @@
 import { type ReactElement, useContext, useEffect, useRef, useState } from "react";
-import { ShownText } from "#client/learning/quizzes/questions/shown_text.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { highlightNamed } from "#client/ui/display/painted_text.ts";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
+import { ShownText } from "../../plan/state/shown_text.ts";
 import { placeOfSlideAbout, textOfSlide } from "../player/coverage.ts";
 import { isTeaching } from "../player/lesson_flow.ts";
 import { LessonContext, useLessonInPlay } from "../player/lesson_in_play.tsx";

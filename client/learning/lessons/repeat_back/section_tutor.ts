@@ -1,10 +1,10 @@
 import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
 import { isSpokenTextMatch } from "#client/ai_agent/voice/spoken_match.ts";
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { TutorConversation } from "../tutor/conversation/tutor_conversation.ts";
 import type { SectionTutor } from "./guided_walk.ts";
 
 /** Its voice goes on for a while after the answer is written, and what a microphone has heard comes late. */

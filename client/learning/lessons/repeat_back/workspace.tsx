@@ -2,10 +2,10 @@ import { type ReactElement, type ReactNode, useEffect, useRef, useState } from "
 import { createPortal } from "react-dom";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { AiFeature, enableAIFeatures, isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";

@@ -3,8 +3,8 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { CheckOf } from "#client/records/lessons/lesson_check.ts";
 import { quizCheckFor } from "#client/records/lessons/quiz_checks.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { learnPdfPageGetSectionById } from "../../state/sections.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { learnPdfPageGetSectionById } from "../../plan/state/plan_sections.ts";
 import { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
 
 /** What the lesson that has left this card can ask with options. Nothing once that lesson is another one. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { z } from "zod";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import type { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";

@@ -3,7 +3,7 @@ import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connectio
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { readOcclusionFigures } from "#client/records/lessons/lesson.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { toast } from "#client/ui/popups/toast.ts";

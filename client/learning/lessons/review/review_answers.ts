@@ -4,8 +4,8 @@ import { type CardType, FORWARD_CARD_TYPE, type RepetitionInteraction } from "#c
 import type { LessonSlide, OcclusionFigure } from "#client/records/lessons/lesson.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import type { LessonFieldResult } from "../slides/answer_field.tsx";

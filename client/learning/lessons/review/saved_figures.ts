@@ -4,7 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { OcclusionFigure } from "#client/records/lessons/lesson.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LessonPdfPages } from "../page/lesson_pdf_pages.ts";

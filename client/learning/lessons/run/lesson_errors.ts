@@ -2,7 +2,7 @@ import { PipelineError } from "#client/ai_calls/runs/pipeline_requests.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { wordsForFailure } from "../../pipeline/failure_words.ts";
+import { wordsForFailure } from "../../plan/pipeline/failure_words.ts";
 
 function isOutOfCreditsLessonError(error: unknown): boolean {
   return (error as { type?: unknown } | undefined)?.type === "out-of-ai-credits";

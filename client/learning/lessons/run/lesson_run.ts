@@ -4,8 +4,8 @@ import type { ContinuedBy, PromptPipelineRunConnection } from "#client/ai_calls/
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type InteractiveLearnLesson, readLesson, type StoredLesson } from "#client/records/lessons/lesson.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
 import {

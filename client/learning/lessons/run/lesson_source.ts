@@ -3,9 +3,9 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
+import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../plan/state/source_state.ts";
 import { getLessonSourceKey, type LessonInput, type ThinSourceDetail } from "../saved/run_record.ts";
 
 /** The section that a lesson teaches, within its source. */

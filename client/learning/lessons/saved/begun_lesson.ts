@@ -1,8 +1,8 @@
-import { learnPdfPageGetSectionById } from "#client/learning/state/sections.ts";
-import { findLearningSource } from "#client/learning/state/source_state.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { learnPdfPageGetSectionById } from "../../plan/state/plan_sections.ts";
+import { findLearningSource } from "../../plan/state/source_state.ts";
 import { openLessonSection } from "../open_lesson.ts";
 
 interface BegunLesson {

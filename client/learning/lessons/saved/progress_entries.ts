@@ -1,5 +1,5 @@
 import type { AddedLessonSlide, LessonProgress, LessonProgressEntry } from "#client/records/lessons/lesson_zib.ts";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 
 /*
  * Progress is stored fact by fact: a slide that is done, one that was skipped, the present place. So two windows or devices write

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 
 /** Of a source of a page or two with little text. */

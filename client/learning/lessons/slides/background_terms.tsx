@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { BackgroundTerm, LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { TenSecondProgressBar } from "#client/ui/controls/progress_bar.tsx";

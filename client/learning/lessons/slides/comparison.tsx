@@ -1,5 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
-import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";

@@ -3,7 +3,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 /** By what was asked. Wrong options are looked at more than once. */

@@ -1,6 +1,6 @@
 import { gradeAnswerWithAI } from "#client/ai_calls/grading/grading.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 export type GradeVerdict = "correct" | "partially_correct" | "incorrect";

@@ -1,17 +1,17 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_actions.ts";
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon, HintOutlineIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
-import { requestQuestionHint } from "../../tutor/conversation/quick_prompts.ts";
-import type { TutorConversation } from "../../tutor/conversation/tutor_conversation.ts";
 import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import { useTools } from "../tools/use_tools.tsx";
+import { requestQuestionHint } from "../tutor/conversation/quick_prompts.ts";
+import type { TutorConversation } from "../tutor/conversation/tutor_conversation.ts";
 import { LessonText } from "./lesson_text.tsx";
 
 /** So that "I don't understand the hint" means something to it. Who wants to hear the tutor hears the hint. */

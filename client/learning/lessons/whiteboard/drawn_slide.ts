@@ -1,7 +1,7 @@
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import type { WhiteboardAction } from "#client/records/lessons/whiteboard_script.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { LessonWhiteboard, type WhiteboardOptions } from "./lesson_whiteboard.ts";
 import { type ScheduledWhiteboardAction, SPOKEN_MS_PER_CHARACTER } from "./narration.ts";

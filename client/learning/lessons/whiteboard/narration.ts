@@ -1,5 +1,5 @@
 import type { WhiteboardAction, WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
-import { escapeForRegExp } from "#client/runtime/texts.ts";
+import { escapeForRegExp } from "#client/runtime/values/texts.ts";
 
 /*
  * When the tutor does what, by the words it says. Places count characters, of which one outside the basic plane, such as an emoji, is

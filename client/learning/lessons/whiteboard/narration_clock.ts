@@ -1,5 +1,5 @@
 import type { WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { type NarrationPhrase, SPOKEN_MS_PER_CHARACTER, splitNarrationPhrases } from "./narration.ts";
 
 /** A voice that says one text. Places are those of `String`. */

@@ -1,9 +1,9 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { withLock } from "#client/runtime/named_locks.ts";
-import { buildNumberedOutlineForLinking } from "../../outline/numbered_outline.ts";
-import { mayLearnWithAi, runLearningPrompt } from "../../pipeline/learning_prompt.ts";
-import { learnPdfPageGetSectionById } from "../../state/sections.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { buildNumberedOutlineForLinking } from "../../plan/outline/numbered_outline.ts";
+import { mayLearnWithAi, runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
+import { learnPdfPageGetSectionById } from "../../plan/state/plan_sections.ts";
 import { renderQuestion } from "../questions/plain_question.ts";
 import { examStore, findSource } from "./exam_store.ts";
 

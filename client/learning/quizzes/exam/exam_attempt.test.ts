@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { ExamAttempt, type Grader } from "./exam_attempt.ts";
 import { withoutAttempt } from "./exam_operations.ts";
 import type { ExamStore } from "./exam_store.ts";

@@ -1,11 +1,11 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { FreeResponseGrade, PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Semaphore } from "#client/runtime/some_at_once.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { Semaphore } from "#client/runtime/waiting/some_at_once.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { gradeOfAnswer, normalizeAnswerText, resultOf } from "../questions/exam_questions.ts";
 import { ExamClock } from "./exam_clock.ts";
 import { attemptNumberOf } from "./exam_operations.ts";

@@ -4,8 +4,8 @@ import {
   type PracticeExam,
   type PracticeExamQuestion,
 } from "#client/records/practice_exam.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { isPracticeExamFinished } from "./exam_progress.ts";
 import { examStore, findSource } from "./exam_store.ts";
 import { quizTopicsOf } from "./section_topics.ts";

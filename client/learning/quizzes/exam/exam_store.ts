@@ -2,7 +2,7 @@ import { getLearningContentReactive, type LearningContentDraft } from "#client/m
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { findLearningSource } from "../../state/source_state.ts";
+import { findLearningSource } from "../../plan/state/source_state.ts";
 
 /** The one door to stored exams. Several windows and a writer of questions may be at the same exam at once. */
 export interface ExamStore {

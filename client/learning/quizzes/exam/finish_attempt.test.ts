@@ -4,7 +4,7 @@ import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { listTopics } from "../../state/topic_tree.ts";
+import { listTopics } from "../../plan/state/topic_tree.ts";
 import { learnPdfPageStoreTextPracticeExamData } from "./exam_operations.ts";
 import { examStore } from "./exam_store.ts";
 import { finishAttempt } from "./finish_attempt.ts";

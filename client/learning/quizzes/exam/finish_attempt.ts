@@ -1,7 +1,7 @@
 import type { LearnPdfSection, TopicProgressNode } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { changeTopics, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { changeTopics, listTopics, topicTreeOf } from "../../plan/state/topic_tree.ts";
 import { resultOf } from "../questions/exam_questions.ts";
 import { isQuestionDone } from "./exam_progress.ts";
 import { examStore } from "./exam_store.ts";

@@ -8,7 +8,7 @@ import {
   listTopics,
   type TopicEntry,
   topicTreeOf,
-} from "../../state/topic_tree.ts";
+} from "../../plan/state/topic_tree.ts";
 
 /** What a quiz has to know of the outline on which its questions were written. Nothing of it without a section. */
 export interface QuizTopics {

@@ -1,8 +1,8 @@
 import { type ReactElement, useState } from "react";
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";

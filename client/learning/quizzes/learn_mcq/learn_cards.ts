@@ -8,7 +8,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { findLearningSource } from "../../state/source_state.ts";
+import { findLearningSource } from "../../plan/state/source_state.ts";
 import type { ChoiceCard } from "./rounds.ts";
 
 /** A card with both sides, of which one can be chosen among others. */

@@ -6,7 +6,7 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncWithLoader } from "#client/ui/hooks/use_async.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
-import { navigateToLearnSummary } from "../../summary/open_summary.ts";
+import { navigateToLearnSummary } from "../../plan/summaries/open_summary.ts";
 import { letterOf, QuestionFrame } from "../questions/question_frame.tsx";
 import { AnswerOption } from "../screen/question_view.tsx";
 import { type LearnMCQCard, loadLearnMCQCards, type OriginOfDeck } from "./learn_cards.ts";

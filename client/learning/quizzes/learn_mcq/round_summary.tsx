@@ -1,5 +1,5 @@
 import { Fragment, type ReactElement, useState } from "react";
-import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

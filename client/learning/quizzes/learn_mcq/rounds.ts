@@ -1,4 +1,4 @@
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 
 export interface ChoiceCard {
   id: string;

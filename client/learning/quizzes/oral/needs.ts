@@ -1,7 +1,7 @@
 import { service } from "#libs/shared/service.ts";
 
 /** Says something aloud. Without a voice it is said at once. */
-// Filled in client/frame/feature_places/learning_tools.ts
+// Filled in client/start/feature_places/learning_tools.ts
 export const examinerVoice = service<{ say(text: string): { ended: Promise<void>; stop(): void } }>("examinerVoice", {
   say: () => ({ ended: Promise.resolve(), stop() {} }),
 });

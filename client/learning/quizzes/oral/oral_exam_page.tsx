@@ -1,10 +1,10 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { minutesAndSeconds } from "#client/runtime/clocks.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { unwrittenWork } from "#client/runtime/unwritten_work.ts";
+import { minutesAndSeconds } from "#client/runtime/values/clock_text.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";

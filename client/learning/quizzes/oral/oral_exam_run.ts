@@ -1,8 +1,8 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { wordsForFailure } from "../../pipeline/failure_words.ts";
+import { wordsForFailure } from "../../plan/pipeline/failure_words.ts";
 import type {
   AskedOralQuestion,
   ExaminerRequest,

@@ -1,13 +1,13 @@
 import type { LearnPdfSection, TopicMastery } from "#client/records/learning_source.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { changeSection, learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { changeSection, learnPdfPageGetSectionsInOrder } from "../../plan/state/plan_sections.ts";
 import {
   bulletKeyOf,
   changeTopics,
   listOutlineBullets,
   skippedBulletsOf,
   topicTreeOf,
-} from "../../state/topic_tree.ts";
+} from "../../plan/state/topic_tree.ts";
 import type { AskedOralQuestion, OralExamGrade, OralExamMaterial } from "./oral_exam_calls.ts";
 
 type Verdict = OralExamGrade["questions"][number]["verdict"];

@@ -1,5 +1,5 @@
 import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
-import { murmurHash3 } from "#client/runtime/murmur_hash.ts";
+import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { resultOfCloze } from "./cloze_answer.ts";
 
 export interface ExamAnswer {

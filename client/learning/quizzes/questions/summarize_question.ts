@@ -1,9 +1,9 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
-import { Semaphore } from "#client/runtime/some_at_once.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { mayLearnWithAi, runLearningPrompt } from "../../pipeline/learning_prompt.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
+import { Semaphore } from "#client/runtime/waiting/some_at_once.ts";
+import { mayLearnWithAi, runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
 
 /** Cases begin alike: cut to a line, nobody could tell one from the next. */
 const LONG_QUESTION = 160;

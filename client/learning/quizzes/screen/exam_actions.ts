@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { skipTopics } from "../../state/sections.ts";
+import { skipTopics } from "../../plan/state/plan_sections.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import { attemptNumberOf, learnPdfPageClearPracticeExamAttemptState, withoutAttempt } from "../exam/exam_operations.ts";
 import { isQuestionAnswered } from "../exam/exam_progress.ts";

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { studySession } from "#client/cards/needs.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";

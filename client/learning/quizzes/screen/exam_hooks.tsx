@@ -13,7 +13,7 @@ import {
   registerAIAgentContextProvider,
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
-import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../state/source_state.ts";
+import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../plan/state/source_state.ts";
 import { backfillQuizOutlineBulletNumbers, hasUnlinkedQuestions } from "../exam/backfill_bullets.ts";
 import { ExamAttempt } from "../exam/exam_attempt.ts";
 import { attemptNumberOf, learnPdfPageClearPracticeExamAttemptState } from "../exam/exam_operations.ts";

@@ -7,7 +7,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { changeSection } from "../../state/sections.ts";
+import { changeSection } from "../../plan/state/plan_sections.ts";
 import type { ExamScore } from "../exam/exam_score.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
 

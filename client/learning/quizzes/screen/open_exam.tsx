@@ -9,7 +9,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ExamPadFilledIcon, ReplayIcon } from "#client/ui/icons/icons.ts";
 import { courseScope } from "#client/ui/registries/course_scope.ts";
-import type { LessonTutorQuestion } from "../../tutor/lesson_tutors.ts";
+import type { LessonTutorQuestion } from "../../lessons/tutor/lesson_tutors.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import { attemptNumberOf } from "../exam/exam_operations.ts";
 import { isQuestionDone } from "../exam/exam_progress.ts";
@@ -45,7 +45,7 @@ const QuestionSetTools = lazyComponent(
 );
 
 const SessionQuizTutor = lazyComponent(
-  async () => (await import("../../tutor/session_quiz/session_quiz_tutor.tsx")).SessionQuizTutor,
+  async () => (await import("../session/tutor/session_quiz_tutor.tsx")).SessionQuizTutor,
   null,
 );
 

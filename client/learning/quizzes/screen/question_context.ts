@@ -1,5 +1,5 @@
 import { makePracticeExamQuestionContext } from "#client/ai_agent/contexts/practice_exam_context.ts";
-import { openAIChatWithPrompt } from "#client/ai_agent/opening.ts";
+import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";

@@ -1,13 +1,13 @@
 import type { ReactElement } from "react";
 import type { PracticeExamQuestion, QuestionCheckRecord } from "#client/records/practice_exam.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import type { TopicEntry } from "../../state/topic_tree.ts";
+import type { TopicEntry } from "../../plan/state/topic_tree.ts";
 
 interface QuestionDebugProps {
   topics: readonly TopicEntry[];

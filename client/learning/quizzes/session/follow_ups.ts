@@ -3,10 +3,10 @@ import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
+import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
 import { readQuestions } from "../writing/written_questions.ts";
 

@@ -1,7 +1,7 @@
 import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { findSource } from "../exam/exam_store.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";

@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect } from "react";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { minutesAndSeconds } from "#client/runtime/values/clock_text.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { usePolling } from "#client/ui/hooks/use_polling.ts";
 import type { ExamClock } from "../exam/exam_clock.ts";

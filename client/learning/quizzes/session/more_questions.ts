@@ -1,6 +1,6 @@
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withWrittenQuestions } from "../exam/exam_operations.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
 import { mayWriteQuiz } from "../writing/may_write_quiz.ts";

@@ -1,5 +1,5 @@
 import { highlightNamed } from "#client/ui/display/painted_text.ts";
-import { ShownText } from "../questions/shown_text.ts";
+import { ShownText } from "../../plan/state/shown_text.ts";
 import "./quoted_passages.css";
 
 /** Steps of an explanation take turns with these. */

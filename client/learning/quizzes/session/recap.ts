@@ -4,8 +4,8 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
 import type { ExamScore } from "../exam/exam_score.ts";
 import { type QuizTopics, topicsOfQuestion } from "../exam/section_topics.ts";
 import { plainQuestion } from "../questions/plain_question.ts";

@@ -3,8 +3,8 @@ import { getLearningContentReactive } from "#client/model/payloads/learning_cont
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";

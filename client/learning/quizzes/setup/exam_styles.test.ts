@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { type CourseOfSource, coursesOfSources } from "../../needs.ts";
-import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
+import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
 import {
   buildQuizOptionsFromStyle,
   choiceOfClass,
@@ -13,7 +13,7 @@ import {
   withChoice,
 } from "./exam_styles.ts";
 
-vi.mock("../../pipeline/learning_prompt.ts", () => ({ runLearningPrompt: vi.fn() }));
+vi.mock("../../plan/pipeline/learning_prompt.ts", () => ({ runLearningPrompt: vi.fn() }));
 
 const upload = (text: string, output: string) => {
   vi.mocked(runLearningPrompt).mockResolvedValue({ output } as Awaited<ReturnType<typeof runLearningPrompt>>);

@@ -10,9 +10,9 @@ import {
 } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coursesOfSources } from "../../needs.ts";
-import { runLearningPrompt } from "../../pipeline/learning_prompt.ts";
-import { hasOwnQuestions } from "../../pipeline/source_profile.ts";
-import { mergeLearnPdfState } from "../../state/source_state.ts";
+import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
+import { hasOwnQuestions } from "../../plan/pipeline/source_profile.ts";
+import { mergeLearnPdfState } from "../../plan/state/source_state.ts";
 import { type ExamCatalogEntry, getDefaultExamQuestionFormats, getQuizExamCatalog } from "../writing/exam_catalog.ts";
 import { examStyleLabel, type QuizRequestOptions, questionCounts } from "../writing/quiz_options.ts";
 import { examFiles } from "./needs.ts";

@@ -1,6 +1,6 @@
 import type { LearnPdfSection, TopicMastery } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { bulletKeyOf, listOutlineBullets, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
+import { bulletKeyOf, listOutlineBullets, listTopics, topicTreeOf } from "../../plan/state/topic_tree.ts";
 
 /** What a quiz can be narrowed to. */
 export interface QuizTopic {

@@ -1,8 +1,8 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { areSectionsEnough } from "../../panel/analyze_rest.tsx";
-import { learnPdfPageGetSectionsInOrder } from "../../state/sections.ts";
-import { openPracticeMaterialPicker } from "../../tutor/home/material_picker.tsx";
+import { openPracticeMaterialPicker } from "../../lessons/tutor/home/material_picker.tsx";
+import { areSectionsEnough } from "../../plan/pipeline/analyze_rest.tsx";
+import { learnPdfPageGetSectionsInOrder } from "../../plan/state/plan_sections.ts";
 import { findSource } from "../exam/exam_store.ts";
 import { openOralExam } from "../open_quiz.ts";
 import { openQuizSetup } from "./exam_style_setup.tsx";

@@ -1,5 +1,5 @@
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import { ReactiveMap } from "#client/runtime/reactive_map.ts";
+import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 import { getQuizExamCatalog } from "../writing/exam_catalog.ts";
 import { examStyleKey } from "../writing/quiz_options.ts";
 

@@ -1,7 +1,7 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
-import { minutesAndSeconds } from "#client/runtime/clocks.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { minutesAndSeconds } from "#client/runtime/values/clock_text.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";

@@ -1,9 +1,9 @@
 import { type ReactElement, type ReactNode, useEffect, useRef } from "react";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { highlightNamed } from "#client/ui/display/painted_text.ts";
-import { ShownText } from "../questions/shown_text.ts";
+import { ShownText } from "../../plan/state/shown_text.ts";
 import "./text_marks.css";
 import { type TextMark, toggledMark } from "./text_marks.ts";
 

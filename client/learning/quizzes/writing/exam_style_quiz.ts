@@ -7,7 +7,7 @@ import type {
   QuestionSetStructure,
   QuizGenerationOptions,
 } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { promptOfExamFormat } from "./exam_catalog.ts";
 import type { WritingMaterial } from "./question_writers.ts";

@@ -1,6 +1,6 @@
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
-import { getFileTextForSourceFile } from "../../source_text/source_text.ts";
+import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
 import { findSource } from "../exam/exam_store.ts";
 
 /** The texts of former exams, as an example for new questions. What is private or gone adds nothing. */

@@ -1,7 +1,7 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { keepImageData } from "#client/model/files/stored_images.ts";
 import type { GeneratedQuizQuestion } from "#client/records/practice_exam.ts";
-import { PromiseMap } from "#client/runtime/promise_map.ts";
+import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 
 const EXHIBIT = /learn-pdf-image:(\d+)/g;
 

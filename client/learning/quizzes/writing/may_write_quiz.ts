@@ -1,7 +1,7 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";

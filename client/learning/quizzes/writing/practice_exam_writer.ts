@@ -1,10 +1,10 @@
 import { isReportableAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
-import { sleep } from "#client/runtime/sleep.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { wordsForFailure } from "../../pipeline/failure_words.ts";
-import { isAiCallError } from "../../pipeline/learning_prompt.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { wordsForFailure } from "../../plan/pipeline/failure_words.ts";
+import { isAiCallError } from "../../plan/pipeline/learning_prompt.ts";
 import { learnPdfPageUpdateStreamingPracticeExamData as update } from "../exam/exam_operations.ts";
 import { examStore } from "../exam/exam_store.ts";
 import { QuizNoQuestionsError } from "./no_questions.ts";

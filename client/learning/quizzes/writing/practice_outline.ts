@@ -1,7 +1,7 @@
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import { getLearnPdfOutlineBulletText, isHeader } from "../../outline/outline_lines.ts";
-import { bulletKeyOf } from "../../state/topic_tree.ts";
+import { getLearnPdfOutlineBulletText, isHeader } from "../../plan/outline/outline_lines.ts";
+import { bulletKeyOf } from "../../plan/state/topic_tree.ts";
 import { buildSectionQuizOutline, keepBullets } from "./quiz_outline.ts";
 
 /** A bullet with where it comes from: quizzes on a whole source mix those of all sections. */

@@ -6,7 +6,7 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuestionCheckRecord } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { plainQuestion } from "../questions/plain_question.ts";

@@ -1,7 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AI_PRACTICE_EXAM_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { getFileTextForSourceFile } from "../../source_text/source_text.ts";
+import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
 import { examStore } from "../exam/exam_store.ts";
 import { outlineOfText } from "../from_text/pasted_text.ts";
 import { openSessionQuiz } from "../open_quiz.ts";

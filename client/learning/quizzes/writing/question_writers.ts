@@ -6,7 +6,7 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { requestFromPipeline } from "#client/ai_calls/runs/pipeline_requests.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { DEFAULT_QUESTION_COUNT } from "./quiz_options.ts";

@@ -4,8 +4,8 @@ import type {
   QuizGenerationOptions,
   QuizQuestionType,
 } from "#client/records/practice_exam.ts";
-import { withoutUndefined } from "#client/runtime/objects.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { withoutUndefined } from "#client/runtime/values/records.ts";
 
 /** How questions ask. "recall" is written by its own prompt, the others by a pipeline. */
 export const questionStyles = [

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
-import { bulletKeyOf } from "../../state/topic_tree.ts";
+import { bulletKeyOf } from "../../plan/state/topic_tree.ts";
 import {
   bulletKeysByNumber,
   hasSameBullets,

@@ -1,6 +1,6 @@
 import type { LearnPdfSection, TopicProgressNode } from "#client/records/learning_source.ts";
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import { citedBulletTextOf, getHeaderLevel, isHeader } from "../../outline/outline_lines.ts";
+import { citedBulletTextOf, getHeaderLevel, isHeader } from "../../plan/outline/outline_lines.ts";
 import {
   buildTopicTree,
   bulletKeyOf,
@@ -8,7 +8,7 @@ import {
   listOutlineBullets,
   listTopics,
   topicTreeOf,
-} from "../../state/topic_tree.ts";
+} from "../../plan/state/topic_tree.ts";
 import { normalizeQuizGenerationOptions, type QuizRequestOptions } from "./quiz_options.ts";
 import type { QuizScope } from "./topic_coverage.ts";
 

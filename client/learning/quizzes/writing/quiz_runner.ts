@@ -13,10 +13,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { prepareLearnPdfSectionText } from "../../pipeline/key_topics.ts";
-import { distinctPages } from "../../source_text/distinct_pages.ts";
-import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../state/sections.ts";
-import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../state/topic_tree.ts";
+import { prepareLearnPdfSectionText } from "../../plan/pipeline/key_topics.ts";
+import { distinctPages } from "../../plan/source_text/distinct_pages.ts";
+import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../plan/state/plan_sections.ts";
+import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../plan/state/topic_tree.ts";
 import {
   canBeWrittenAgain,
   learnPdfPageFindInProgressPracticeExam,

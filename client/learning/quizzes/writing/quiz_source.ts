@@ -1,13 +1,13 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { pagePictures } from "../../needs.ts";
-import type { PageText } from "../../source_text/source_places.ts";
+import type { PageText } from "../../plan/source_text/source_places.ts";
 import {
   getFileTextForSourceFile,
   getUploadedPdfPageTextEntries,
   joinPages,
   readWholePdf,
-} from "../../source_text/source_text.ts";
+} from "../../plan/source_text/source_text.ts";
 
 /** What questions are written from. */
 export interface QuizSource {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import { buildTopicTree, listTopics } from "../../state/topic_tree.ts";
+import { buildTopicTree, listTopics } from "../../plan/state/topic_tree.ts";
 import type { QuizQuestionQuality } from "./question_checks.ts";
 import {
   type CoverageJob,

@@ -1,7 +1,7 @@
 import type { TopicProgressNode } from "#client/records/learning_source.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
-import { citedBulletTextOf, getHeaderLevel, isHeader, readDashBullet } from "../../outline/outline_lines.ts";
-import { getSkippedPaths, isUnderPath, listOutlineBullets, listTopics } from "../../state/topic_tree.ts";
+import { citedBulletTextOf, getHeaderLevel, isHeader, readDashBullet } from "../../plan/outline/outline_lines.ts";
+import { getSkippedPaths, isUnderPath, listOutlineBullets, listTopics } from "../../plan/state/topic_tree.ts";
 import { plainQuestion, renderQuestion } from "../questions/plain_question.ts";
 import { QuizNoQuestionsError, type RejectionSummary } from "./no_questions.ts";
 import { type ClassifiedQuestion, isGivenAwayByLength, type QuizQuestionQuality } from "./question_checks.ts";

@@ -1,6 +1,6 @@
 import { type ReactElement, useState } from "react";
-import { messageOf } from "#client/runtime/message_of.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextDocumentIcon } from "#client/ui/icons/icons.ts";

@@ -3,7 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { SearchQuery, SearchQueryExpression } from "#client/records/search_query.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import { type KindTest, ZibMark } from "#client/storage/tinygraph/core/zib_kinds.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { hasMark } from "#client/storage/tinygraph/queries/kind_tests.ts";

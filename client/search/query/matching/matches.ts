@@ -2,7 +2,7 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { QueryCandidates, soughtText } from "./candidates.ts";

@@ -17,7 +17,7 @@ import type {
 } from "#client/records/search_query.ts";
 import { FieldType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { nowSeconds } from "#client/runtime/app_clock.ts";
+import { nowSeconds } from "#client/runtime/waiting/app_clock.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { CardFlag, LinkType, masteryLevels } from "#client/storage/tinygraph/graph_codes.ts";
 import { practiceTimes } from "#client/storage/tinygraph/needs.ts";

@@ -1,6 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { getSearchEngine } from "../../search_engine.ts";
 

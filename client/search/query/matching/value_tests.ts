@@ -9,8 +9,8 @@ import {
   RelativeDateWord,
   TextMatcherType,
 } from "#client/records/search_query.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
 import { firstDayOfWeek } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
 /**
  * Whether a text, number or day is as a condition wants it. A condition that its author hasn't finished holds for

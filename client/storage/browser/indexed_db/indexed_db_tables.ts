@@ -1,5 +1,5 @@
 import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
-import { LazyKeyedMap } from "#client/runtime/lazy_keyed_map.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseName } from "../../ids/database_name.ts";
 import type { KnowledgeBaseId } from "../../ids/knowledge_base_forms.ts";

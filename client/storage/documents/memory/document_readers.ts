@@ -1,5 +1,5 @@
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { fieldMatching } from "../../needs.ts";
 
 type Dependency = InstanceType<typeof Tracker.Dependency>;

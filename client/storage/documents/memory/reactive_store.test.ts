@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { ReactiveStore } from "./reactive_store.ts";
 
 interface View {

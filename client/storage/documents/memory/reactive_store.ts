@@ -1,7 +1,7 @@
 import { dequal } from "dequal/lite";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { generateId } from "../../ids/document_id.ts";
 import type { FindOptions, Modifier, Selector } from "../document_collection.ts";
 import { applySetChanges, assertNoReservedKeys } from "../nested_fields.ts";

@@ -1,4 +1,4 @@
-import { KeyedDependencies } from "#client/runtime/keyed_dependencies.ts";
+import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
 
 /**
  * The ids of the documents that have a value in one top-level field. Only truthy values are listed. Readers of a value

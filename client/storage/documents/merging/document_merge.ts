@@ -6,7 +6,7 @@ import {
   SyncFieldKeys,
   U_LAST_UPDATE_TIME,
 } from "#client/records/document_fields.ts";
-import { isRecord } from "#client/runtime/objects.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import type { ChangeSet } from "../made_changes.ts";
 import { isReservedNestedKey } from "../nested_fields.ts";
 import { type CollectionSchema, isSyncedSchemaField } from "./change_filter.ts";

@@ -1,5 +1,5 @@
 import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
-import { isRecord } from "#client/runtime/objects.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import { topLevelField, valueAtPath } from "../nested_fields.ts";
 import type { CollectionSchema } from "./change_filter.ts";
 

@@ -1,4 +1,4 @@
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 
 /**
  * Gathers the lookups of one tick into one read of the local store. Each key is read once: whether it was found or not,

@@ -6,11 +6,11 @@ import {
   X_NUMBER_ID,
   Y_LAST_LOCAL_TIME,
 } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { EventHub } from "#client/runtime/event_hub.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { TimeSlices } from "#client/runtime/time_slices.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { writeGuarantee } from "../../locks/write_guarantee.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";

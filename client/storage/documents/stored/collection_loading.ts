@@ -1,5 +1,5 @@
 import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { JobCategory } from "../../jobs/job_categories.ts";
 import { runJob } from "../../jobs/run_job.ts";
 import { deletedTableOf } from "../../local_store/schema.ts";

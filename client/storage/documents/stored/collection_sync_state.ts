@@ -1,7 +1,7 @@
 import { dequal } from "dequal/lite";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
-import { Tracker } from "#client/runtime/tracker.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { JobCategory } from "../../jobs/job_categories.ts";
 import { runJob } from "../../jobs/run_job.ts";

@@ -9,7 +9,7 @@ import {
   Y_LAST_LOCAL_TIME,
   Z_DERIVED_FIELD_VERSIONS,
 } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { BackgroundJobManager } from "../../jobs/background_job_manager.ts";
 import { isUndoRecordingPaused } from "../../locks/undo_pause.ts";
 import { writeGuarantee } from "../../locks/write_guarantee.ts";

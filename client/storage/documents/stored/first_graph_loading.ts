@@ -1,5 +1,5 @@
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { nextMessageTask } from "#client/runtime/sleep.ts";
+import { nextMessageTask } from "#client/runtime/waiting/sleep.ts";
 import { indexedDbTables } from "../../local_store/needs.ts";
 import { missingIdsTableOf } from "../../local_store/schema.ts";
 import { tinyGraphInitializeIdsSharedLock } from "../../locks/storage_locks.ts";

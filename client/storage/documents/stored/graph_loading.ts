@@ -1,5 +1,5 @@
 import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import type { ClientDatabaseStore } from "../../local_store/client_database_store.ts";
 import { writeGuarantee } from "../../locks/write_guarantee.ts";
 import { graphMigration } from "../../needs.ts";

@@ -1,5 +1,5 @@
 import { type StoredDocument, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { isRunningWindowReceivers } from "../../locks/window_receivers.ts";
 import {
   canClearZibFromReactiveStore,

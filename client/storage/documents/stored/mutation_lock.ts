@@ -1,4 +1,4 @@
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 
 /** Shorter than two frames: a key that is pressed during a long series of writes is answered in time. */
 const LONGEST_SLICE_MS = 25;

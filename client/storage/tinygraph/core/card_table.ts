@@ -1,6 +1,6 @@
 import { CardFlag } from "../graph_codes.ts";
-import { type ReplaceColumn, resizedTo } from "./columns.ts";
 import { NodeIds } from "./node_ids.ts";
+import { type ReplaceColumn, resizedTo } from "./typed_columns.ts";
 
 /** What the graph keeps of a card. Times are in seconds where they do not say otherwise, 0 for none. */
 export interface CardNode {

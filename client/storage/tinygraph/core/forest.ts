@@ -1,6 +1,6 @@
-import type { ReplaceColumn } from "./columns.ts";
 import type { NodeIds } from "./node_ids.ts";
 import type { Texts } from "./texts.ts";
+import type { ReplaceColumn } from "./typed_columns.ts";
 
 /** What a sibling without an order key sorts as. */
 export const DEFAULT_ORDER_KEY = "a0";

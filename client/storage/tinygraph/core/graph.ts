@@ -1,11 +1,11 @@
 import { LinkType } from "../graph_codes.ts";
 import { type CardNode, CardTable } from "./card_table.ts";
-import { type ReplaceColumn, resizedTo } from "./columns.ts";
 import { Forest } from "./forest.ts";
 import { type LinkChange, LinkTable, noLinkChange } from "./link_table.ts";
 import { NodeIds, NodeStatus } from "./node_ids.ts";
 import { Preorder } from "./preorder.ts";
 import { Texts } from "./texts.ts";
+import { type ReplaceColumn, resizedTo } from "./typed_columns.ts";
 import { type KindTest, plainKind, type ZibKind, ZibKinds } from "./zib_kinds.ts";
 
 /** What the graph keeps of a Zib apart from its links. Times are in minutes since 1970, 0 for none. */

@@ -1,5 +1,5 @@
 import { forwardLinkTypes, LinkType } from "../graph_codes.ts";
-import { grownLength, type ReplaceColumn, resizedTo } from "./columns.ts";
+import { grownLength, type ReplaceColumn, resizedTo } from "./typed_columns.ts";
 
 /** What replacing a list has changed. Both are empty when the list already was as wanted. */
 export interface LinkChange {

@@ -1,4 +1,4 @@
-import { grownLength, resizedTo } from "./columns.ts";
+import { grownLength, resizedTo } from "./typed_columns.ts";
 
 /** The codes that columns and snapshots hold. A fresh entry is a hole. */
 export const NodeStatus = { HOLE: 0, MISSING: 1, PRESENT: 2 } as const;

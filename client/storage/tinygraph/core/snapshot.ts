@@ -1,8 +1,8 @@
 import { LinkType } from "../graph_codes.ts";
-import type { Column, ReplaceColumn } from "./columns.ts";
 import { Graph } from "./graph.ts";
 import type { RowCounts } from "./link_table.ts";
 import type { NodeCounts } from "./node_ids.ts";
+import type { Column, ReplaceColumn } from "./typed_columns.ts";
 import type { ZibKind } from "./zib_kinds.ts";
 
 /** The version that this code writes. Version 26 had the same form. */

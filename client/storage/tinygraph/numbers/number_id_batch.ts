@@ -1,4 +1,4 @@
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 
 const REFILL_FROM = 50;
 const WAIT_FROM = 100;

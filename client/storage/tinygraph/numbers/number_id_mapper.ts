@@ -1,7 +1,7 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
 import { type StoredDocument, SyncFieldKeys, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { waitOneTick } from "#client/runtime/sleep.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { DocumentCollection } from "../../documents/document_collection.ts";
 import type {
   AddToTransaction,

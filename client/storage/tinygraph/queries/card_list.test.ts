@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { currentTimeMs } from "#client/runtime/app_clock.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { makeGraph, type TestCard } from "../test_graph.ts";
 import type { CardOrder } from "./card_list.ts";
 

@@ -1,5 +1,5 @@
-import { withLock } from "#client/runtime/named_locks.ts";
-import { NamedTimer } from "#client/runtime/named_timer.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { getOrCreateDatabaseForOwner } from "../../documents/database.ts";
 import { getDatabaseCache } from "../../documents/database_cache.ts";
 import { hasDatabaseError } from "../../jobs/database_error.ts";

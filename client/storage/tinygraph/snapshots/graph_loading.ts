@@ -1,5 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { sleep } from "#client/runtime/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { ClientCollection } from "../../documents/client_collection.ts";
 import { getCardCollection, getZibCollection } from "../../documents/collection_accessors.ts";

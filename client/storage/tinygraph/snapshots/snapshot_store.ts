@@ -1,4 +1,4 @@
-import { withLock } from "#client/runtime/named_locks.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { BrowserStore } from "../../local_store/browser_store.ts";
 
 interface BlobRecord {

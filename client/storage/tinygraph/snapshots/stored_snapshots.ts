@@ -1,6 +1,6 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
-import { orAfter, waitOneTick } from "#client/runtime/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { surroundings } from "../../locks/needs.ts";
 import type { Graph } from "../core/graph.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createEmitter } from "#client/runtime/emitter.ts";
+import { createEmitter } from "#client/runtime/signals/emitter.ts";
 import { type EventCarrier, EventEmitterLinker, type EventEmitterLinkerOptions } from "./event_emitter_linker.ts";
 import { type CommandHandlers, Gigalink } from "./gigalink.ts";
 

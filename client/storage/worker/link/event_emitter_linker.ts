@@ -1,7 +1,7 @@
-import { ReactiveVar } from "#client/runtime/reactive_var.ts";
-import { orAfter } from "#client/runtime/sleep.ts";
-import { nextStringId } from "#client/runtime/string_ids.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { nextStringId } from "#client/runtime/values/string_ids.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { answerCommand } from "./command_reply.ts";
 import { Disposer } from "./disposer.ts";
 import type { CommandHandlers, Linker, LinkerDebugInfo, LinkerRef, LoggedCommand } from "./gigalink.ts";

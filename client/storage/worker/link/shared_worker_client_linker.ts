@@ -1,4 +1,4 @@
-import { nextStringId } from "#client/runtime/string_ids.ts";
+import { nextStringId } from "#client/runtime/values/string_ids.ts";
 import { answerCommand } from "./command_reply.ts";
 import {
   type CommandHandlers,

@@ -1,6 +1,6 @@
 import { addConsoleErrorListener } from "#client/diagnostics/console.ts";
-import { nextStringId } from "#client/runtime/string_ids.ts";
-import { WaitableFlag } from "#client/runtime/waitable_flag.ts";
+import { nextStringId } from "#client/runtime/values/string_ids.ts";
+import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { answerCommand } from "./command_reply.ts";
 import {
   type CommandHandlers,

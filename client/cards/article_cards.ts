@@ -1,0 +1,129 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
+import { CARD_COLLECTION_NAME, CardFieldKeys, type CardFields } from "#client/records/card_fields.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { createNestedSetting, createSetting } from "#client/settings/setting_definition.ts";
+import type { Modifier } from "#client/storage/documents/document_collection.ts";
+import { InMemoryCollection } from "#client/storage/documents/in_memory_collection.ts";
+import { SettingSyncType, storesLoadState } from "#client/storage/documents/settings_stores.ts";
+import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
+import { BackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import { createCardLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { addCardCollectionToCollectionCache, indexedCardFields } from "./card/card_collection.ts";
+import { type Card, MakeCardObject } from "./card/card_object.ts";
+import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
+
+/** One version of a published article, as its readers get it. */
+export interface ArticleVersion {
+  _id: string;
+  articleId: string;
+  title: string;
+  rootZibId: string;
+  zib: ZibDocument[];
+}
+
+interface PracticedArticle {
+  articleId: string;
+  title: string;
+  lastPracticed: number;
+  cardsCount: number;
+}
+
+/** What the account remembers of a card whose article is in memory only while somebody reads it. */
+const REMEMBERED = [
+  CardFieldKeys.ACTIVE_NEXT_TIME,
+  CardFieldKeys.NEXT_TIME,
+  CardFieldKeys.NEXT_TIME_EXPLANATION,
+  CardFieldKeys.HISTORY,
+  CardFieldKeys.TIMES_WRONG_IN_ROW,
+] as const;
+const MOST_ARTICLES = 20;
+
+const sharedArticleSRSData = createNestedSetting<Partial<CardFields>>({
+  key: "sharedArticleSRSData",
+  syncType: SettingSyncType.Sync,
+});
+const recentlyPracticedArticles = createSetting<PracticedArticle[]>({
+  key: "recentlyPracticedArticles",
+  syncType: SettingSyncType.Sync,
+  defaultValue: [],
+});
+
+/** The notes of an article that somebody reads. What it lacks shows from `fallbackCollection`. */
+export function openArticle(
+  { _id, zib }: ArticleVersion,
+  fallbackCollection?: InMemoryCollection<ZibObject>,
+): InMemoryCollection<ZibObject> {
+  return createZibCollectionInMemory(ARTICLE_KNOWLEDGE_BASE_PREFIX + _id, { documents: zib, fallbackCollection });
+}
+
+/** The cards of a knowledge base that lives in memory. */
+export class InMemoryCardCollection extends InMemoryCollection<Card> {
+  constructor(knowledgeBaseId: string) {
+    super({
+      knowledgeBaseId,
+      collectionName: CARD_COLLECTION_NAME,
+      indexedFields: indexedCardFields,
+      documents: [],
+      transformFunction: MakeCardObject,
+      constructTinyGraphLinker: createCardLinker,
+    });
+    addCardCollectionToCollectionCache(this.owner, this);
+  }
+}
+
+/** The cards of an article. How well the reader knows them is kept in the account, for the next time. */
+export class ArticleCardCollection extends InMemoryCardCollection {
+  private zibs?: InMemoryCollection<ZibObject>;
+
+  constructor(private readonly article: ArticleVersion) {
+    super(ARTICLE_KNOWLEDGE_BASE_PREFIX + article._id);
+  }
+
+  /** Makes the cards that the notes ask for. */
+  async loadCards(zibs: InMemoryCollection<ZibObject>): Promise<void> {
+    this.zibs = zibs;
+    await zibs.waitUntilReactiveStoreLoaded();
+    await BackgroundJobs.flushAllBackgroundJobs("loadCards");
+    for (const zib of zibs.findAllNonReactive()) await ensureCardsExistForZib(zib, { dontChangeSidebar: true });
+    await this.importPersistedSRSData();
+  }
+
+  override async update(id: string, modifier: Modifier): Promise<void> {
+    await super.update(id, modifier);
+    const card = this.findOneRaw(id) as CardFields | undefined;
+    // Other fields also change when the cards are made.
+    if (!card || !(CardFieldKeys.HISTORY in modifier.$set)) return;
+    const remembered = Object.fromEntries(REMEMBERED.map((field) => [field, card[field] ?? null]));
+    await sharedArticleSRSData.setNested(this.getSharedDataKey(card), remembered as Partial<CardFields>);
+    void this.notePractice();
+  }
+
+  getSharedDataKey({ zibId, cardType }: Pick<CardFields, "zibId" | "cardType">): string {
+    return [this.article._id, zibId, cardType].join("-");
+  }
+
+  private async importPersistedSRSData(): Promise<void> {
+    await storesLoadState.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
+    for (const card of this.ReactiveStore.everyRawDoc()) {
+      const remembered = sharedArticleSRSData.getNested(this.getSharedDataKey(card as unknown as CardFields));
+      if (remembered) await super.update(card._id, { $set: { ...remembered } });
+    }
+  }
+
+  /** Newest first, each article once. */
+  private async notePractice(): Promise<void> {
+    const { articleId, title, rootZibId } = this.article;
+    const root = this.zibs?.findOneRaw(rootZibId)?.[X_NUMBER_ID];
+    const count =
+      root && this.getTinyGraphSyncOrThrow().countCardsInDeckInQueue(root, { includeNeedToLearnCards: true });
+    await recentlyPracticedArticles.set((articles) => {
+      const before = articles.find((other) => other.articleId === articleId);
+      const cardsCount = count ?? before?.cardsCount ?? 0;
+      const others = articles.filter((other) => other !== before);
+      return [{ articleId, title, lastPracticed: currentTimeMs(), cardsCount }, ...others].slice(0, MOST_ARTICLES);
+    });
+  }
+}

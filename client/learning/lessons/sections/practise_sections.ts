@@ -1,0 +1,130 @@
+import { getLearningProjectDocumentGroups } from "#client/cards/learning_plan/project_cards.ts";
+import { openFilteredQueue } from "#client/model/decks/practice_entries.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { learningPlace } from "../../needs.ts";
+import { getAllSourcesOfProject } from "../../plan/state/project_sections.ts";
+import {
+  getLearnPdfSectionsInDocumentOrder,
+  hasGeneratedLearnPdfContent,
+  mergeLearnPdfState,
+} from "../../plan/state/source_state.ts";
+import { openLessonSection } from "../open_lesson.ts";
+import { type LessonStates, summarizeSectionLearning } from "./lesson_states.ts";
+
+async function cardsOfSections(
+  source: ZibObject,
+  sections: readonly LearnPdfSection[],
+  options: { onlyDueCards: boolean; includeNeedToLearnCards?: boolean },
+) {
+  const deckIds = sections.flatMap(({ flashcardsDocZibId }) => flashcardsDocZibId ?? []);
+  const decks = await getZibCollection(source.owner).findManyAsync(deckIds);
+  const cards = (await Promise.all(decks.map((deck) => deck.allCardsInDeck(options)))).flat();
+  return [...new Set(cards.map(({ _id }) => _id))];
+}
+
+/** Those that are due, or where none is, all that were begun. An exam's plan has the others learnt, unless there are no more. A lesson that was left in the middle is offered again. */
+export async function practiceSectionFlashcards(
+  source: ZibObject,
+  sections: readonly LearnPdfSection[],
+  lessons: LessonStates,
+): Promise<void> {
+  const find = (options: Parameters<typeof cardsOfSections>[2]) => cardsOfSections(source, sections, options);
+  const due = await find({ onlyDueCards: true });
+  const begun = due.length > 0 ? due : await find({ onlyDueCards: false });
+  const cardIds = begun.length > 0 ? begun : await find({ onlyDueCards: false, includeNeedToLearnCards: true });
+  // Meanwhile the student may have gone to another source.
+  if (learningPlace().currentSource()?._id !== source._id) return;
+  if (cardIds.length === 0) {
+    toast.info(translate("There are no flashcards of these sections yet."));
+    return;
+  }
+  void recordUsage("LearnPDFFlashcardsPracticeStarted");
+  openFilteredQueue(cardIds, source.owner, { all: due.length === 0 });
+  await offerRestOfLesson(source, sections, lessons, new Set(cardIds));
+}
+
+/** After a lesson that was left in the middle more cards are to come. `practised`: those that are in front of the student already. */
+export async function offerRestOfLesson(
+  source: ZibObject,
+  sections: readonly LearnPdfSection[],
+  lessons: LessonStates,
+  practised: ReadonlySet<string>,
+): Promise<void> {
+  const learning = summarizeSectionLearning(sections, lessons);
+  if (learning.kind === "learned" || !learning.started) return;
+  const { resume } = learning;
+  const all = await cardsOfSections(source, [resume], { onlyDueCards: false, includeNeedToLearnCards: true });
+  const begun = new Set(await cardsOfSections(source, [resume], { onlyDueCards: false }));
+  const count = all.filter((id) => !begun.has(id) && !practised.has(id)).length;
+  const { title } = resume;
+  const text =
+    count === 0
+      ? translate("More cards of “{{title}}” come with the rest of its lesson.", { title })
+      : count === 1
+        ? translate("1 more card of “{{title}}” comes with the rest of its lesson.", { title })
+        : translate("{{count, number}} more cards of “{{title}}” come with the rest of its lesson.", { count, title });
+  toast.info(text, {
+    action: { label: translate("Continue lesson"), run: () => void openLessonSection(source, resume) },
+  });
+}
+
+const { INTERACTIVE_LEARN_SAVED_CARD: SAVED_CARD } = ZibFieldKeys;
+
+/** Cards that were written for a section and that nobody has ever practised. Those of lessons stay. Answers how many lines went. */
+export async function removeUnpracticedClassicFlashcards(source: ZibObject, section: LearnPdfSection): Promise<number> {
+  const deck = await getZibCollection(source.owner).findOneAsync(section.flashcardsDocZibId);
+  if (!deck) return 0;
+  const lines = (await deck.childrenZibAsync()).filter((line) => !line[SAVED_CARD]);
+  const unused = await Promise.all(
+    lines.map(async (line) => {
+      const below = [line, ...(await line.allDescendantsAsync())];
+      const cards = (
+        await Promise.all(below.map((zib) => zib.getCards({ ignorePausing: true, includeDisabled: true })))
+      ).flat();
+      return cards.length > 0 && cards.every(({ history }) => history.length === 0) ? line : undefined;
+    }),
+  );
+  const removed = unused.filter((line) => line !== undefined);
+  await writeGuarantee("removeUnpracticedClassicFlashcards", async () => {
+    for (const line of removed) await line.remove(RemoveReason.INTERACTIVE_LEARN_STALE_CARDS);
+  });
+  return removed.length;
+}
+
+const CARDS_PER_SECTION = 15;
+
+/** What the sources of an exam will still bring, by the sections that nobody has learnt yet. */
+export async function estimateCardsToComeFromGuidedLearnPdfs(project: ZibObject): Promise<number> {
+  const sources = (await getAllSourcesOfProject(project)).filter(
+    (source) =>
+      !source[ZibFieldKeys.LEARN_PDF_SKIP_LEARNING] &&
+      hasGeneratedLearnPdfContent(mergeLearnPdfState(source._id, source)),
+  );
+  if (sources.length === 0) return 0;
+  const groups = await getLearningProjectDocumentGroups(project, { includeLearnedCards: true });
+  const expected = await Promise.all(
+    sources.map(async (source) => {
+      const open = (await wantedSections(source)).filter(({ progress }) => !progress.hasLearned).length;
+      const own = groups.filter(({ documentZib, pathZibs }) =>
+        [documentZib, ...pathZibs].some(({ _id }) => _id === source._id),
+      );
+      const made = own.reduce((sum, { cards }) => sum + cards.length, 0);
+      return Math.max(0, CARDS_PER_SECTION * open - made);
+    }),
+  );
+  return expected.reduce((sum, count) => sum + count, 0);
+}
+
+async function wantedSections(source: ZibObject): Promise<LearnPdfSection[]> {
+  const state = mergeLearnPdfState(source._id, source);
+  const { sections } = await source.getLearningContent();
+  return getLearnPdfSectionsInDocumentOrder(state, sections).filter((each) => !each.dontWantToLearn);
+}

@@ -1,0 +1,26 @@
+import { pages } from "#client/model/decks/needs.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import type { SavedStudyDeck } from "../../needs.ts";
+import { isAiCallError } from "../../plan/pipeline/learning_prompt.ts";
+import { SectionActions } from "../section_actions.ts";
+import { practiseAfterWait } from "../section_cards.ts";
+
+/** With its cards, which are written first where there are none. */
+export async function practiseSection(
+  source: ZibObject,
+  section: LearnPdfSection,
+  studyDeck?: SavedStudyDeck,
+): Promise<void> {
+  if (!studyDeck) return new SectionActions(source, section).practise();
+  void recordUsage("LearnPDFPageClickedFlashcards");
+  const visit = pages().visit();
+  try {
+    await practiseAfterWait(await studyDeck.ensureFlashcards(), visit);
+  } catch (error) {
+    // Whoever makes the call tells of its failure.
+    if (!isAiCallError(error)) toast.error((error as Error).message);
+  }
+}

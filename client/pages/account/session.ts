@@ -1,0 +1,91 @@
+import { z } from "zod";
+import { translate } from "#client/runtime/translate.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { type SignIn, SignInStore } from "#client/storage/backend/sign_in.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { beginAnewWith, makeKnowledgeBase } from "#client/window/open_knowledge_base.ts";
+import { reloadPage } from "#client/window/routes/reload.ts";
+import { Env } from "#libs/shared/env.ts";
+import { localStorageIfAny } from "#libs/shared/local_storage.ts";
+import { afterSignIn } from "./after_sign_in.ts";
+import { removeOauthSessionCookie } from "./oauth_session_cookie.ts";
+import { preparePasswordForServer } from "./passwords.ts";
+
+/** Somebody who signs out in a train must not wait for the server. */
+const LONGEST_LAST_SYNC_MS = 10_000;
+
+/** What a backend answers to whoever signs in. Nonsense in its place is a failure, and nothing of it is stored. */
+export const signInAnswer = z.object({
+  user: z.looseObject({ _id: z.string().min(1) }),
+  token: z.string().min(1),
+});
+
+export interface Credentials {
+  email: string;
+  password: string;
+}
+
+export async function signInWithPassword({ email, password }: Credentials): Promise<SignIn> {
+  return callServerApi("/auth/login", {
+    method: "POST",
+    data: { email: email.trim(), password: preparePasswordForServer(password) },
+    schema: signInAnswer,
+    omitRequestBodyFromDebugLog: true,
+  }) as Promise<SignIn>;
+}
+
+/**
+ * From now on this device is that account's. All windows begin anew: each of them, and the heavy worker, remembers who was
+ * signed in. The knowledge base that they show stays, and the account's own joins the list.
+ */
+export async function completeSignIn(signIn: SignIn): Promise<void> {
+  if (!SignInStore.get()) afterSignIn.bringsSettingsTo.set(signIn.user._id);
+  await waitUntilChangesAreStored("completeSignIn");
+  SignInStore.set(signIn);
+  FastSession.signIn.password.set(undefined);
+  TabSyncedSession.needToReAuthenticate.set(false);
+  reloadPage("completeSignIn", { alsoOtherWindows: true });
+}
+
+/** The shorter list of phones goes out with the last sync: else its reminders would still come here. */
+async function forgetPhone(): Promise<void> {
+  if (!Env.mobile.mode.isPhone) return;
+  const { forgetDevicePushToken } = await import("../phone/shell/device.ts");
+  await forgetDevicePushToken().catch((error) => console.error("Failed to forget the push token:", error));
+}
+
+/** What could not be sent stays on this device, and goes out when the account signs in here again. */
+export async function signOut({ isAccountDeleted = false } = {}): Promise<void> {
+  TabSyncedSession.loggingOut.set(true);
+  const { localKnowledgeBases } = knowledgeBaseListSettings;
+  const staying = localKnowledgeBases.getNonReactive();
+  let next = staying.find(({ _id }) => _id === currentKnowledgeBaseId());
+  const isShownOneStaying = next !== undefined;
+  try {
+    // Before the windows begin anew: each of them would make one.
+    next ??= staying[0] ?? (await makeKnowledgeBase(translate("My notes")));
+    if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
+    else {
+      const lastSync = forgetPhone().then(() => getDatabaseCache().syncAll(true, "signOut"));
+      // What could not be sent stays, as said above.
+      await orAfter(LONGEST_LAST_SYNC_MS, lastSync).catch(() => {});
+    }
+    await waitUntilChangesAreStored("signOut");
+    removeOauthSessionCookie();
+    localStorageIfAny()?.removeItem("signedUpOnThisDevice");
+    SignInStore.set(undefined);
+    TabSyncedSession.needToReAuthenticate.set(false);
+  } finally {
+    TabSyncedSession.loggingOut.set(false);
+  }
+  if (isShownOneStaying) return reloadPage("signOut", { alsoOtherWindows: true });
+  refreshOtherTabs("signOut");
+  await beginAnewWith(next._id, "/", { force: false });
+}

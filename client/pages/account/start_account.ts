@@ -1,0 +1,34 @@
+import { signUp } from "#client/queue/needs.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { onAppStarted } from "#client/runtime/window/app_start.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { followSignInOfOtherWindows, SignInStore } from "#client/storage/backend/sign_in.ts";
+import { UserIcon } from "#client/ui/icons/icons.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { addSettings } from "#client/ui/registries/settings_rows.ts";
+import { openSignUpPopup } from "#client/window/routes/ways_in.ts";
+import { provide } from "#libs/shared/service.ts";
+import { afterSignIn } from "./after_sign_in.ts";
+import { removeStaleOauthSessionCookie } from "./oauth_session_cookie.ts";
+
+/** Where there is a backend. */
+export function startAccount(): void {
+  followSignInOfOtherWindows();
+  provide(signUp, { isOffered: isSignedOut, open: (source) => openSignUpPopup({ source }) });
+  addSettings({
+    pane: "Account",
+    paneLook: { name: translate("Account"), icon: UserIcon, order: 60 },
+    isShown: () => SignInStore.get() !== undefined,
+    load: async () => (await import("./account_settings.tsx")).accountSettings(),
+  });
+  onAppStarted(async () => {
+    removeStaleOauthSessionCookie();
+    const { bringsSettingsTo, invitationToken, tellsOfDeletion } = afterSignIn;
+    if (tellsOfDeletion.get()) {
+      tellsOfDeletion.clear();
+      toast.success(translate("Your account is deleted."), { autoClose: false });
+    }
+    if (bringsSettingsTo.get()) await (await import("./brought_settings.ts")).bringSettings();
+    if (invitationToken.get()) await (await import("./invitations.ts")).acceptStoredInvitation();
+  });
+}

@@ -1,0 +1,88 @@
+import { type ReactElement, useEffect, useMemo } from "react";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { Select } from "#client/ui/controls/select.tsx";
+import { TextField } from "#client/ui/controls/text_field.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import type { NoteSummary } from "./note_summaries.ts";
+
+const { alzIvadoRequestedFilter, alzIvadoSearchQuery } = FastSession;
+
+interface NoteFilterProps {
+  notes: readonly NoteSummary[];
+  /** Nothing until the names have been read. */
+  onFound(notes: readonly NoteSummary[] | undefined): void;
+}
+
+/** Leaves the notes of one kind, or with these words in their names. Both are still there when one comes back. */
+export function NoteFilter({ notes, onFound }: NoteFilterProps): ReactElement {
+  const query = alzIvadoSearchQuery.useHook();
+  const kind = alzIvadoRequestedFilter.useHook() as Kind | "";
+  const isSearching = query.trim() !== "";
+  const names = useAsync(async () => (isSearching ? readNames(notes) : undefined), [isSearching, notes]);
+  const found = useMemo(() => {
+    const ofKind = kind ? notes.filter((note) => note[kind]) : notes;
+    if (!isSearching) return ofKind;
+    const words = wordsOf(query);
+    return names && ofKind.filter(({ number_id }) => words.every((word) => names.get(number_id)?.includes(word)));
+  }, [notes, kind, names, isSearching, query]);
+  useEffect(() => onFound(found), [found, onFound]);
+  const kinds = Object.entries(namesOfKinds()) as [Kind, string][];
+  // One that all of them have chooses nothing.
+  const isOffered = (each: Kind) => each === kind || (notes.some((n) => n[each]) && !notes.every((n) => n[each]));
+  const offered = kinds.filter(([each]) => isOffered(each));
+  return (
+    <div className="flex gap-3">
+      <TextField
+        className="min-w-0 flex-1"
+        icon={SidebarSearchIcon}
+        aria-label={translate("Search by name")}
+        placeholder={translate("Search by name")}
+        value={query}
+        onChange={(next) => alzIvadoSearchQuery.set(next)}
+      />
+      {offered.length > 0 && (
+        <Select<Kind | "">
+          aria-label={translate("Kind")}
+          className="shrink-0"
+          value={kind}
+          onChange={(next) => alzIvadoRequestedFilter.set(next)}
+          options={[
+            { value: "", label: translate("All kinds") },
+            ...offered.map(([value, label]) => ({ value, label })),
+          ]}
+        />
+      )}
+    </div>
+  );
+}
+
+type Kind = Extract<keyof NoteSummary, `is_${string}`>;
+
+const namesOfKinds = (): Partial<Record<Kind, string>> => ({
+  is_folder: translate("Folders"),
+  is_document: translate("Documents"),
+  is_daily_doc: translate("Pages of days"),
+  is_pdf: translate("PDFs and files"),
+  is_audio_recording: translate("Recordings"),
+  is_video: translate("Videos"),
+  is_link: translate("Web pages"),
+  is_tag: translate("Tags"),
+  is_concept: translate("Concepts"),
+  is_pinned: translate("Pinned"),
+  is_empty: translate("Empty"),
+});
+
+const compared = (text: string) => removeDiacritics(text.toLowerCase());
+const wordsOf = (query: string) => compared(query).split(/\s+/).filter(Boolean);
+
+async function readNames(notes: readonly NoteSummary[]): Promise<ReadonlyMap<number, string>> {
+  const ids = notes.map(({ number_id }) => number_id);
+  const zibs = await getZibCollection(currentKnowledgeBaseId()).findManyFromNumberIdsAsync(ids);
+  return new Map(zibs.map((zib) => [zib[X_NUMBER_ID]!, compared(zib.getKeyAsString())]));
+}

@@ -1,0 +1,33 @@
+import type { ReactElement } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
+import { moveBetweenRows } from "#client/window/screen/row_keys.ts";
+import { PinButton } from "./pin_button.tsx";
+import { useTodos } from "./todo_lists.ts";
+import { TODO_ROW_HEIGHT, TodoRow } from "./todo_row.tsx";
+
+/** What is still to be done in the document, for those who want it above the lines. */
+export function PinnedDocumentTodos({ document }: { document: ZibObject }): ReactElement | null {
+  const entries = useTodos()?.filter((todo) => todo.document === document && !todo.isCompleted) ?? [];
+  if (entries.length === 0) return null;
+  return (
+    <section
+      aria-label={translate("To-dos")}
+      className="group/heading max-w-[802px] rounded-md border px-2 py-1.5"
+      onKeyDown={moveBetweenRows}
+    >
+      <div className="flex items-center justify-between px-2 font-semibold text-sm zq-clr-content-tertiary">
+        {translate("To-dos")}
+        <PinButton document={document} />
+      </div>
+      <div className="max-h-60 overflow-y-auto">
+        <VirtualRows
+          count={entries.length}
+          rowHeight={TODO_ROW_HEIGHT}
+          renderRow={(index) => <TodoRow key={entries[index].zib._id} zib={entries[index].zib} />}
+        />
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,43 @@
+import { idsWithReminders, momentsToRemind } from "#client/model/todos/todo_reminders.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+
+/** Dates may change at any time, and a computer that slept has missed its timers. */
+const LOOKS_EVERY_MS = 20_000;
+
+/** One window does it for all that show the same notes. When that closes, the next one goes on. */
+export function remindOfTodos(): void {
+  const owner = currentKnowledgeBaseId();
+  void navigator.locks.request(`todoReminders.${owner}`, async () => {
+    for (;;) {
+      await remind(owner).catch((error) => console.error("Nobody was reminded of a to-do", error));
+      await sleep(LOOKS_EVERY_MS);
+    }
+  });
+}
+
+/** What fell due while nothing ran comes now. */
+async function remind(owner: string): Promise<void> {
+  const key = `todosRemindedUntil.${owner}`;
+  const now = currentTimeMs();
+  const last = Number(readLocalStorage(key) ?? now);
+  const zibs = await getZibCollection(owner).findManyAsync(await idsWithReminders());
+  for (const zib of zibs) if (momentsToRemind(zib).some((moment) => moment > last && moment <= now)) show(zib);
+  localStorageIfAny()?.setItem(key, String(now));
+}
+
+function show(zib: ZibObject): void {
+  const notification = new Notification(zib.getKeyAsString().trim() || translate("To-do"), {
+    body: translate("To-do"),
+    tag: zib._id,
+  });
+  notification.onclick = () => {
+    window.focus();
+    void zib.goToZib();
+  };
+}

@@ -1,0 +1,76 @@
+import { textOfSource } from "#client/courses/files/text_of_source.ts";
+import type { ExamPlan } from "#client/courses/needs.ts";
+import { sharedText } from "#client/editor/note_views/shared_notes.ts";
+import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
+import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
+import { stylesOfAnyText } from "#client/learning/quizzes/writing/quiz_options.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+
+/** In letters. What covers more gives of each file its beginning. */
+const MOST_TEXT = 250_000;
+
+const nameOfExam = (exam: ZibObject) => exam.getExamName() || titleOrUntitled(exam);
+
+/** Questions like those of an exam, about all that it covers. */
+export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: ExamPlan): void {
+  const create = async (options: QuizGenerationOptions) => {
+    const materials = await getZibCollection(examZib.owner).findManyAsync([...materialIds]);
+    const texts = await Promise.all(materials.map(textOfSource));
+    const share = Math.floor(MOST_TEXT / Math.max(texts.length, 1));
+    const text = texts.map((each) => each.slice(0, share)).join("\n\n");
+    if (!text.trim()) throw new Error(translate("No text content found in file"));
+    await createExamFromText({
+      examName: `${nameOfExam(examZib)} · ${coverageLabel}`,
+      options,
+      sourceZibs: materials,
+      text,
+    });
+  };
+  setPopupContent(
+    <PracticeExamQuestionStyleSheet
+      title={nameOfExam(examZib)}
+      description={coverageLabel}
+      fittingQuestionStyles={stylesOfAnyText}
+      onCancel={() => void closePopup()}
+      onCreate={async (options) => {
+        try {
+          await create(toQuizOptions(options));
+          await closePopup();
+        } catch (error) {
+          toast.error(messageOf(error));
+        }
+      }}
+    />,
+    { "aria-label": nameOfExam(examZib), size: "md" },
+  );
+}
+
+/** The back of a card, which may stand in the lines below it. A cloze has none. */
+async function answerOf(zib: ZibObject): Promise<string> {
+  const back = sharedText(zib, zib.value);
+  if (back) return back;
+  const below = (await zib.childrenZibAsync()).filter((child) => !child.getDirectlyHasPrivatePowerup());
+  return below.map((child) => sharedText(child, child.key)).join("; ");
+}
+
+/** The same cards, asked in another way. */
+export async function startMissedCardsQuiz(examZib: ZibObject, missed: readonly ZibObject[]): Promise<void> {
+  const shared = missed.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
+  if (shared.length === 0) return void toast.info(translate("What you missed is private. AI gets none of it."));
+  const lines = await Promise.all(
+    shared.map(async (zib) => `- ${[sharedText(zib, zib.key), await answerOf(zib)].filter(Boolean).join(" – ")}`),
+  );
+  const examName = translate("Missed cards of {{exam}}", { exam: nameOfExam(examZib) });
+  try {
+    await createExamFromText({ examName, options: {}, sourceZibs: [examZib], text: lines.join("\n") });
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
+}

@@ -1,0 +1,30 @@
+import { loadNotesPage } from "#client/pages/notes/lazy_notes_page.tsx";
+import { noteSummaries } from "#client/pages/notes/note_summaries.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { askGraph } from "#client/window/documents/use_graph_answer.ts";
+import { paneControllers } from "#client/window/panes/pane_focus.ts";
+import { router } from "#client/window/routes/page_router.ts";
+import { documentSections } from "#client/window/sidebar/document_sections.ts";
+import { waitUntilNoPageIsRequired } from "./routes/required/check_redirects.ts";
+
+/*
+ * What fills a moment after the first screen looks like a fault, so the loader stays for it. In a large collection that takes
+ * too long: then the screen comes without.
+ */
+const LONGEST_WAIT_MS = { forAllNotes: 3000, forListBesideDocument: 200, forLines: 1000 };
+
+/** Before the first screen is drawn. The editor is needed everywhere but on the page of all notes. */
+export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
+  const notesPage = loadNotesPage();
+  const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
+  if (router.current().name === "Notes") {
+    const lists = Promise.all([sidebar, askGraph(noteSummaries)]);
+    await Promise.all([notesPage, orAfter(LONGEST_WAIT_MS.forAllNotes, lists)]);
+  } else await Promise.all([editor, orAfter(LONGEST_WAIT_MS.forListBesideDocument, sidebar)]);
+}
+
+/** Once it is drawn, behind the loader. */
+export async function firstLinesAreThere(): Promise<void> {
+  const opened = paneControllers.entries().map(([, outline]) => outline.display?.placed);
+  await orAfter(LONGEST_WAIT_MS.forLines, Promise.all(opened));
+}

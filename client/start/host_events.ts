@@ -1,0 +1,73 @@
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { listenToHost } from "#client/runtime/window/desktop_host.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
+import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
+import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { settingsPage } from "#client/ui/needs.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { router } from "#client/window/routes/page_router.ts";
+import { reloadUnlessWordsAreLost } from "#client/window/routes/reload.ts";
+import { isOwnPath } from "#client/window/routes/router.ts";
+import { openNewTab } from "#client/window/tabs/window_tabs.ts";
+import { hasScreenOfItsOwn } from "#client/window/trouble/known_errors.ts";
+import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
+import { BACKUP_FAILED, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
+
+/** What the main process tells the window. Messages from before its first screen have waited. */
+export function listenToMainProcess(): void {
+  listenToHost("ipcListenOnErrorToast", (text) => {
+    if (text.startsWith(BACKUP_FAILED)) return tellOfFailedBackup(text);
+    // A disk that refuses to be written has a banner.
+    if (!refusalIn(text) && !hasScreenOfItsOwn(text))
+      toast.error(text, { id: text, autoClose: text === DAMAGE_FOUND ? false : undefined });
+  });
+  listenToHost("ipcListenOnNavigateBack", () => router.back());
+  listenToHost("ipcListenOnNavigateForward", () => router.forward());
+  listenToHost("ipcListenOnReloadApp", () => whenNothingIsUnderWay(reloadForHost));
+  listenToHost("ipcListenOnDeepLink", openDeepLink);
+  listenToHost("ipcListenOnDesktopMenuAction", (action) => {
+    if (action === DesktopMenuAction.NEW_TAB) openNewTab();
+    if (action === DesktopMenuAction.CHOOSE_SPELLING)
+      settingsPage().open("General", undefined, translate("Spell check"));
+    if (action === DesktopMenuAction.OPEN_QUICK_ADD)
+      void holdingKeys(async () => (await import("#client/window/documents/quick_add.tsx")).openQuickAdd());
+  });
+}
+
+const reloadForHost = () => void reloadUnlessWordsAreLost("ipcListenOnReloadApp");
+
+/** An update of the page has time until a recording ends. */
+function whenNothingIsUnderWay(run: () => void): void {
+  Tracker.autorun((computation) => {
+    if (unwrittenWork.questions().length > 0) return;
+    computation.stop();
+    run();
+  }, "whenNothingIsUnderWay");
+}
+
+/** The notes themselves are saved, so nothing else tells of it. */
+function tellOfFailedBackup(text: string): void {
+  const words =
+    refusalIn(text) === "full"
+      ? translate("There is no room on your disk for today's backup of your notes. Please make some.")
+      : translate("Today's backup of your notes could not be made: {{reason}}", {
+          reason: text.slice(BACKUP_FAILED.length),
+        });
+  toast.error(words, { id: BACKUP_FAILED, autoClose: false });
+}
+
+/** The server's address, without which nothing can be read: before all else. */
+export function followSqliteServer(): void {
+  listenToHost("ipcListenOnSqliteServerState", setSqliteServerState);
+}
+
+/** "new" for a new tab; anything else is an address of the application. */
+function openDeepLink(link: string): void {
+  if (link === "new") openNewTab();
+  // Before the router sees it: the address would keep the session.
+  else if (link.startsWith("desktop_login"))
+    void import("#client/pages/account/desktop_sign_in.ts").then((signIn) => signIn.receiveDesktopLogin(link));
+  else router.goToPath(isOwnPath(`/${link}`) ? `/${link}` : "/");
+}

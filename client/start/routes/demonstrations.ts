@@ -1,0 +1,72 @@
+import { createTable } from "#client/ai_agent/drafts/write_table.ts";
+import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { usableAction } from "#client/editor/commands/slash_command_controller.ts";
+import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { tableAutofill } from "#client/model/tags/needs.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { openToday } from "#client/window/documents/open_document.ts";
+import { paneControllers } from "#client/window/panes/pane_focus.ts";
+import { panes } from "#client/window/tabs/window_tabs.ts";
+
+/** What links of the web site show to somebody who has just come: at the end of today's page, on something to try it with. */
+export const demonstrations = {
+  simpleTable: () => runOnLine("simpleTable", ""),
+  voiceTyping: () => runOnLine("voiceTyping", ""),
+  askAi: () => runOnLine("askAi", translate("the heart has for chambers and pump blood thru the body")),
+  aiCardGeneration: () =>
+    runOnLine(
+      "aiFlashcards",
+      translate(
+        "The heart has four chambers. The right side sends blood to the lungs, the left side sends it to the rest of the body.",
+      ),
+    ),
+  aiTable: () =>
+    makeFilledTable(
+      translate("Country"),
+      [translate("Capital"), translate("Language")],
+      [translate("Japan"), translate("Kenya"), translate("Brazil")],
+    ),
+  aiTableVocab: () =>
+    makeFilledTable(
+      translate("Spanish word"),
+      [translate("Translation"), translate("Example sentence")],
+      ["la casa", "el puente", "caminar"],
+    ),
+};
+
+async function runOnLine(commandId: string, text: string): Promise<void> {
+  const today = await getTodaysDocument();
+  if (!today) return;
+  await createChildZib(today, { [ZibFieldKeys.KEY]: text ? [text] : [] });
+  await openToday();
+  const outline = panes.focusedPaneId ? paneControllers.getNonReactive(panes.focusedPaneId) : undefined;
+  const lookup = new CommandLookup(outline);
+  await usableAction(commandId, lookup)?.run(lookup);
+}
+
+/** AI writes all columns but the first. */
+async function makeFilledTable(first: string, others: readonly string[], rowNames: readonly string[]): Promise<void> {
+  const today = await getTodaysDocument();
+  if (!today) return;
+  const tag = await writeGuarantee("demoAITable", async () => {
+    const table = await createTable(
+      {
+        kind: "tag_table",
+        state: "pending",
+        title: first,
+        knowledgeBaseId: today.owner,
+        columns: [first, ...others].map((name) => ({ name, type: "text", shouldAIAutofill: name !== first })),
+        rows: rowNames.map((name) => ({ name, cells: {} })),
+      },
+      {},
+    );
+    await table.setParent(today);
+    return table.getTagForSearchPortalAsync();
+  });
+  await openToday();
+  if (!tag) return;
+  for (const column of await tag.slotsOfThisTagAsync()) void tableAutofill().startColumn(column, tag);
+}

@@ -1,0 +1,45 @@
+import { isOnboardingDue, onboardingSettings } from "#client/pages/account/onboarding_state.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { mount } from "#client/window/routes/mount.tsx";
+import { router } from "#client/window/routes/page_router.ts";
+import { isInitialSyncDoneForDisplay, migrationProgress } from "./loading_notes.ts";
+import { RequiredPages } from "./required_pages.ts";
+
+const screens = () => import("./waiting_screens.tsx");
+const MigrationPage = lazyComponent<object>(async () => (await screens()).MigrationPage, null);
+const Syncing = lazyComponent<object>(async () => (await screens()).Syncing, null);
+
+/** There the same is asked. */
+const isWithTutor = () => Tracker.nonreactive(() => router.current().name === "ZibbyOnboarding");
+
+const requiredPages = new RequiredPages(router, [
+  { isRequired: () => migrationProgress() !== undefined, show: () => mount(MigrationPage, {}) },
+  {
+    isRequired: (isShown) =>
+      Boolean(TabSyncedSession.initialLoginDownload(currentKnowledgeBaseId()).get()) ||
+      (isShown && !isInitialSyncDoneForDisplay()),
+    show: () => mount(Syncing, {}),
+  },
+  {
+    // Who has logged out since then goes on alone.
+    isRequired: () =>
+      (TabSyncedSession.needToReAuthenticate.get() && !isSignedOut()) || TabSyncedSession.loggingOut.get(),
+    route: "SignIn",
+  },
+  { isRequired: () => FastSession.redirectToPrivacyConsentPage.get(), route: "PrivacyHub" },
+  { isRequired: () => onboardingSettings.warnUserAboutExistingPassword.get(), route: "ExistingPasswordWarning" },
+  { isRequired: () => isOnboardingDue() && !isWithTutor(), route: "Dec2025OnboardingExperiment3" },
+]);
+
+/** Asked by every route before it shows something, but those of the required pages: true when one of them has the window. */
+export const checkRedirects = (): boolean => requiredPages.check();
+
+/** Called once, when the routes are registered and before the router starts. */
+export const installRequiredPageRedirects = (): void => requiredPages.watch();
+
+export const waitUntilNoPageIsRequired = (): Promise<void> => requiredPages.waitUntilNoneIsRequired();

@@ -1,0 +1,76 @@
+import { removalDialogs } from "#client/model/needs.ts";
+import { confirmLargeRemoval, isLargeRemoval } from "#client/model/removal/removal.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { truncateTitle } from "#client/runtime/values/texts.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
+import { router } from "../routes/page_router.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { contentOf } from "./open_document.ts";
+
+const LONG_ENOUGH_TO_REGRET_MS = 10_000;
+
+/** Asks first. It can be taken back afterwards, too. */
+export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
+  if (!(await isWanted(zib))) return;
+  const abandoned = await zib.getAbandonedZibIdsInToRemove();
+  const alsoRemoved = abandoned.size > 0 ? await removalDialogs().chooseAbandoned(zib.owner, abandoned) : abandoned;
+  if (alsoRemoved && (await isSharingSettled(zib))) await deleteDocument(zib, alsoRemoved);
+}
+
+async function isSharingSettled(zib: ZibObject): Promise<boolean> {
+  if (!backendBaseUrl) return true;
+  return (await import("#client/community/sharing/share_state.ts")).settleSharingOfDeleted(zib);
+}
+
+/** For somebody who has said already that it may go. */
+export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<string>): Promise<void> {
+  const title = truncateTitle(titleOrUntitled(zib));
+  const next = await placeAfter(zib);
+  for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {
+    if (zibId !== zib._id) continue;
+    // Of a source and its notes side by side, none is left.
+    const isPaired = panes.findShowing(zib._id, prefix === "editor" ? undefined : "editor") !== undefined;
+    if (next && !isPaired) panes.open(contentOf(next), { paneId });
+    else panes.close(paneId);
+  }
+  const options = { alsoRemoved, skipLargeDeletionConfirmation: true };
+  if (!(await zib.remove(RemoveReason.DeleteDocument, options))) return;
+  const deletion = undoHistory.lastStep;
+  const takeBack = () => {
+    if (undoHistory.lastStep === deletion) void undoHistory.undo();
+    // Something was written meanwhile, which is not what is meant.
+    else router.go("Trash");
+  };
+  toast.info(translate("“{{title}}” is deleted.", { title }), {
+    action: { label: translate("Undo"), run: takeBack },
+    autoClose: LONG_ENOUGH_TO_REGRET_MS,
+  });
+}
+
+/** A large one has a question of its own, which names how much goes. */
+async function isWanted(zib: ZibObject): Promise<boolean> {
+  const numBelow = zib.numDescendants();
+  if (isLargeRemoval([zib], numBelow))
+    return confirmLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
+  return confirmUser(translate("Are you sure you want to delete this document?"), {
+    hint: translate("“{{title}}” goes to the trash.", { title: truncateTitle(titleOrUntitled(zib)) }),
+    buttonKind: "danger",
+    acceptButtonLabel: translate("Delete"),
+  });
+}
+
+/** Where somebody goes on who has it open: at what belongs to it, else where it stood. */
+async function placeAfter(zib: ZibObject): Promise<ZibObject | undefined> {
+  const { UploadedFile } = BuiltInPowerupCode;
+  const recordingId = zib.getPowerupProperty(UploadedFile, PowerupSlotCodes.UploadedFile.LinkedAudioRecordingId);
+  const recording = recordingId ? await getZibCollection(zib.owner).findOneAsync(recordingId) : undefined;
+  return recording ?? (await zib.documentsThisIsASourceOfAsync())[0] ?? (await zib.parentZibAsync());
+}

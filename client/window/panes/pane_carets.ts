@@ -1,0 +1,144 @@
+import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
+import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { sideDocument } from "../sidebar/side_document.ts";
+import { panes } from "../tabs/window_tabs.ts";
+import { controllerOfPane, focusIdOfOutline, focusIdOfPane, SIDE_PANE } from "./pane_focus.ts";
+import type { PaneDescriptor } from "./window_tree.ts";
+
+export interface Caret {
+  path: FocusId;
+  props: FocusProps | undefined;
+}
+
+/** Nobody waits longer than this for a document. A busy computer needs some seconds for one. */
+export const LONGEST_OPENING_MS = 10_000;
+
+/** Gone with the pane, and when it shows something else. */
+const caretsByPane = new Map<string, Caret & { zibId: string }>();
+
+/** For when the keyboard goes there: it is needed elsewhere now. */
+export function keepCaret(paneId: string, caret: Caret & { zibId: string }): void {
+  caretsByPane.set(paneId, caret);
+}
+
+/** Where the caret is in a pane, or was when the keyboard went elsewhere. */
+export function caretOfPane(paneId: string): Caret | undefined {
+  const caret = caretsByPane.get(paneId);
+  return caret && { path: caret.path, props: caret.props };
+}
+
+/** Also of moves into another line that leave the caret at the same offset. Answers a function that ends it. */
+export function listenToCaret(listener: () => void): () => void {
+  // A click into another line sets the selection first: it is not one of the line that is left.
+  const tell = () => queueMicrotask(listener);
+  const stop = focusPropsChanged.addListener(tell);
+  FocusManager.immediatelyNotifyOnFocusChange(tell);
+  return () => {
+    stop();
+    FocusManager.removeImmediatelyNotifyOnFocusChange(tell);
+  };
+}
+
+/** For as long as the pane shows this document. */
+export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" | "zibId">): () => void {
+  const pathOfPane = focusIdOfPane(paneId);
+  const stop = listenToCaret(() => {
+    const path = FocusManager.getFocusedElementId();
+    if (!path || !FocusManager.isInFocusOrHasChildInFocus(pathOfPane)) return;
+    caretsByPane.set(paneId, { zibId, path, props: FocusManager.getFocusProps() });
+  });
+  return () => {
+    stop();
+    caretsByPane.delete(paneId);
+  };
+}
+
+/** What is typed while a document comes to the screen is meant for it. */
+export async function typingAhead(opening: () => Promise<void>): Promise<void> {
+  await holdingKeys(() => orAfter(LONGEST_OPENING_MS, opening()));
+}
+
+/** For a document that was just opened: the next words go into it. */
+export function writeInOpened(paneId: string | undefined): Promise<void> {
+  return typingAhead(() => goToPane(paneId, beginToWrite));
+}
+
+/** The keyboard goes into a pane: where it was last, or to the first line in view. Nothing scrolls that has not to. */
+export async function goToPane(paneId: string | undefined, enter = enterFirstLine): Promise<void> {
+  const zibId = paneId === SIDE_PANE ? sideDocument.getNonReactive() : panes.panes.get(paneId ?? "")?.zibId;
+  if (!paneId || !zibId) return;
+  panes.focus(paneId);
+  const left = caretsByPane.get(paneId);
+  if (left?.zibId === zibId) {
+    FocusManager.takeFocus(left.path, left.props);
+    return;
+  }
+  // What shows no outline takes the keyboard by itself.
+  if (paneId !== SIDE_PANE && hasViewOfItsOwn(zibId, panes.panes.get(paneId)?.prefix)) return;
+  const pressed = nextPress(window);
+  const focusedBefore = document.activeElement;
+  const outline = await Promise.race([controllerOfPane(paneId, zibId), untilMissing(zibId)]);
+  await outline?.display?.placed;
+  // A document that was open before finds its place by itself.
+  await waitOneTick();
+  const isThere = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
+  const isGone = pressed.aborted || (document.activeElement !== focusedBefore && isKeyboardElsewhere());
+  if (outline?.display && !isThere && !isGone) enter(outline);
+}
+
+/** A note that is gone has no line for the caret. Never resolves for others. */
+async function untilMissing(zibId: string): Promise<undefined> {
+  if (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId)) await new Promise(() => {});
+}
+
+function hasViewOfItsOwn(zibId: string, prefix: string | undefined): boolean {
+  return sourceViews.viewOf(getZibCollection(currentKnowledgeBaseId()).findOne(zibId), prefix) !== undefined;
+}
+
+function enterFirstLine(outline: HierarchyEditorTreeController): void {
+  outline.focus.focusOn(outline.display?.linesInView()[0] ?? outline.tree.root);
+}
+
+/** Aborted by the next press of the pointer: it says by itself where to go on, or begins to select something. */
+export function nextPress(target: EventTarget): AbortSignal {
+  const pressed = new AbortController();
+  target.addEventListener("pointerdown", () => pressed.abort(), { capture: true, once: true });
+  return pressed.signal;
+}
+
+/** In a field, in what waits for an answer, or on its way through rows. Not in a pane that was left for another one. */
+export function isKeyboardElsewhere(): boolean {
+  const { activeElement } = document;
+  const isNeeded = activeElement?.closest("input, textarea, dialog, [role=dialog], [role=menu]");
+  return Boolean(isNeeded) || activeElement?.matches(":focus-visible:not([data-pane-id] *)") === true;
+}
+
+/**
+ * Into the first line. Words typed into a title would rename the document: where it is all there is, nothing has the
+ * caret, and the first key begins a line.
+ */
+export function beginToWrite(outline: HierarchyEditorTreeController): void {
+  const { display, focus, notes, texts, tree } = outline;
+  const isTitle = ({ portalId, zibId }: EditorTreeNode) => notes.look(zibId, portalId).isDocument === true;
+  const line = display?.linesInView().find((node) => !isTitle(node));
+  if (line) focus.focusOn(line);
+  else if (tree.root.childrenNodes.length === 0 && texts.richTextOf(tree.rootId).length === 0) focus.focusOn(tree.root);
+  else {
+    FocusManager.blurFocusedElement();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  }
+}
+
+/** Who was writing in it goes on in the pane that takes its place. */
+export function closePane(paneId: string): void {
+  const wasWritten = FocusManager.getFocusedElementId()?.[1]?.key === paneId;
+  panes.close(paneId);
+  if (wasWritten) void goToPane(panes.focusedPaneId);
+}

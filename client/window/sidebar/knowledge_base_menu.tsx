@@ -1,0 +1,163 @@
+import { type FormEvent, type ReactElement, useState } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { ipcShowOpenDialog, sendToHost } from "#client/runtime/window/desktop_host.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { getDatabasesFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import { Button } from "#client/ui/controls/button.tsx";
+import { RadioGroup } from "#client/ui/controls/radio.tsx";
+import { FieldLabel, TextField } from "#client/ui/controls/text_field.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import {
+  HelpDocsOutlineIcon,
+  KeyboardV2Icon,
+  LoginIcon,
+  NotificationsIcon,
+  OpenIcon,
+  PlusIcon,
+  PuzzlePieceIcon,
+  RenameIcon,
+  SettingsIcon,
+  SidebarCalendarIcon,
+  TagIcon,
+  TrashIcon,
+} from "#client/ui/icons/icons.ts";
+import { settingsPage } from "#client/ui/needs.ts";
+import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
+import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { Env } from "#libs/shared/env.ts";
+import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../open_knowledge_base.ts";
+import { router } from "../routes/page_router.ts";
+import { openSignInPopup } from "../routes/ways_in.ts";
+import { messageOf } from "../screen/error_kinds.ts";
+import { knowledgeBaseList } from "./knowledge_base_list.ts";
+
+/** The other knowledge bases, and what has no row in the sidebar. */
+export function KnowledgeBaseMenu(popup: { anchor: Element; onClose(): void }): ReactElement {
+  return <MenuPopup options={useReactive(knowledgeBaseEntries, [], "knowledgeBaseMenu")} {...popup} />;
+}
+
+export function knowledgeBaseEntries(): MenuEntry[] {
+  const onComputer = (entry: MenuEntry) => (Env.mobile.mode.isPhone ? [] : [entry]);
+  return [
+    ...knowledgeBaseList(),
+    {
+      label: translate("Settings of this knowledge base…"),
+      artwork: RenameIcon,
+      action: () => void openSettingsOfCurrent(),
+    },
+    {
+      label: translate("New knowledge base"),
+      artwork: PlusIcon,
+      action: () => setPopupContent(<NewKnowledgeBase />, { title: translate("New knowledge base"), size: "sm" }),
+    },
+    "divider",
+    ...onComputer({
+      label: translate("New window"),
+      artwork: OpenIcon,
+      shortcut: "Mod+Shift+N",
+      action: () => sendToHost("openNewAppWindow"),
+    }),
+    { label: translate("Calendar"), artwork: SidebarCalendarIcon, action: () => router.go("Calendar") },
+    { label: translate("Tags"), artwork: TagIcon, action: () => router.go("Tags") },
+    { label: translate("Trash"), artwork: TrashIcon, action: () => router.go("Trash") },
+    ...(isSignedOut() ? [{ label: translate("Sign in"), artwork: LoginIcon, action: () => openSignInPopup() }] : []),
+    ...(SignInStore.get()
+      ? [
+          {
+            label: translate("Notifications"),
+            artwork: NotificationsIcon,
+            action: async () =>
+              (await import("#client/pages/notifications/notifications_popup.tsx")).openNotificationsPopup(),
+          },
+        ]
+      : []),
+    {
+      label: translate("Plugins"),
+      artwork: PuzzlePieceIcon,
+      action: async () => (await import("#client/plugins/marketplace/plugin_marketplace.tsx")).openPlugins(),
+    },
+    { label: translate("Settings"), artwork: SettingsIcon, action: () => settingsPage().open() },
+    { label: translate("Tutorials"), artwork: HelpDocsOutlineIcon, action: () => router.go("Tutorials") },
+    ...onComputer({
+      label: translate("Keyboard shortcuts"),
+      artwork: KeyboardV2Icon,
+      shortcut: "F1",
+      action: () => void showKeyboardShortcuts(),
+    }),
+  ];
+}
+
+async function openSettingsOfCurrent(): Promise<void> {
+  const { openKnowledgeBaseSettings } = await import("#client/pages/settings/knowledge_base_settings.tsx");
+  const current = knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId());
+  if (current) openKnowledgeBaseSettings(current);
+}
+
+async function showKeyboardShortcuts(): Promise<void> {
+  (await import("#client/editor/menus/keyboard_shortcuts.tsx")).openKeyboardShortcuts();
+}
+
+function NewKnowledgeBase(): ReactElement {
+  const [name, setName] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const [place, setPlace] = useState<"account" | "computer">("account");
+  /** Of the user's own. */
+  const [folder, setFolder] = useState<string>();
+  const hasAccount = SignInStore.get() !== undefined;
+  const chooseFolder = async () => {
+    const { filePaths } = await ipcShowOpenDialog({ title: translate("Folder"), properties: ["openDirectory"] });
+    if (filePaths[0]) setFolder(filePaths[0]);
+  };
+  const make = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!name.trim() || isBusy) return;
+    setBusy(true);
+    try {
+      const isSynced = hasAccount && place === "account";
+      const _id = isSynced
+        ? await (await import("#client/pages/settings/knowledge_base_changes.ts")).makeSyncedKnowledgeBase(name.trim())
+        : (await makeKnowledgeBase(name.trim(), folder))._id;
+      await closePopup();
+      await switchKnowledgeBase(_id);
+    } catch (error) {
+      toast.error(translate("The knowledge base could not be made: {{reason}}", { reason: messageOf(error) }));
+      setBusy(false);
+    }
+  };
+  return (
+    <form onSubmit={make} className="flex flex-col gap-4">
+      <TextField
+        label={translate("Name")}
+        hint={translate("Its notes, cards and tabs are separate from your other ones.")}
+        value={name}
+        onChange={setName}
+        autoFocus
+      />
+      {hasAccount && (
+        <RadioGroup.Group aria-label={translate("Where it is kept")} value={place} onChange={setPlace}>
+          <RadioGroup.Button value="account" label={translate("In your account, on all your devices")} />
+          <RadioGroup.Button value="computer" label={translate("Only on this computer")} />
+        </RadioGroup.Group>
+      )}
+      {!(hasAccount && place === "account") && !Env.mobile.mode.isPhone && (
+        <div className="flex flex-col gap-1.5">
+          <FieldLabel>{translate("Folder")}</FieldLabel>
+          <div className="flex min-h-8 items-center gap-2 rounded-sm border zq-clr-border-strong pr-0.5 pl-2.5 text-ui">
+            <span className="min-w-0 flex-1 break-all py-1.5 zq-clr-content-secondary" data-test="folder">
+              {folder ?? getDatabasesFolderPath()}
+            </span>
+            <Button kind="quiet" size="small" onClick={() => void chooseFolder()}>
+              {translate("Change…")}
+            </Button>
+          </div>
+        </div>
+      )}
+      <Button kind="primary" type="submit" disabled={!name.trim()} isLoading={isBusy} className="self-end">
+        {translate("Create")}
+      </Button>
+    </form>
+  );
+}

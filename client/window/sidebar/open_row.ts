@@ -1,0 +1,21 @@
+import type { MouseEvent } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { openDocument, openInNewTab } from "../documents/open_document.ts";
+import { writeInOpened } from "../panes/pane_carets.ts";
+import { SIDE_PANE } from "../panes/pane_focus.ts";
+import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
+import { panes } from "../tabs/window_tabs.ts";
+
+/** For a click on a row of a list of documents, with any button. Who chose it goes on in its text. */
+export function openRow(zib: ZibObject | undefined, { button, ctrlKey, detail, metaKey, shiftKey }: MouseEvent): void {
+  if (!zib || button > 1) return;
+  if (button === 1 || ctrlKey || metaKey) openInNewTab(zib);
+  else if (!tryOpenZibOverride(zib)) {
+    // Nobody wants a drawing or a file twice.
+    const shown = !shiftKey && sourceViews.viewOf(zib, undefined) && panes.findShowing(zib._id);
+    const paneId = shown || openDocument(zib, { inNewPane: shiftKey });
+    // Beside practice it is only looked at: the keys go on answering.
+    if (detail === 0 || paneId !== SIDE_PANE) void writeInOpened(paneId);
+  }
+}

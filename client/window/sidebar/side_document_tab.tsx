@@ -1,0 +1,45 @@
+import { type ReactElement, useEffect } from "react";
+import { translate } from "#client/runtime/translate.ts";
+import { IconButton } from "#client/ui/controls/button.tsx";
+import { ExpandOneIcon } from "#client/ui/icons/icons.ts";
+import { DocumentView } from "../documents/lazy_document_view.tsx";
+import { findZib, openDocument } from "../documents/open_document.ts";
+import { followCaretOf } from "../panes/pane_carets.ts";
+import { SIDE_PANE } from "../panes/pane_focus.ts";
+import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { type RightSidebarTab, RightSidebarTabId } from "./right_sidebar_tabs.ts";
+import { setSidebarDocument, sideDocument } from "./side_document.ts";
+
+export const sideDocumentTab: RightSidebarTab = {
+  id: RightSidebarTabId.Document,
+  title: () => translate("Notes"),
+  isListed: () => sideDocument.get() !== undefined,
+  View: SideDocument,
+  Actions: OpenAsPage,
+  onClose: () => sideDocument.set(undefined),
+};
+
+function SideDocument(): ReactElement | null {
+  const zibId = sideDocument.useHook();
+  useEffect(() => (zibId ? followCaretOf({ paneId: SIDE_PANE, zibId }) : undefined), [zibId]);
+  if (!zibId) return null;
+  return (
+    <ErrorBoundary key={zibId}>
+      <DocumentView
+        paneId={SIDE_PANE}
+        zibId={zibId}
+        openNote={setSidebarDocument}
+        closePane={sideDocumentTab.onClose}
+      />
+    </ErrorBoundary>
+  );
+}
+
+function OpenAsPage(): ReactElement {
+  const open = () => {
+    const zib = findZib(sideDocument.getNonReactive() ?? "");
+    sideDocument.set(undefined);
+    if (zib) openDocument(zib);
+  };
+  return <IconButton icon={ExpandOneIcon} label={translate("Open as page")} onClick={open} />;
+}

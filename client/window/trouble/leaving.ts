@@ -1,0 +1,115 @@
+import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
+import { hasUnwrittenText } from "#client/editor/line/zib_text_cache.ts";
+import { hasUnwrittenEdits } from "#client/editor/outline/notes/write_queue.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { ipcClose } from "#client/runtime/window/desktop_host.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
+import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
+import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
+import {
+  areChangesWaitingLong,
+  hasUnstoredChanges,
+  keepWaitingChanges,
+} from "#client/storage/worker/window_hand_over.ts";
+import { hasHeldKeys } from "#client/ui/focus/held_keys.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { leaveKeysToNextPage } from "./keys_for_next_page.ts";
+import { isReadyToReload, keepEverything, storeEverything } from "./put_away.ts";
+
+/** A write that never ends would hold the window for ever. */
+const LONGEST_STORE_MS = 15_000;
+/** While changes wait long for the disk. */
+const KEEP_AGAIN_MS = 5000;
+
+let mayLeave = false;
+let isStoring = false;
+
+/** A window that is closed while words are on their way to the disk stays until they are there, and then closes itself. */
+export function stayUntilStored(): void {
+  addEventListener("beforeunload", (event) => {
+    if (mayGo()) return leaveKeysToNextPage();
+    event.preventDefault();
+    void storeAndClose();
+  });
+  // Who answers the browser's question with "leave", or is not asked at all, finds them again.
+  setInterval(() => areChangesWaitingLong() && void keepWaitingChanges().catch(console.error), KEEP_AGAIN_MS);
+}
+
+function mayGo(): boolean {
+  // A failed store takes nothing any more: the screen that tells of it keeps what is left.
+  if (mayLeave || isReadyToReload || hasDatabaseError()) return true;
+  const isWriting = isBeingWritten() || hasUnstoredChanges() || hasUnsavedTexts();
+  return !isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
+}
+
+const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwrittenEdits();
+
+async function storeAndClose(): Promise<void> {
+  if (isStoring) return;
+  isStoring = true;
+  if (!(await mayEndWork(translate("Close window")))) {
+    isStoring = false;
+    return;
+  }
+  let isStored: boolean;
+  // Somebody may type until the window is gone.
+  do isStored = (await storeUnlessRefused()) && !hasUnsavedTexts();
+  while (isStored && isBeingWritten());
+  // With a failed store the window stays, and says so.
+  mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
+  // The browser's folder may lie on another disk.
+  if (mayLeave && !isStored) await keepEverything().catch(() => {});
+  isStoring = false;
+  if (mayLeave) await ipcClose();
+}
+
+/** Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long. */
+async function storeUnlessRefused(): Promise<boolean> {
+  let watch: ReturnType<typeof Tracker.autorun> | undefined;
+  const isRefused = new Promise<false>((refuse) => {
+    watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
+  });
+  const isStored = Promise.race([storeEverything("close"), isRefused]);
+  return orAfter(LONGEST_STORE_MS, isStored, () => false).finally(() => watch?.stop());
+}
+
+/** Asks about what would go with the page, such as a recording or a form that is half filled in. */
+export async function mayEndWork(acceptButtonLabel: string): Promise<boolean> {
+  for (const question of unwrittenWork.questions()) {
+    if (!(await confirmUser(question, { acceptButtonLabel }))) return false;
+  }
+  return true;
+}
+
+const hasUnsavedTexts = () => unsavedTexts().length > 0;
+
+/** Before the page goes: whether nothing would be lost with it, or the user wants that. */
+export async function mayLoseUnsavedTexts(): Promise<boolean> {
+  if (!hasUnsavedTexts()) return true;
+  return confirmUser(translate("Some of your lines could not be saved."), {
+    title: translate("Leave and lose them?"),
+    hint: translate("Stay and copy them first: the notice above your notes has a button for that."),
+    acceptButtonLabel: translate("Leave anyway"),
+    cancelButtonLabel: translate("Stay"),
+    buttonKind: "danger",
+  });
+}
+
+function askToLoseChanges(): Promise<boolean> {
+  const isRefused = writeRefusal.get() !== undefined;
+  if (!isRefused && hasUnsavedTexts()) return mayLoseUnsavedTexts();
+  const question = isRefused
+    ? translate("Your latest changes could not be saved yet, because the disk takes nothing.")
+    : translate("Your latest changes could not be saved yet.");
+  return confirmUser(question, {
+    title: translate("Close and lose them?"),
+    hint: isRefused
+      ? translate("Keep this window open and make some room: they are then saved by themselves.")
+      : translate("Keep this window open for a while: Kessaro goes on trying."),
+    acceptButtonLabel: translate("Close anyway"),
+    cancelButtonLabel: translate("Keep open"),
+    buttonKind: "danger",
+  });
+}
