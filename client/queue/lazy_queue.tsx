@@ -31,17 +31,6 @@ export const StreakHistoryPage = lazyComponent<object>(
   null,
 );
 
-/** All cards, or those of the documents that the filter names. */
-export const CardTable = lazyComponent<object>(
-  async () => (await import("./overview/card_table/card_table.tsx")).CardTable,
-  null,
-);
-
-export const StatisticsPageCardFilterBar = lazyComponent<object>(
-  async () => (await import("./overview/card_table/statistics_bar.tsx")).StatisticsPageCardFilterBar,
-  null,
-);
-
 /** Practice alone in a window, without what stands around other screens. */
 export function StandaloneQueue(): ReactElement {
   return (

@@ -107,7 +107,7 @@ test("an AI judges what the texts leave open: late verdicts are dropped, and who
   const { open, write } = await openPractice();
   for (const key of ["one", "two", "three"]) await write(key, "the whole answer");
   const { provide } = await import("#libs/shared/service.ts");
-  const { answerGrader } = await import("./needs.ts");
+  const { answerGrader } = await import("./practice/needs.ts");
   const { queueSettings } = await import("./queue_settings.ts");
   await queueSettings.typeInAnswerFuzziness.set("ai");
   await queueSettings.queueTypeAnswer.set(true);
@@ -152,7 +152,7 @@ test("an AI judges what the texts leave open: late verdicts are dropped, and who
 test("who contradicts an AI is heard, and a verdict changes the marks of lines until the user has", async () => {
   const { addLines, open, write } = await openPractice();
   const { provide } = await import("#libs/shared/service.ts");
-  const { answerGrader } = await import("./needs.ts");
+  const { answerGrader } = await import("./practice/needs.ts");
   const { queueSettings } = await import("./queue_settings.ts");
   await queueSettings.queueTypeAnswer.set(true);
   const asked: { saidRight?: boolean; judge(choice: string): void }[] = [];
@@ -268,7 +268,7 @@ test("the queue of a phone hands over what was answered there, and the card that
   const [answered, shown] = [await write("answered", "there"), await write("shown", "there")];
   const cardOf = async (zib: ZibObject) => (await zib.getCards())[0]!;
   const { provide } = await import("#libs/shared/service.ts");
-  const { nativeQueue } = await import("./needs.ts");
+  const { nativeQueue } = await import("./practice/needs.ts");
   await answered.ensureCardsExistForZib();
   await shown.ensureCardsExistForZib();
   const [{ _id: cardId }, { _id: firstCardId }] = [await cardOf(answered), await cardOf(shown)];

@@ -1,6 +1,8 @@
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
-import type { Fuzziness } from "./practice/card/answer_comparison.ts";
+
+/** The user may want every letter to count, or an AI to judge what differs. */
+export type Fuzziness = "none" | "fuzzy_match" | "ai";
 
 const syncType = SettingSyncType.Sync;
 const flag = (key: string, defaultValue: boolean) => createSetting<boolean>({ key, syncType, defaultValue });

@@ -1,5 +1,5 @@
 import { readQueueCount } from "#client/queue/goal/queue_count.ts";
-import { nativeQueue } from "#client/queue/needs.ts";
+import { nativeQueue } from "#client/queue/practice/needs.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

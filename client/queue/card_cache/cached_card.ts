@@ -2,29 +2,10 @@ import { previewAnswers, type QueueCardData } from "#client/cards/answer_cards.t
 import { escapeHTML, toHTML } from "#client/model/rich_text/html.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { GradeName } from "#client/records/repetition_scores.ts";
-import type { ThemeBackground } from "#client/ui/theme/background_themes.ts";
 import { askedFaceOf } from "../practice/card/asked_face.ts";
 import { hiddenAncestorOf } from "../practice/card/card_hierarchy.ts";
 import { type CardFace, textDirectionOf } from "../practice/card/card_text.ts";
-
-/** How the page of practice looks now. */
-export interface CardCacheOptions {
-  isBeautifulQueue: boolean;
-  beautifulQueueBackgrounds: Record<"light" | "dark", ThemeBackground>;
-  beautifulQueueFourGradeOptions: boolean;
-}
-
-export interface NativeQueueCardCacheInfo extends CardCacheOptions {
-  cardId: string;
-  /** Whole documents. */
-  frontHTML: string;
-  backHTML: string;
-  /** When the card would come back after each answer. */
-  timeLabels: Record<"early" | Lowercase<GradeName>, string>;
-  /** Of a deck's own cards. */
-  deckId?: string;
-}
+import type { CardCacheOptions, NativeQueueCardCacheInfo } from "../practice/needs.ts";
 
 const { CardCluster, SuperPrivate, UploadedFile } = BuiltInPowerupCode;
 

@@ -1,7 +1,8 @@
 import { loadQueueCards } from "#client/cards/answer_cards.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
-import { type CardCacheOptions, cachedCard, type NativeQueueCardCacheInfo } from "./cached_card.ts";
+import type { CardCacheOptions, NativeQueueCardCacheInfo } from "../practice/needs.ts";
+import { cachedCard } from "./cached_card.ts";
 
 const MOST_DECKS = 3;
 const CARDS_OF_DECK = 3;

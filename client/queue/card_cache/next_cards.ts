@@ -10,10 +10,10 @@ import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functi
 import { backgroundsOfChoice } from "#client/ui/theme/background_themes.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { isBeautifulQueueDisplayMode } from "../display_mode.ts";
-import { nativeQueue } from "../needs.ts";
 import { getFlashcardHomeData } from "../overview/home/use_home_decks.ts";
 import { getBackgroundChoice } from "../practice/background/page_background.ts";
-import { type CardCacheOptions, cachedCard, type NativeQueueCardCacheInfo } from "./cached_card.ts";
+import { type CardCacheOptions, type NativeQueueCardCacheInfo, nativeQueue } from "../practice/needs.ts";
+import { cachedCard } from "./cached_card.ts";
 
 const NUM_CACHED_CARDS = 10;
 const RUN_DELAY_MS = 60_000;

@@ -12,7 +12,7 @@ import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts"
 import { openExamSetup } from "#client/exams/provide_exams.ts";
 import { sourceOnScreen, sourceReading } from "#client/learning/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { tutorChat } from "#client/queue/needs.ts";
+import { tutorChat } from "#client/queue/practice/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";

@@ -5,7 +5,7 @@ import { cardGeneration, coverPractice } from "#client/drawing/needs.ts";
 import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { cardOrigins } from "#client/queue/needs.ts";
+import { cardOrigins } from "#client/queue/practice/needs.ts";
 import {
   documentRecorder,
   documentTags,

@@ -9,7 +9,7 @@ import {
 } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { isBeautifulQueueDisplayMode } from "#client/queue/display_mode.ts";
-import { queueTutor } from "#client/queue/needs.ts";
+import { queueTutor } from "#client/queue/practice/needs.ts";
 import { openPractices } from "#client/queue/practice/open_practices.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";

@@ -1,7 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { rememberFilteredQueueFollowUp } from "#client/queue/filtered_queue.ts";
 import {
-  CardTable,
   LearnNewPage,
   QueueActions,
   QueuePage,
@@ -9,6 +8,7 @@ import {
   StreakHistoryPage,
 } from "#client/queue/lazy_queue.tsx";
 import { examProgress, type FlashcardsHomeProps, flashcardScreens, lessonChecks } from "#client/queue/needs.ts";
+import { CardTable } from "#client/queue/overview/lazy_card_table.tsx";
 import type { QueuePageProps } from "#client/queue/practice_screens/screen/queue_page.tsx";
 import { queueSettings } from "#client/queue/queue_settings.ts";
 import { translate } from "#client/runtime/translate.ts";

@@ -2,7 +2,7 @@ import { explainFlashcardAnswer, gradeAnswerWithImage } from "#client/ai_calls/g
 import { hashRichTextContent } from "#client/cards/card/content_hash.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import type { AnswerToGrade } from "../../needs.ts";
+import type { AnswerToGrade } from "../needs.ts";
 import { askedFaceOf } from "./asked_face.ts";
 import { answerOfFace, type CardFace } from "./card_text.ts";
 import { type AiGradeOverride, earlierOverrides } from "./grade_override.ts";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { compareAnswers, diffAnswers, type Fuzziness, type Verdict } from "./answer_comparison.ts";
+import type { Fuzziness } from "../../queue_settings.ts";
+import { compareAnswers, diffAnswers, type Verdict } from "./answer_comparison.ts";
 import { gradeTypedAnswer } from "./typed_answer.ts";
 
 test.each<[string, string, Fuzziness, Verdict]>([

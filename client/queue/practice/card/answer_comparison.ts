@@ -1,12 +1,10 @@
 import { diffArrays } from "diff";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
 import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import type { Fuzziness } from "../../queue_settings.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
 export type Verdict = "match" | "match-typos" | "mismatch";
-
-/** The user may want every letter to count, or an AI to judge what differs. */
-export type Fuzziness = "none" | "fuzzy_match" | "ai";
 
 export function compareAnswers(typed: string, correct: string, fuzziness: Fuzziness): Verdict {
   if (typed.trim() === correct.trim()) return "match";

@@ -7,7 +7,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { cardOrigins } from "../../needs.ts";
+import { cardOrigins } from "../needs.ts";
 
 /** Reactive. Of the card itself and of the documents in which it stands. */
 export function sourcesOfCard(zib: ZibObject): ZibObject[] {

@@ -14,7 +14,7 @@ import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
-import { tutorChat } from "../../needs.ts";
+import { tutorChat } from "../needs.ts";
 import { CardPlaces } from "./card_places.tsx";
 import { ImageShifter } from "./image_shifter.tsx";
 import {

@@ -4,10 +4,10 @@ import type { Grade, RepetitionScore } from "#client/records/repetition_scores.t
 import { translate } from "#client/runtime/translate.ts";
 import { afterNextPaint } from "#client/runtime/waiting/sleep.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { nativeQueue } from "../../needs.ts";
 import { isCardItem } from "../../queue_items.ts";
 import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueControllerPlugin } from "../controller/queue_ports.ts";
+import { nativeQueue } from "../needs.ts";
 import { RenderedNativeCard } from "./rendered_card.ts";
 
 export interface NativeAnswer {

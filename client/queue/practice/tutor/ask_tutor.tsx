@@ -11,8 +11,8 @@ import {
   registerAIAgentContextProvider,
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
-import { tutorChat } from "../../needs.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { tutorChat } from "../needs.ts";
 import { contextOfCard } from "./card_context.ts";
 
 /** Below what is asked of the chat by itself. */

@@ -1,7 +1,7 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { provide } from "#libs/shared/service.ts";
-import { spokenAnswers } from "../../needs.ts";
+import { spokenAnswers } from "../needs.ts";
 
 interface MockHooks {
   /** What is heard. */

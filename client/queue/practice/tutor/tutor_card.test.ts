@@ -7,9 +7,9 @@ import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { queueTutor } from "../../needs.ts";
 import type { CardInQueue } from "../card/spaced_repetition_base.ts";
 import { StandardQueueCard } from "../card/standard_queue_card.ts";
+import { queueTutor } from "../needs.ts";
 import { contextOfCard } from "./card_context.ts";
 import { tutorCardOf } from "./tutor_card.ts";
 

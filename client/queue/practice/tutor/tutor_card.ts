@@ -7,9 +7,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import type { TutorCard, TutorRating } from "#client/ui/registries/tutor_card.ts";
-import { queueTutor } from "../../needs.ts";
+import type { Fuzziness } from "../../queue_settings.ts";
 import { queueSettings } from "../../queue_settings.ts";
-import type { Fuzziness } from "../card/answer_comparison.ts";
 import { answerOfFace, plainLine } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
@@ -17,6 +16,7 @@ import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { readingOf } from "../card/spoken_card.ts";
 import { isRight, type TypedAnswer } from "../card/typed_answer.ts";
+import { queueTutor } from "../needs.ts";
 
 /** With what only practice itself asks of it. */
 interface PractisedCard extends TutorCard {

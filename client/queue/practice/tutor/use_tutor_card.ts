@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { queueTutor } from "../../needs.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { queueTutor } from "../needs.ts";
 import { tutorCardOf } from "./tutor_card.ts";
 
 /** For as long as the card is on screen, the tutor has it as it is. */

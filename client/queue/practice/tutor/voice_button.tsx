@@ -5,8 +5,8 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
-import { queueTutor, spokenAnswers } from "../../needs.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { queueTutor, spokenAnswers } from "../needs.ts";
 
 interface VoiceButtonProps {
   card: SpacedRepetitionBase;

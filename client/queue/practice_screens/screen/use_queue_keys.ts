@@ -14,9 +14,9 @@ import { MultipleChoiceCard } from "../../practice/card/multiple_choice_card.ts"
 import { SetCard } from "../../practice/card/set_card.ts";
 import type { SpacedRepetitionBase } from "../../practice/card/spaced_repetition_base.ts";
 import { readingOf } from "../../practice/card/spoken_card.ts";
+import type { CheckpointHandle } from "../../practice/checkpoint.ts";
 import type { Practice } from "../../practice/practice.ts";
 import type { QueueItem } from "../../queue_items.ts";
-import type { CheckpointHandle } from "../slides/queue_slide.tsx";
 import { cardActionGroups } from "./card_menu.ts";
 
 const FIELDS = "input, textarea, select, [contenteditable=true]";

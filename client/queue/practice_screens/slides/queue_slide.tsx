@@ -1,24 +1,10 @@
-import { createContext, type ReactElement, type ReactNode, useContext, useEffect, useId, useState } from "react";
+import { type ReactElement, type ReactNode, useContext, useEffect, useId, useState } from "react";
 import { Button, type ButtonProps } from "#client/ui/controls/button.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { queueTutor } from "../../needs.ts";
+import { type CheckpointHandle, CheckpointRefContext } from "../../practice/checkpoint.ts";
+import { queueTutor } from "../../practice/needs.ts";
 import { Celebration, type CelebrationKind } from "../../practice/rewards/celebration.tsx";
-
-/** Through it keys and plugins reach the slide on screen. */
-export interface CheckpointHandle {
-  onContinueLearning(): void;
-  onStopLearning(): void;
-  /** False while a key that is pressed was meant for what came before. */
-  canRunShortcut(): boolean;
-  escapeStopsLearning: boolean;
-}
-
-export interface CheckpointRef {
-  current?: CheckpointHandle;
-}
-
-export const CheckpointRefContext = createContext<CheckpointRef>({});
 
 export interface SlideAction {
   label: string;
