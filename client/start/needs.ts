@@ -1,28 +1,7 @@
 import type { ComponentType } from "react";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
-/*
- * What the frame asks of features that a build may be without. `startup/page_services.ts` fills these slots. A feature's
- * screens need none: the frame leads to them by the names of their routes, where `router.has` them.
- */
-
-/** Learning from a source, such as a PDF file or a drawing. All readers are reactive. */
-// Filled in client/start/feature_places/course_tools.ts
-// Filled in client/start/feature_places/learning_place.ts
-// Filled in client/start/feature_places/summary_place.ts
-export const learning = service<{
-  /** It takes the whole width of the window. */
-  isInLearningSession(): boolean;
-  /** Whether the tutor in the right sidebar can teach what is open. */
-  canTeachThis(): boolean;
-  /** What opens the notes of the source's summary in a pane, when it has one. */
-  notesOfSummary(source: ZibObject): ((paneId: string) => Promise<void>) | undefined;
-}>("learning", {
-  isInLearningSession: () => false,
-  canTeachThis: () => false,
-  notesOfSummary: () => undefined,
-});
+/* Screens of features that a build may be without. Others need no slot: routes lead to them by name, where `router.has` them. */
 
 interface SourceSection {
   knowledgeBaseId: string;
@@ -76,15 +55,3 @@ export const curriculumScreens = service<{
   MCATModeratorToolingOverride?: ComponentType<{ pipelineCacheId: string; resourceId?: string }>;
   findLesson?(lessonId: string): Promise<{ open(): Promise<void> } | undefined>;
 }>("curriculumScreens", {});
-
-export interface InstalledPlugin {
-  /** Reactive. */
-  isActivated(): boolean;
-  uninstall(): Promise<void>;
-}
-
-// Filled in client/start/feature_places/plugin_places.ts
-export const plugins = service<{
-  /** Reactive. */
-  installed(pluginId: string): InstalledPlugin | undefined;
-}>("plugins", { installed: () => undefined });

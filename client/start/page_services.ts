@@ -23,6 +23,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { provideUiServices } from "#client/ui/provide_services.ts";
 import { provideNoteQuestions } from "#client/window/documents/note_questions.ts";
 import { provideZibNavigation } from "#client/window/documents/zib_navigation.tsx";
+import { partsOfPages } from "#client/window/needs.ts";
 import { focusIdOfPane } from "#client/window/panes/pane_focus.ts";
 import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
@@ -55,6 +56,20 @@ export function providePageServices(): void {
       (await import("#client/pages/debug_report/copy_debug_info.ts")).getDebugInfoUploadedURL(),
     exportDocument: async (zibId, knowledgeBaseId) =>
       (await import("#client/import_export/export/export_documents.ts")).documentAsFile(zibId, knowledgeBaseId),
+  });
+  provide(partsOfPages, {
+    PageBanners: async () => (await import("#client/pages/banners/page_banners.tsx")).PageBanners,
+    PhoneFrame: async () => (await import("#client/pages/phone/phone_frame.tsx")).PhoneFrame,
+    PinnedDocumentTodos: async () =>
+      (await import("#client/pages/todos/pinned_document_todos.tsx")).PinnedDocumentTodos,
+    openNotifications: async () =>
+      (await import("#client/pages/notifications/notifications_popup.tsx")).openNotificationsPopup(),
+    openKnowledgeBaseSettings: async (knowledgeBase) =>
+      (await import("#client/pages/settings/knowledge_base_settings.tsx")).openKnowledgeBaseSettings(knowledgeBase),
+    makeSyncedKnowledgeBase: async (name) =>
+      (await import("#client/pages/settings/knowledge_base_changes.ts")).makeSyncedKnowledgeBase(name),
+    debugInfoAfter: async (error) => (await loadDebugReport()).debugInfoAfter(error),
+    copyDebugInfo: async () => (await import("#client/pages/debug_report/copy_debug_info.ts")).copyDebugInfo(),
   });
   provide(refusedChanges, { tell: tellOfRefusedChanges });
   provide(undoRecorder, undoHistory);

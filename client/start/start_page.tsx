@@ -77,7 +77,7 @@ async function start(heavyWorkerAddress: string): Promise<void> {
   readSnapshotAhead();
   tellIfDiskIsAwaited();
   // These load while the store opens. Without the keys the browser's own would work.
-  const editor = loadEditor();
+  const editor = loadEditor(import("./editor.ts"));
   const globalKeys = import("./global_keys.ts");
   const carets = import("#client/window/panes/caret_over_reloads.ts");
   const furtherRoutes = loadFurtherRoutes();

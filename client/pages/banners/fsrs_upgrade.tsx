@@ -5,12 +5,12 @@ import {
 } from "#client/cards/schedulers/scheduler_collection.ts";
 import { SchedulerType } from "#client/records/scheduler_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { plugins } from "#client/start/needs.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { plugins } from "#client/window/needs.ts";
 import { NewsBanner } from "./news_banners.tsx";
 
 /** It scheduled cards by FSRS before that was built in. */

@@ -1,9 +1,9 @@
 import { addInMemoryLog } from "#client/diagnostics/in_memory_log.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { plugins } from "#client/start/needs.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { plugins } from "#client/window/needs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 
 const PLUGIN_ID = "gamepad";

@@ -5,7 +5,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { learning } from "#client/start/needs.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { FolderAddIcon } from "#client/ui/icons/icons.ts";
@@ -13,6 +12,7 @@ import type { FolderQuestion } from "#client/ui/needs.ts";
 import { askForWord } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
+import { learning } from "#client/window/needs.ts";
 import { FolderSearch } from "./folder_search.tsx";
 
 /** After an upload: where it belongs. However the question ends, the upload is then on screen. */

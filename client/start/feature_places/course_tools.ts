@@ -15,11 +15,11 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
+import { learning } from "#client/window/needs.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { tryOpenZibOverride } from "#client/window/routes/zib_overrides.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { learning } from "../needs.ts";
 
 /** What courses and the calendar ask of other features and of the window. */
 export function provideCourseTools(): void {

@@ -17,6 +17,7 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { findZib, openDocument } from "#client/window/documents/open_document.ts";
+import { learning } from "#client/window/needs.ts";
 import {
   closeRightSidebar,
   openRightSidebar,
@@ -25,7 +26,6 @@ import {
 } from "#client/window/sidebar/right_sidebar_tabs.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { learning } from "../needs.ts";
 
 const { LearnTools, Quizzes } = RightSidebarTabId;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;

@@ -12,9 +12,9 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { DocumentView } from "#client/window/documents/document_view.tsx";
+import { plugins } from "#client/window/needs.ts";
 import { registerRightSidebarTab } from "#client/window/sidebar/right_sidebar_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { plugins } from "../needs.ts";
 
 /** Where the window shows what plugins bring, and what they can do in it. */
 export function providePluginPlaces(): void {

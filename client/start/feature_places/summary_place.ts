@@ -11,6 +11,7 @@ import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { findZib, openDocument } from "#client/window/documents/open_document.ts";
+import { learning } from "#client/window/needs.ts";
 import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
 import { typingAhead } from "#client/window/panes/pane_carets.ts";
 import { goOnWriting } from "#client/window/panes/pane_focus.ts";
@@ -25,7 +26,6 @@ import {
 import { panes } from "#client/window/tabs/window_tabs.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { learning } from "../needs.ts";
 
 const { Summary, TestYourKnowledge } = RightSidebarTabId;
 const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;

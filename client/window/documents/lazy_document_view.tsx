@@ -1,15 +1,21 @@
-import type { ReactElement } from "react";
+import type { ComponentType, ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { DocumentViewProps } from "./document_view.tsx";
 import { tellOfMissingEditor } from "./missing_editor.ts";
 
-type Editor = typeof import("#client/start/editor.ts");
+/** All that draws and edits lines. */
+interface Editor {
+  provideEditor(): void;
+  DocumentView: ComponentType<DocumentViewProps>;
+  MultipleWindows: ComponentType<object>;
+  DocumentActions: ComponentType<object>;
+}
 
 const loaded = new ReactiveVar<Editor | undefined>(undefined, undefined, "editor");
 
-/** Called once, at start-up. The list of all notes does without the editor; every other screen draws lines. */
-export async function loadEditor(): Promise<void> {
-  const editor = await import("#client/start/editor.ts").catch(tellOfMissingEditor);
+/** Called once, at start-up, with what is on its way. The list of all notes does without the editor; every other screen draws lines. */
+export async function loadEditor(loading: Promise<Editor>): Promise<void> {
+  const editor = await loading.catch(tellOfMissingEditor);
   if (!editor) return;
   editor.provideEditor();
   loaded.set(editor);

@@ -1,7 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
-import { learning } from "#client/start/needs.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { learning } from "../needs.ts";
 import type { PaneLayout } from "./pane_layout.ts";
 
 /* A source, such as a PDF file or a drawing, has its notes in a pane beside it. One command opens and closes that. */

@@ -19,9 +19,9 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { trackSignificantEvent } from "#client/settings/usage/significant_events.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
-import { checkRedirects } from "#client/start/routes/required/check_redirects.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
+import { requiredPages } from "../needs.ts";
 import { isPractice } from "./current_route.ts";
 import { mount } from "./mount.tsx";
 import { router } from "./page_router.ts";
@@ -91,7 +91,7 @@ export async function switchToBeautifulQueue(): Promise<void> {
 }
 
 export function showHome(props: FlashcardsHomeProps, isBeginning: boolean): void {
-  if (checkRedirects()) return;
+  if (requiredPages().check()) return;
   if (isBeginning) {
     examProgress().removeExamDateFromDecksIfItHasPassed();
     void recordUsage(Trackables.OpenedFlashcardHome);
@@ -101,14 +101,14 @@ export function showHome(props: FlashcardsHomeProps, isBeginning: boolean): void
 }
 
 export function showStandaloneQueue(): void {
-  if (!checkRedirects()) mount(StandaloneQueue, {});
+  if (!requiredPages().check()) mount(StandaloneQueue, {});
 }
 
 export const showStreakHistory = (): void => showScreen(<StreakHistoryPage />);
 
 /** On a tab of the flashcards home, where there is one. */
 export function showCards(id?: string): void {
-  if (checkRedirects()) return;
+  if (requiredPages().check()) return;
   if (id) FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.defaultValue, documents: [id] });
   const { FlashcardsHome } = flashcardScreens();
   showScreen(FlashcardsHome ? <FlashcardsHome tab="CARDS" navigateBackToDocumentID={id} /> : <CardTable />);

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { checkRedirects } from "#client/start/routes/required/check_redirects.ts";
+import { requiredPages } from "../needs.ts";
 import { AppContainer, type AppContainerProps } from "../screen/app_container.tsx";
 import { applyAddress } from "../tabs/window_tabs.ts";
 import { mount } from "./mount.tsx";
@@ -7,7 +7,7 @@ import { router } from "./page_router.ts";
 
 /** Shows a screen that has no documents, in the tab in which it was opened. */
 export function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {
-  if (checkRedirects()) return;
+  if (requiredPages().check()) return;
   const { tabId, path } = router.current();
   applyAddress({ windowString: "", screenPath: path }, tabId);
   mount(AppContainer, { main, ...options });

@@ -1,12 +1,12 @@
 import { type ReactElement, type ReactNode, Suspense, useState } from "react";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
-import { learning } from "#client/start/needs.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
+import { learning, partsOfPages } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
 import { leftSidebarCollapse } from "../sidebar/left_sidebar_collapse.ts";
@@ -25,10 +25,8 @@ export interface AppContainerProps {
   hideTopToolbarNavigation?: boolean;
 }
 
-const PageBanners = lazyComponent<object>(
-  async () => (await import("#client/pages/banners/page_banners.tsx")).PageBanners,
-);
-const PhoneFrame = lazyComponent(async () => (await import("#client/pages/phone/phone_frame.tsx")).PhoneFrame);
+const PageBanners = lazyComponent<object>(() => partsOfPages().PageBanners());
+const PhoneFrame = lazyComponent(() => partsOfPages().PhoneFrame());
 const StudySessionTutorPlace = lazyComponent(
   async () => (await import("./study_session_tutor_place.tsx")).StudySessionTutorPlace,
   null,

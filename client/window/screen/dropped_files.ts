@@ -1,7 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
-import { learning } from "#client/start/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openLessonViewCount } from "#client/ui/registries/open_views.ts";
+import { learning } from "../needs.ts";
 
 /** A file that nobody takes must not replace the page, as browsers would have it. */
 export function keepPageOnFileDrop(): void {

@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { CopyReferenceIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
+import { partsOfPages } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { setPathToRedirectToAfterLogin } from "../routes/path_after_login.ts";
 import { reloadPage } from "../routes/reload.ts";
@@ -55,8 +56,7 @@ function Redirect({ to, label }: { to: "Root" | "SignIn"; label?: string }): Rea
 export function CopyDetailsButton({ error }: { error: unknown }): ReactElement {
   const [isCopied, setCopied] = useState(false);
   const copy = async () => {
-    const { debugInfoAfter } = await import("#client/pages/debug_report/debug_info.ts");
-    await navigator.clipboard.writeText(await debugInfoAfter(error));
+    await navigator.clipboard.writeText(await partsOfPages().debugInfoAfter(error));
     setCopied(true);
   };
   return (

@@ -28,6 +28,7 @@ import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
+import { partsOfPages } from "../needs.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../open_knowledge_base.ts";
 import { router } from "../routes/page_router.ts";
 import { openSignInPopup } from "../routes/ways_in.ts";
@@ -69,8 +70,7 @@ export function knowledgeBaseEntries(): MenuEntry[] {
           {
             label: translate("Notifications"),
             artwork: NotificationsIcon,
-            action: async () =>
-              (await import("#client/pages/notifications/notifications_popup.tsx")).openNotificationsPopup(),
+            action: () => partsOfPages().openNotifications(),
           },
         ]
       : []),
@@ -91,9 +91,8 @@ export function knowledgeBaseEntries(): MenuEntry[] {
 }
 
 async function openSettingsOfCurrent(): Promise<void> {
-  const { openKnowledgeBaseSettings } = await import("#client/pages/settings/knowledge_base_settings.tsx");
   const current = knownKnowledgeBases().find(({ _id }) => _id === currentKnowledgeBaseId());
-  if (current) openKnowledgeBaseSettings(current);
+  if (current) await partsOfPages().openKnowledgeBaseSettings(current);
 }
 
 async function showKeyboardShortcuts(): Promise<void> {
@@ -118,7 +117,7 @@ function NewKnowledgeBase(): ReactElement {
     try {
       const isSynced = hasAccount && place === "account";
       const _id = isSynced
-        ? await (await import("#client/pages/settings/knowledge_base_changes.ts")).makeSyncedKnowledgeBase(name.trim())
+        ? await partsOfPages().makeSyncedKnowledgeBase(name.trim())
         : (await makeKnowledgeBase(name.trim(), folder))._id;
       await closePopup();
       await switchKnowledgeBase(_id);

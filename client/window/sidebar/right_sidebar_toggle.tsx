@@ -2,10 +2,10 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
-import { learning } from "#client/start/needs.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PanelRightIcon } from "#client/ui/icons/icons.ts";
+import { learning } from "../needs.ts";
 import { listedRightSidebarTabs, openRightSidebar, RightSidebarTabId } from "./right_sidebar_tabs.ts";
 
 const { enableFlashcardFeatures } = editingSettings;

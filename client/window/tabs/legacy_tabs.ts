@@ -2,11 +2,11 @@ import { findExistingZibForPowerup } from "#client/model/powerups/powerup_zibs.t
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { type InstalledPlugin, plugins } from "#client/start/needs.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Env } from "#libs/shared/env.ts";
+import { type InstalledPlugin, plugins } from "../needs.ts";
 import { legacyLayoutToWindowString } from "./legacy_layout.ts";
 import { tabs } from "./window_tabs.ts";
 

@@ -14,6 +14,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
+import { partsOfPages } from "../needs.ts";
 import { reloadPage, reloadTriggeredFlag } from "../routes/reload.ts";
 import { messageOf } from "../screen/error_kinds.ts";
 import { CopyDetailsButton } from "../screen/error_screen.tsx";
@@ -190,7 +191,7 @@ function copyReportByKey(): () => void {
   const copy = async (event: KeyboardEvent) => {
     if (reloadTriggeredFlag.triggered || !copiesReport(event)) return;
     event.preventDefault();
-    await (await import("#client/pages/debug_report/copy_debug_info.ts")).copyDebugInfo();
+    await partsOfPages().copyDebugInfo();
   };
   addEventListener("keydown", copy, true);
   return () => removeEventListener("keydown", copy, true);

@@ -5,8 +5,10 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { requiredPages } from "#client/window/needs.ts";
 import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
+import { provide } from "#libs/shared/service.ts";
 import { isInitialSyncDoneForDisplay, migrationProgress } from "./loading_notes.ts";
 import { RequiredPages } from "./required_pages.ts";
 
@@ -17,7 +19,7 @@ const Syncing = lazyComponent<object>(async () => (await screens()).Syncing, nul
 /** There the same is asked. */
 const isWithTutor = () => Tracker.nonreactive(() => router.current().name === "ZibbyOnboarding");
 
-const requiredPages = new RequiredPages(router, [
+const pages = new RequiredPages(router, [
   { isRequired: () => migrationProgress() !== undefined, show: () => mount(MigrationPage, {}) },
   {
     isRequired: (isShown) =>
@@ -37,9 +39,12 @@ const requiredPages = new RequiredPages(router, [
 ]);
 
 /** Asked by every route before it shows something, but those of the required pages: true when one of them has the window. */
-export const checkRedirects = (): boolean => requiredPages.check();
+export const checkRedirects = (): boolean => pages.check();
 
 /** Called once, when the routes are registered and before the router starts. */
-export const installRequiredPageRedirects = (): void => requiredPages.watch();
+export function installRequiredPageRedirects(): void {
+  provide(requiredPages, pages);
+  pages.watch();
+}
 
-export const waitUntilNoPageIsRequired = (): Promise<void> => requiredPages.waitUntilNoneIsRequired();
+export const waitUntilNoPageIsRequired = (): Promise<void> => pages.waitUntilNoneIsRequired();

@@ -8,14 +8,13 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { partsOfPages } from "../../needs.ts";
 import { findZib, startDocument } from "../open_document.ts";
 import { DocumentFacts } from "./document_facts.tsx";
 import { EnableTypeInAnswerButton } from "./type_in_answer.tsx";
 
 const TodoDocumentFields = lazyComponent(async () => (await import("./todo_fields.tsx")).TodoDocumentFields);
-const PinnedDocumentTodos = lazyComponent(
-  async () => (await import("#client/pages/todos/pinned_document_todos.tsx")).PinnedDocumentTodos,
-);
+const PinnedDocumentTodos = lazyComponent(() => partsOfPages().PinnedDocumentTodos());
 const DailyDocumentCalendarAgenda = lazyComponent(
   async () => (await import("#client/calendar/day_agenda.tsx")).DailyDocumentCalendarAgenda,
   null,
