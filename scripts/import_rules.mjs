@@ -6,6 +6,7 @@ import path from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { readCode } from "./code_files.mjs";
 import { findWrongSlotLines } from "./filled_slots.mjs";
+import { findImportsAgainstGroups } from "./group_rules.mjs";
 import { root } from "./prepare.mjs";
 import { findUnusedExports } from "./unused_exports.mjs";
 
@@ -42,7 +43,10 @@ const rows = [
     "reader",
     "support",
   ],
-  ["frame"],
+  // The window around the screens, the pages that belong to no feature, and what brings all together.
+  ["window"],
+  ["pages"],
+  ["start"],
 ];
 
 /** Features that stand on others. */
@@ -141,7 +145,7 @@ const rightTexts = findWrongSlotLines(texts);
 if (process.argv.includes("--write")) {
   for (const [file, text] of rightTexts) writeFileSync(file, text);
 } else {
-  const complaints = findUnusedExports(texts);
+  const complaints = [...findImportsAgainstGroups(texts), ...findUnusedExports(texts)];
   for (const file of rightTexts.keys()) {
     complaints.push(`${path.relative(root, file)}: its slots are filled elsewhere than it says. Run \`npm run fix\`.`);
   }

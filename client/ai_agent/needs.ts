@@ -99,10 +99,10 @@ export const tutorVoice = service<{
 });
 
 /** Where studying begins that a press on a card leads to. What is missing is not offered. */
-// Filled in client/start/feature_places/agent_place.ts
 // Filled in client/learning/provide_learning.ts
 // Filled in client/learning/quizzes/provide_quizzes.ts
 // Filled in client/learning/reading/summary/provide_summary.ts
+// Filled in client/start/feature_places/agent_place.ts
 export const studyPlaces = service<{
   /** For notes, or for a text with its name. */
   setUpPracticeExam?(source: { zibs: readonly ZibObject[] } | { title: string; text: string }): Promise<void>;

@@ -63,8 +63,8 @@ export const slidePages = service<{
 }>("slidePages", {});
 
 /** Where the recorder stands beside the notes. Without such a place the small bar alone shows a recording. */
-// Filled in client/start/feature_places/recorder_place.ts
 // Filled in client/pages/phone/recorder_on_phone.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const recorderPlace = service<{
   /** `recorderDocumentId` says for which notes. */
   open(): void;

@@ -47,8 +47,8 @@ export const sourceReading = service<{
 }>("sourceReading", { openAtPage: (source) => source.zoomIntoZib() });
 
 /** Where the panel of a source stands: beside it. */
-// Filled in client/start/feature_places/learning_place.ts
 // Filled in client/pages/phone/learning_on_phone.ts
+// Filled in client/start/feature_places/learning_place.ts
 export const learningPlace = service<{
   /** Reactive. The source that is on screen, the one in use first. */
   currentSource(): ZibObject | undefined;
@@ -176,8 +176,8 @@ export const savedStudyDecks = service<{
 }>("savedStudyDecks", { isOne: () => false, fetch: async () => undefined });
 
 /** What the window shows of a source, for the summary beside it. */
-// Filled in client/start/feature_places/summary_place.ts
 // Filled in client/pages/phone/learning_on_phone.ts
+// Filled in client/start/feature_places/summary_place.ts
 export const sourceOnScreen = service<{
   /** A PDF, an article or a recording; the one in use first. Reactive. */
   current(): ZibObject | undefined;

@@ -59,9 +59,9 @@ export interface FlashcardsHomeProps {
 }
 
 /** Screens around practice that other features bring. The address of one that is missing leads to the queue. */
+// Filled in client/queue/provide_queue.ts
 // Filled in client/start/feature_places/exam_screens.ts
 // Filled in client/start/feature_places/quiz_place.ts
-// Filled in client/queue/provide_queue.ts
 export const flashcardScreens = service<{
   FlashcardsHome?: ComponentType<FlashcardsHomeProps>;
   LearnMCQPage?: ComponentType<{ deckId: string; cardIds?: readonly string[] }>;

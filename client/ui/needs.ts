@@ -68,8 +68,8 @@ export interface FolderQuestion {
 }
 
 /** Asks where something new belongs. Without it nobody is asked, and it stays where it is. */
-// Filled in client/start/feature_places/recorder_place.ts
 // Filled in client/pages/phone/start_phone.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const folderQuestions = service<{
   /** On a phone. The upload is on screen in the end, whatever the answer. */
   ofUpload?(upload: ZibObject): void;

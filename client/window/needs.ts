@@ -6,12 +6,14 @@ import { service } from "#libs/shared/service.ts";
 /* What the window asks of its pages, and of features that a build may be without. `client/start/page_services.ts` fills these slots. */
 
 /** Pages that must be seen to before any other, such as signing in again. */
+// Filled in client/start/routes/required/check_redirects.ts
 export const requiredPages = service<{
   /** Every route asks before it shows something: true when one of them has the window. */
   check(): boolean;
 }>("requiredPages", { check: () => false });
 
 /** Parts and dialogs of pages that stand in the window itself. Each loads on first use. */
+// Filled in client/start/page_services.ts
 export const partsOfPages = service<{
   PageBanners(): Promise<ComponentType<object>>;
   PhoneFrame(): Promise<ComponentType<{ main: ReactNode; actions?: ReactNode }>>;

@@ -29,8 +29,8 @@ export const answerGrader = service<{
 }>("answerGrader", { isOffered: () => false, async grade() {} });
 
 /** Writes down what the user says. On a computer a server does. */
-// Filled in client/queue/provide_queue.ts
 // Filled in client/queue/practice/tutor/speech_mock.ts
+// Filled in client/queue/provide_queue.ts
 export const spokenAnswers = service<{
   /** Reactive. */
   isOffered(): boolean;
