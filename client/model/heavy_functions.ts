@@ -1,5 +1,5 @@
 import type { HeavyFunction } from "#client/storage/worker/needs.ts";
-import type { DrawingSaveOptions } from "./payloads/drawing_items.ts";
+import type { DrawingSaveOptions } from "./payloads/drawing_holders.ts";
 import type { DrawingItemDiffs } from "./payloads/drawing_saves.ts";
 import { registerPowerup } from "./powerups/registry.ts";
 import { ensureMay2026PowerupTypeChildrenMigrated, may2026UpgradeZibsBatch } from "./upgrades/on_demand.ts";

@@ -1,6 +1,6 @@
 import { knowledgeBaseAt } from "#client/editor/line/view/knowledge_base_at.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import "#client/model/payloads/drawing_items.ts";
+import "#client/model/payloads/drawing_holders.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";

@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from "react";
-import "#client/model/payloads/drawing_items.ts";
+import "#client/model/payloads/drawing_holders.ts";
 import { drawingOf, ownLinkedDrawings, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import { pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

@@ -1,5 +1,5 @@
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import "#client/model/payloads/drawing_items.ts";
+import "#client/model/payloads/drawing_holders.ts";
 import { drawingOf, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";

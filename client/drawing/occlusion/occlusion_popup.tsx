@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from "react";
-import "#client/model/payloads/drawing_items.ts";
+import "#client/model/payloads/drawing_holders.ts";
 import { SMALLEST_PERCENT } from "#client/editor/images/image_actions.ts";
 import { cropOf } from "#client/editor/images/image_element.ts";
 import { addressOfFile } from "#client/model/files/stored_files.ts";

@@ -1,6 +1,6 @@
 import type { CoveredDrawingProps, CoveredPage } from "#client/editor/images/needs.ts";
 import { settingsAround } from "#client/model/payloads/cover_areas.ts";
-import "#client/model/payloads/drawing_items.ts";
+import "#client/model/payloads/drawing_holders.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
 import { toDataUrl } from "#client/runtime/values/data_url.ts";

@@ -1,4 +1,4 @@
-import "#client/model/payloads/drawing_items.ts";
+import "#client/model/payloads/drawing_holders.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";

@@ -12,7 +12,8 @@ import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functi
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { type DrawingSaveOptions, holdersOf, itemOf, pathOfDrawingItem } from "./drawing_items.ts";
+import { type DrawingSaveOptions, holdersOf, pathOfDrawingItem } from "./drawing_holders.ts";
+import { itemOf } from "./drawing_items.ts";
 
 export interface DrawingItemDiffs {
   changedItems: readonly DrawingItem[];

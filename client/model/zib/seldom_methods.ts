@@ -8,6 +8,7 @@ import "../merging/merging.ts";
 import "../moves/duplication.ts";
 import "../moves/move_command.ts";
 import "../moves/sorting.ts";
+import "../payloads/drawing_holders.ts";
 import "../payloads/drawing_saves.ts";
 import "../payloads/inline_sounds.ts";
 import "../payloads/learning_content.ts";

@@ -58,6 +58,7 @@ import { announceZibMethods } from "./zib_object.ts";
 
 announceZibMethods(
   [
+    "_innerSetDrawingItemsDirectly",
     "addEmbeddedSearch",
     "addOrReplaceInlineAudio",
     "addTypeChildren",
@@ -69,6 +70,8 @@ announceZibMethods(
     "changeLearningContent",
     "changePortalType",
     "childrenZibsWithKeyAsync",
+    "clearDrawingTrash",
+    "clearOldDrawingTrash",
     "cloneTemplate",
     "conceptsWithMatchingKey",
     "convertInlineAudioToAudioRecording",
@@ -84,7 +87,10 @@ announceZibMethods(
     "earliestExamDateDeckInSlowAsync",
     "ensureLearnPdfContentMigratedToChildren",
     "getAbandonedZibIdsInToRemove",
+    "getAllAliveDrawingItems",
+    "getAllDeletedDrawingItems",
     "getDecksInSlowAsync",
+    "getDrawingItemChildrenZibs",
     "getExamDecksInSlowAsync",
     "getLearningContent",
     "getOrCreateAssociatedAudioRecordingDocument",
@@ -110,6 +116,7 @@ announceZibMethods(
     "saveDrawingItemsInMainProcess__LAGGY__",
     "setDrawingItemDiffs__RUNS_IN_WORKER__",
     "setDrawingItems__RUNS_IN_WORKER__",
+    "setExtraDrawingInfo",
     "setParentMove",
     "setSlotValue",
     "setZibTypeAndCardDirectionForSlotInstance",
