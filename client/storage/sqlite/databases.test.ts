@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { QueryBatch } from "#libs/shared/sqlite_wire.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { execQueries, execQuery, getOrCreateSQLiteDatabase } from "./databases.ts";
 import { sqliteDebugInfo } from "./debug_info.ts";
@@ -7,10 +8,11 @@ import { sql, toQuery } from "./sql.ts";
 import { LostConnection } from "./sqlite_server_backend.ts";
 
 let server: TestServer;
-const tellOfServer = () => {
+const stateOfServer = () => {
   const { port, authToken } = server;
-  setSqliteServerState({ type: "started", port, authToken, pid: 1, managerId: "" });
+  return { type: "started", port, authToken, pid: 1, managerId: "" } as const;
 };
+const tellOfServer = () => setSqliteServerState(stateOfServer());
 beforeAll(async () => {
   server = await TestServer.start();
   tellOfServer();
@@ -67,6 +69,27 @@ test("everything sent during an ambient transaction shares its fate", async () =
   });
   await expect(failing).rejects.toThrow("changed my mind");
   expect(await keysOf("c")).toEqual(["a"]);
+});
+
+test("a worker does not read what the one before it has left half done, but what somebody is still writing", async () => {
+  await execQueries("orphans", [put("stored", 1)]);
+  vi.resetModules();
+  vi.doMock("../locks/storage_mode.ts", async (original) => ({ ...(await original<object>()), isWorker: true }));
+  const { SqliteServerBackend } = await import("./sqlite_server_backend.ts");
+  (await import("./server_state.ts")).setSqliteServerState(stateOfServer());
+  vi.stubGlobal("navigator", { locks: { query: async () => ({ held: [{ name: "alive" }] }) } });
+  for (const [owner, keys] of [
+    ["ended", ["stored"]],
+    ["alive", ["half", "stored"]],
+  ] as const) {
+    const half: QueryBatch = { type: "usual", values: [toQuery(put("half", 1))] };
+    await server.run("kessaro-orphans", half, { transactionId: owner, first: true, owner });
+    const query = toQuery(sql`SELECT key FROM key_value_store ORDER BY key`);
+    const [rows] = await new SqliteServerBackend("kessaro-orphans").run({ type: "usual", values: [query] });
+    expect(rows!.map(({ key }) => key)).toEqual(keys);
+  }
+  vi.unstubAllGlobals();
+  vi.doUnmock("../locks/storage_mode.ts");
 });
 
 test("a transaction that an ambient one overtakes ends by itself, and one that has joined it ends with it", async () => {

@@ -44,7 +44,16 @@ export type RetentionOptions = Omit<BackupRequest, "dbName">;
 export class SqliteServerBackend {
   private readonly isLookingForOrphans = new SimpleFlag("isLookingForOrphans");
 
-  constructor(private readonly dbName: string) {}
+  /**
+   * Reading sees what a transaction has written so far. A worker would take for stored, or for removed, what the one before it
+   * has left half done, and not write it again, although it is about to be undone.
+   */
+  private readonly firstLook?: Promise<unknown>;
+
+  constructor(private readonly dbName: string) {
+    // Whoever waits behind one looks again.
+    if (isWorker) this.firstLook = this.endOrphanedTransactions().catch(() => {});
+  }
 
   /** The rows of each statement. */
   async run(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
@@ -53,6 +62,7 @@ export class SqliteServerBackend {
     const look = () => void this.isLookingForOrphans.runIfNotTrue(() => this.endOrphanedTransactions()).catch(() => {});
     const watch = setInterval(look, SUSPICIOUS_WAIT_MS);
     try {
+      await this.firstLook;
       return await this.runBatch(queries, transactionOpts && { ...transactionOpts, owner });
     } finally {
       clearInterval(watch);
