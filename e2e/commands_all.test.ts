@@ -84,7 +84,8 @@ const commandOf = (action: ShortcutActionId) =>
 const sources = readdirSync("client", { recursive: true, encoding: "utf8" })
   .filter((file) => /\.tsx?$/.test(file) && !/(\.test|default_keys|command_table|shortcut_groups)\.ts$/.test(file))
   .map((file) => readFileSync(path.join("client", file), "utf8"))
-  .filter((source) => /ShortcutActionId|matchesShortcutAction/.test(source));
+  // The table of grades lies below the keys, and knows only their names.
+  .filter((source) => /ShortcutActionId|matchesShortcutAction|QueueDontKnowIt/.test(source));
 
 function isReadByName(action: ShortcutActionId): boolean {
   // The keys of numbered tabs are read in one loop.
