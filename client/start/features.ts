@@ -25,7 +25,7 @@ import { provideTodos } from "#client/pages/todos/provide_todos.ts";
 import { providePlugins } from "#client/plugins/provide_plugins.ts";
 import { provideEmbeddedQueues } from "#client/queue/practice_screens/embedded/provide_embedded_queues.ts";
 import { provideAiGrading } from "#client/queue/provide_ai_grading.ts";
-import { provideMending } from "#client/queue/schedules/provide_mending.ts";
+import { provideSchedules } from "#client/queue/schedules/provide_schedules.ts";
 import { provideReader } from "#client/reader/provide_reader.ts";
 import { provideSupport } from "#client/support/provide_support.ts";
 import { provideLearningTools } from "./feature_places/learning_tools.ts";
@@ -53,7 +53,7 @@ export function provideFeatures(): void {
   provideTables();
   provideImages();
   provideExams();
-  provideMending();
+  provideSchedules();
   provideEmbeddedQueues();
   provideCalendar();
   provideCourses();

@@ -7,7 +7,7 @@ import {
   type SettingsSource,
   settingsSources,
 } from "#client/ui/registries/settings_rows.ts";
-import { framePanes } from "./frame_panes.ts";
+import { ownPanes } from "./own_panes.ts";
 
 export interface SettingsPane extends SettingsPaneLook {
   key: string;
@@ -15,8 +15,8 @@ export interface SettingsPane extends SettingsPaneLook {
   groups: readonly SettingsGroup[];
 }
 
-/** Reactive. What the frame and all features bring. */
-export const allSettingsSources = (): SettingsSource[] => [...framePanes, ...settingsSources()];
+/** Reactive. What the page itself and all features bring. */
+export const allSettingsSources = (): SettingsSource[] => [...ownPanes, ...settingsSources()];
 
 export type LoadedGroups = ReadonlyMap<SettingsSource, readonly SettingsGroup[]>;
 

@@ -1,5 +1,5 @@
 import { createReactiveSystem, type Link, type ReactiveNode } from "alien-signals/system";
-import { schedule, unschedule } from "../waiting/flush_queue.ts";
+import { schedule, unschedule } from "./flush_queue.ts";
 import { countRun, performanceTrackers } from "./performance_trackers.ts";
 
 let current: Computation | undefined;

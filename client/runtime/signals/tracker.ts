@@ -1,5 +1,5 @@
-import { afterFlush, flushQueue } from "../waiting/flush_queue.ts";
 import { Computation, currentComputation, Dependency, liveComputations, nonreactive } from "./computation.ts";
+import { afterFlush, flushQueue } from "./flush_queue.ts";
 
 export { Computation, Dependency };
 

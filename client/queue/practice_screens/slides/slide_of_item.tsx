@@ -10,11 +10,11 @@ import { aboutGradingButtons, GradingModePicker } from "../../practice/grading_c
 import type { Practice } from "../../practice/practice.ts";
 import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../../queue_items.ts";
 import { queueSettings } from "../../queue_settings.ts";
-import { ExtraCheckSlide } from "../extra_check_slide.tsx";
 import { SignUpSlide } from "../guest/sign_up_slide.tsx";
 import { QueueCardCountPicture } from "./card_count_picture.tsx";
 import { GoalReachedScreen } from "./end_screens.tsx";
 import { ExamWarningsSlide } from "./exam_warnings_slide.tsx";
+import { ExtraCheckSlide } from "./extra_check_slide.tsx";
 import { LeechSlide } from "./leech_slide.tsx";
 import { LoadingFailedSlide, QueueLoadingCardsMessage } from "./loading_slides.tsx";
 import { QueueSlide, type SlideAction, SlidePicture } from "./queue_slide.tsx";

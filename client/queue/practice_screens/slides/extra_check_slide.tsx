@@ -3,9 +3,9 @@ import { isShared } from "#client/editor/note_views/shared_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";
-import type { Practice } from "../practice/practice.ts";
-import type { LessonCheckItem } from "../queue_items.ts";
-import { QueueSlide } from "./slides/queue_slide.tsx";
+import type { Practice } from "../../practice/practice.ts";
+import type { LessonCheckItem } from "../../queue_items.ts";
+import { QueueSlide } from "./queue_slide.tsx";
 
 /** The question that was just answered, with options. It counts for nothing. */
 export function ExtraCheckSlide({ item, practice }: { item: LessonCheckItem; practice: Practice }): ReactElement {

@@ -1,7 +1,7 @@
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 
-/** What is set right outside practice. For windows, once at start-up. */
-export function provideMending(): void {
+/** For windows, once at start-up. */
+export function provideSchedules(): void {
   addSettings({
     pane: "Queue",
     order: 10,

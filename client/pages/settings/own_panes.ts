@@ -2,8 +2,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { ComputerIcon, HelpDocsOutlineIcon, KeyboardV2Icon, RenameIcon, SettingsIcon } from "#client/ui/icons/icons.ts";
 import type { SettingsSource } from "#client/ui/registries/settings_rows.ts";
 
-/** The frame's own panes. They load with the page, so nothing of them stands in the page's first script. */
-export const framePanes: readonly SettingsSource[] = [
+/** Panes of no feature. They load with the page of settings, so nothing of them stands in the window's first script. */
+export const ownPanes: readonly SettingsSource[] = [
   {
     pane: "General",
     paneLook: { name: translate("General"), icon: SettingsIcon, order: 10 },

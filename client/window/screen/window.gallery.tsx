@@ -8,7 +8,7 @@ import { FullWindow } from "./full_window.tsx";
 const onClick = () => {};
 
 export default {
-  title: "Frame",
+  title: "Window",
   samples: [
     {
       name: "Rows of the sidebar",
