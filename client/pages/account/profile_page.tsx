@@ -42,6 +42,7 @@ export function ProfilePage({ beginsWithEditing = false, username }: ProfilePage
   const [isEditing, setEditing] = useState(beginsWithEditing);
   const user = useReactive(() => SignInStore.get()?.user, [], "ProfilePage");
   if (error) {
+    // A further failure shows here too.
     return (
       <EmptyState
         title={translate("This profile could not be loaded.")}

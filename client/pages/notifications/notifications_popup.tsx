@@ -54,6 +54,7 @@ function Notifications(): ReactElement {
     [],
   );
   if (error) {
+    // A further failure shows here too.
     return (
       <EmptyState
         title={translate("They could not be loaded.")}
