@@ -17,7 +17,7 @@ export function findWrongSlotLines(texts) {
     const rightText = text.replaceAll(SLOT, (_, declaration, name) => {
       const places = [...(fillers.get(`${file} ${name}`) ?? [])].sort();
       const lines = places.map((place) => `// Filled in ${path.relative(root, place)}\n`);
-      return (lines.join("") || "// Filled nowhere yet\n") + declaration;
+      return (lines.join("") || "// Filled nowhere\n") + declaration;
     });
     if (rightText !== text) rightTexts.set(file, rightText);
   }

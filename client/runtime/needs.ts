@@ -6,10 +6,6 @@ export const failures = service<{ report(error: unknown, where: string): void }>
   report: (error, where) => console.error(`[${where}]`, error),
 });
 
-/** Marks in the record of recent events that a debug report shows. */
-// Filled nowhere yet
-export const debugEvents = service<{ mark(name: string): void }>("debugEvents", { mark() {} });
-
 /** Makes one piece of view content of the parts of a translated text. */
 // Filled in client/ui/provide_services.ts
 export const translatedParts = service<{ join(parts: unknown[]): unknown }>("translatedParts", {

@@ -3,13 +3,12 @@ import { service } from "#libs/shared/service.ts";
 import type { ClientCollection } from "./documents/client_collection.ts";
 import type { DocumentCollection } from "./documents/document_collection.ts";
 import type { ChangeSet } from "./documents/made_changes.ts";
-import { topLevelField } from "./documents/nested_fields.ts";
 import type { ServerSyncModule } from "./documents/stored/server_sync_module.ts";
 import type { KnowledgeBaseId, KnowledgeBaseRecord } from "./ids/knowledge_base_forms.ts";
 import { ownsLocalStore, useHeavyWorker } from "./locks/storage_mode.ts";
 
 /** Only the thread that owns the local store writes to it and syncs. Windows hand their changes to the heavy worker. */
-// Filled nowhere yet
+// Filled nowhere
 export const storageRole = service<{
   readonly ownsLocalStore: boolean;
   /** Whether other windows, or a heavy worker, have to hear of changes. */
@@ -31,12 +30,6 @@ export const knowledgeBaseLists = service<{
 export const desktopFolders = service<{ home(): string; separator: string }>("desktopFolders", {
   home: () => "",
   separator: "/",
-});
-
-/** Which names a changed path stands for: readers and background jobs of each of them are concerned. */
-// Filled nowhere yet
-export const fieldMatching = service<{ getPropertyMatchKeys(path: string): string[] }>("fieldMatching", {
-  getPropertyMatchKeys: (path) => (path.includes(".") ? [path, topLevelField(path)] : [path]),
 });
 
 /** Remembers writes so that the user can take them back. What it needs of a document it must copy: documents change in place. */
@@ -79,10 +72,6 @@ export const graphMigration = service<{
   /** From 0 to 1. */
   reportProgress(progress: number): void;
 }>("graphMigration", { show() {}, reportProgress() {} });
-
-/** The modules that define the collections of a knowledge base. The heavy worker needs all of them, before it opens one. */
-// Filled nowhere yet
-export const collectionModules = service<{ load(): Promise<void> }>("collectionModules", { load: async () => {} });
 
 /** What belongs to a knowledge base in memory besides its collections. */
 // Filled in client/start/shared_services.ts

@@ -37,7 +37,7 @@ interface PageTitles {
 const PAGE_TITLES = "pageTitles";
 
 /** The steps run in the heavy worker, and only windows can ask sites. */
-// Filled nowhere yet
+// Filled nowhere
 export const pageTitles = service<PageTitles>(PAGE_TITLES, {
   titleOf: (address) => callWindowFunction(PAGE_TITLES, "titleOf", [address]),
 });

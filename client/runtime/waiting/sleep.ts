@@ -1,4 +1,4 @@
-import { debugEvents } from "../needs.ts";
+import { markDebugEvent } from "../signals/performance_trackers.ts";
 
 /** Resolves after that time. When the signal fires first it ends at once with the signal's reason. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
@@ -30,7 +30,7 @@ export function orAfter<T, L = undefined>(ms: number, promise: PromiseLike<T> | 
 
 /** Resolves in a later task: after one zero-delay timer, or without one in hidden windows, which get theirs late. */
 export function waitOneTick(): Promise<void> {
-  debugEvents().mark("waitOneTick");
+  markDebugEvent("waitOneTick");
   return globalThis.document?.hidden ? nextMessageTask() : sleep(0);
 }
 

@@ -10,7 +10,7 @@ import { toMadeChanges } from "../documents/stored/collection_exchange.ts";
 import { BROWSER_OWNER } from "../ids/knowledge_base_id.ts";
 import { setDatabaseError } from "../jobs/database_error.ts";
 import { runWindowReceiver } from "../locks/window_receivers.ts";
-import { collectionModules, serverSync } from "../needs.ts";
+import { serverSync } from "../needs.ts";
 import { BackendSync } from "../sync/backend_sync.ts";
 import { findCollection } from "../worker/heavy_worker_runtime.ts";
 import { takeKeptChanges } from "../worker/kept_changes.ts";
@@ -49,7 +49,6 @@ function unstoredChanges(): MadeChanges[] {
 /** Opens the collections that no screen has asked for, which are synced too, and stores what earlier pages could not. */
 async function completeStart({ owner, initializedDatabaseStoreFlag }: Database): Promise<void> {
   await initializedDatabaseStoreFlag.waitUntilTrue();
-  await collectionModules().load();
   if (owner !== BROWSER_OWNER) createCollectionsOfKnowledgeBase(owner);
   await takeKeptChanges(owner, async (kept) => {
     for (const changes of kept) {

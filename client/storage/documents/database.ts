@@ -22,7 +22,7 @@ import { runRepeatableTransaction } from "../local_store/transaction.ts";
 import { findClientIdFlag } from "../locks/client_id.ts";
 import { isWorker } from "../locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "../locks/write_guarantee.ts";
-import { collectionModules, serverSync } from "../needs.ts";
+import { serverSync } from "../needs.ts";
 import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
 import type { SqliteDatabase } from "../sqlite/sqlite_database.ts";
 import { removeFirstSyncMarker } from "../sync/first_sync_marker.ts";
@@ -266,7 +266,6 @@ export class Database {
   private async initializeCollections(): Promise<void> {
     await waitOneTick();
     if (isWorker && this.hasStore && this.owner !== BROWSER_OWNER) {
-      await collectionModules().load();
       createCollectionsOfKnowledgeBase(this.owner);
     }
     await runJob(JobCategory.LOADING, `initializeCollections-${this.owner}`, async () => {

@@ -25,6 +25,11 @@ export function topLevelField(path: string): string {
   return dot < 0 ? path : path.slice(0, dot);
 }
 
+/** Which names a changed path stands for: readers and background jobs of each of them are concerned. */
+export function getPropertyMatchKeys(path: string): string[] {
+  return path.includes(".") ? [path, topLevelField(path)] : [path];
+}
+
 /**
  * Whether writing to the path would reach into the prototype of an object. Change sets come from the backend, backups
  * and plugins, so every segment counts.

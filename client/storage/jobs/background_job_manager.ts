@@ -1,8 +1,7 @@
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
-import { valueAtPath } from "../documents/nested_fields.ts";
+import { getPropertyMatchKeys, valueAtPath } from "../documents/nested_fields.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
-import { fieldMatching } from "../needs.ts";
 import { JobCategory } from "./job_categories.ts";
 import { runJob } from "./run_job.ts";
 
@@ -83,7 +82,7 @@ export class BackgroundJobManager {
     for (const job of jobs) {
       if (!job) continue;
       this.backgroundJobs.push(job);
-      for (const key of new Set(job.properties.flatMap(matchKeysOf))) {
+      for (const key of new Set(job.properties.flatMap(getPropertyMatchKeys))) {
         const others = this.jobsByProperty.get(key);
         if (others) others.push(job);
         else this.jobsByProperty.set(key, [job]);
@@ -171,7 +170,7 @@ export class BackgroundJobManager {
       add(onlyProperty, (job) => job.updatesExternalZib);
     } else {
       const isConcerned = (job: BackgroundJob) => upgradeVersion === undefined || job.upgradeVersion > upgradeVersion;
-      for (const property of Object.keys(changes).flatMap(matchKeysOf)) add(property, isConcerned);
+      for (const property of Object.keys(changes).flatMap(getPropertyMatchKeys)) add(property, isConcerned);
     }
     return concerned;
   }
@@ -205,10 +204,6 @@ export function sortedTimePerBackgroundJobs(): [string, number][] {
 function sortedStatistics(figure: "runs" | "milliseconds"): [string, number][] {
   const figures = [...statisticsByJob].map(([key, statistics]): [string, number] => [key, statistics[figure]]);
   return figures.sort(([, a], [, b]) => b - a);
-}
-
-function matchKeysOf(property: string): string[] {
-  return fieldMatching().getPropertyMatchKeys(property);
 }
 
 function isFirstWave([first]: JobInstance[]): boolean {

@@ -2,7 +2,7 @@ import { service } from "#libs/shared/service.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 
 /** Fetches a large knowledge base as a whole. While nobody fills it, every first download is an ordinary exchange. */
-// Filled nowhere yet
+// Filled nowhere
 export const bulkDownloader = service<{
   download(
     owner: KnowledgeBaseId,

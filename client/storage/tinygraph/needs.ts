@@ -1,4 +1,3 @@
-import { generateKeyBetween } from "fractional-indexing";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { nowSeconds } from "#client/runtime/waiting/app_clock.ts";
 import { service } from "#libs/shared/service.ts";
@@ -50,13 +49,6 @@ export const practiceTimes = service<{
   },
   queueCutoffSeconds: () => nowSeconds() + 15 * 60,
 });
-
-/** The order key before the first document at the top level, or the first one ever. */
-// Filled nowhere yet
-export const documentOrder = service<{ fractionalIndexForNewFirstDocument(first: string | undefined): string }>(
-  "documentOrder",
-  { fractionalIndexForNewFirstDocument: (first) => generateKeyBetween(null, first ?? null) },
-);
 
 /** Where plugins hear that what others say of a Zib has changed. */
 // Filled in client/plugins/host/plugin_manager.ts

@@ -1,8 +1,8 @@
+import { generateKeyBetween } from "fractional-indexing";
 import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import type { KindTest } from "./core/zib_kinds.ts";
 import { LinkType } from "./graph_codes.ts";
 import { GraphUpdates } from "./graph_updates.ts";
-import { documentOrder } from "./needs.ts";
 import { type GraphViewData, graphViewData } from "./queries/graph_view.ts";
 import { hasPowerup, isDocument, isExplicitFolder } from "./queries/kind_tests.ts";
 import {
@@ -378,7 +378,7 @@ export class NoteQuestions extends GraphUpdates {
     const itself = zibId && (await this.zibIdToNumberIdMapper.getPresentNumberIdAsync(zibId));
     const first = topLevelDocuments(this.graph).find((document) => document !== itself);
     const firstKey = first === undefined ? undefined : this.graph.forest.orderKeyOf(first);
-    return documentOrder().fractionalIndexForNewFirstDocument(firstKey);
+    return generateKeyBetween(null, firstKey ?? null);
   }
 
   async get_documents_edited_in_date_range(startISODate: string, endISODate: string): Promise<string[]> {

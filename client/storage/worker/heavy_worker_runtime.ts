@@ -14,7 +14,6 @@ import { runJob } from "../jobs/run_job.ts";
 import { findClientIdFlag, ownLockName } from "../locks/client_id.ts";
 import { finishConsumerJobs, runConsumersOf } from "../locks/consumer_runner.ts";
 import { runWindowReceiver, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
-import { collectionModules } from "../needs.ts";
 import { setSqliteServerState } from "../sqlite/server_state.ts";
 import { type HeavyFunctionOptions, runHeavyFunctionHere } from "./heavy_functions.ts";
 import { electionValue, waitUntilElected } from "./leader_election.ts";
@@ -162,7 +161,6 @@ export function makeCommandHandlers(further: CommandHandlers): CommandHandlers {
 export async function findCollection(owner: KnowledgeBaseId, name: string): Promise<ClientCollection> {
   const existing = getDatabaseForOwner(owner)?.getCollectionByName(name);
   if (existing) return existing;
-  await collectionModules().load();
   const cache = getAllRegisteredClientCollectionCaches().find(({ collectionName, ownershipLevel }) => {
     return collectionName === name && (ownershipLevel === OwnershipLevel.BROWSER) === (owner === BROWSER_OWNER);
   });

@@ -1,5 +1,5 @@
 import { type ReactElement, useEffect } from "react";
-import { debugEvents } from "#client/runtime/needs.ts";
+import { markDebugEvent } from "#client/runtime/signals/performance_trackers.ts";
 
 interface SkeletonBarProps {
   width?: number | string;
@@ -24,8 +24,8 @@ export function SkeletonBar({
   );
 }
 
-/** For a text that is being written: how often people wait for one is noted. */
+/** For a text that is being written: how often people wait for one can be counted. */
 export function SkeletonLoadingBar({ width }: Pick<SkeletonBarProps, "width">): ReactElement {
-  useEffect(() => debugEvents().mark("SkeletonLoadingBar"), []);
+  useEffect(() => markDebugEvent("SkeletonLoadingBar"), []);
   return <SkeletonBar width={width} />;
 }

@@ -38,7 +38,7 @@ export interface PhoneShell {
 const denied = async () => ({ receive: "denied" });
 
 /** Without a shell, nothing happens. */
-// Filled nowhere yet
+// Filled nowhere
 export const phoneShell = service<PhoneShell>("phoneShell", {
   isConnected: () => false,
   async pushToNative() {},

@@ -1,6 +1,6 @@
 import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { fieldMatching } from "../../needs.ts";
+import { getPropertyMatchKeys } from "../nested_fields.ts";
 
 type Dependency = InstanceType<typeof Tracker.Dependency>;
 
@@ -55,5 +55,5 @@ export class DocumentReaders {
 
 /** A path wakes the readers of each of its names: a.b those of the field a, and those of a top-level field b. */
 function wake(byField: Map<string, Dependency>, name: string): void {
-  for (const match of fieldMatching().getPropertyMatchKeys(name)) byField.get(match)?.changed();
+  for (const match of getPropertyMatchKeys(name)) byField.get(match)?.changed();
 }

@@ -1,7 +1,6 @@
 import type { ClientCollection } from "../../documents/client_collection.ts";
 import { getZibCollection } from "../../documents/collection_accessors.ts";
 import type { KnowledgeBaseId } from "../../ids/knowledge_base_id.ts";
-import { collectionModules } from "../../needs.ts";
 import { registerHeavyFunction } from "../../worker/heavy_functions.ts";
 import type { IdSource } from "../needs.ts";
 import type { ZibNumberIdMapper } from "./number_id_mapper.ts";
@@ -28,7 +27,6 @@ export const numberIdFunctions = {
 
 /** In the heavy worker. */
 export async function loadedGraph(owner: KnowledgeBaseId) {
-  await collectionModules().load();
   const linker = await (getZibCollection(owner) as ClientCollection).getTinyGraphLinker();
   const { tinyGraph } = linker as ZibNumberIdMapper;
   await tinyGraph.waitUntilLoaded();
