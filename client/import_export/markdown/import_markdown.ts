@@ -1,5 +1,5 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import { rowsInCode } from "#client/editor/clipboard/markdown/code_rows.ts";
+import { rowsInCode } from "#client/editor/clipboard/markdown/code_fences.ts";
 import { lineOf } from "#client/editor/clipboard/markdown/line_syntax.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";

@@ -6,7 +6,7 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Banner, type BannerProps } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
-import { useIsNoticeShown } from "#client/ui/controls/notices.tsx";
+import { useIsNoticeShown } from "#client/ui/controls/one_notice.tsx";
 import { AlertTriangleIcon, AmbossIcon, ConfettiIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { router } from "#client/window/routes/page_router.ts";

@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { NoticesProvider } from "#client/ui/controls/notices.tsx";
+import { NoticesProvider } from "#client/ui/controls/one_notice.tsx";
 import { RefusedWritesNotice } from "#client/window/trouble/refused_writes_notice.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { ClockMovedBackBanner, DateOverrideBanner, SyncClockBanner } from "./clock_banners.tsx";

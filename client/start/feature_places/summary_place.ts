@@ -54,7 +54,8 @@ export function provideSummaryPlace(): void {
     },
     async openQuestions({ isAsked = false } = {}) {
       if (Env.mobile.mode.isPhone) {
-        if (isAsked) (await import("#client/learning/reading/summary/questions/question_list.tsx")).openQuestionSheet();
+        if (isAsked)
+          (await import("#client/learning/reading/summary/questions/test_your_knowledge.tsx")).openQuestionSheet();
         return;
       }
       LocalReactiveDataStore.sidebar.rightSidebarWidth.set(Math.min(WIDEST_QUESTIONS, innerWidth / 3));
@@ -108,7 +109,8 @@ export function provideSummaryPlace(): void {
     title: () => translate("Test your knowledge"),
     isListed: () => isAiTutorEnabled() && learnSummaryTutorSidebarState.get() !== null,
     View: lazyComponent(
-      async () => (await import("#client/learning/reading/summary/questions/question_list.tsx")).TestYourKnowledge,
+      async () =>
+        (await import("#client/learning/reading/summary/questions/test_your_knowledge.tsx")).TestYourKnowledge,
     ),
   });
 }

@@ -6,7 +6,7 @@ import { graphMigration } from "../needs.ts";
 import { recreateTinyGraph } from "./graph_rebuild.ts";
 import { CardNumberIdMapper, ZibNumberIdMapper } from "./numbers/number_id_mapper.ts";
 import { startPeriodicFlush } from "./snapshots/graph_flush.ts";
-import { loadTinyGraph } from "./snapshots/graph_loading.ts";
+import { loadTinyGraph } from "./snapshots/load_tiny_graph.ts";
 import { setTinyGraphMigrationProgress, showTinyGraphMigrationPage } from "./snapshots/migration_progress.ts";
 import { TinyGraph } from "./tiny_graph.ts";
 

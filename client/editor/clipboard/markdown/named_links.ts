@@ -1,4 +1,4 @@
-import { INLINE_CODE, rowsInCode } from "./code_rows.ts";
+import { INLINE_CODE, rowsInCode } from "./code_fences.ts";
 
 const definition = /^ {0,3}\[(?!\^)([^\]]+)\]:\s+(?:<([^>]+)>|(\S*[/.#:]\S*))(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?\s*$/;
 

@@ -1,5 +1,5 @@
 import { fenceAround } from "#client/model/rich_text/markdown.ts";
-import { INLINE_CODE, rowsInCode } from "./code_rows.ts";
+import { INLINE_CODE, rowsInCode } from "./code_fences.ts";
 
 const attributes = String.raw`(?:\s+[^\s=<>"'/]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+))?)*`;
 const opening = (name: string) => `(?<!\\\\)<${name}(${attributes})\\s*/?>`;

@@ -7,7 +7,7 @@ import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
 import { BELOW_HEADINGS, codeLine, indentOf, LineNesting } from "../line_nesting.ts";
 import { readCallout } from "./callouts.ts";
-import { endOfCode, INLINE_CODE, rowsInCode } from "./code_rows.ts";
+import { endOfCode, INLINE_CODE, rowsInCode } from "./code_fences.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";
 import { withLinksInPlace } from "./named_links.ts";

@@ -1,6 +1,6 @@
 import { fenceAround } from "#client/model/rich_text/markdown.ts";
 import { indentOf } from "../line_nesting.ts";
-import { rowsInCode } from "./code_rows.ts";
+import { rowsInCode } from "./code_fences.ts";
 import { delimiter } from "./line_syntax.ts";
 import { withLinksInPlace } from "./named_links.ts";
 import { withFencesForPre, withoutElements } from "./page_elements.ts";

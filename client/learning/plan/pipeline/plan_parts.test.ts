@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import type { LearnPdfChapter } from "#client/records/learning_source.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { readBookmarkEntries, readContentsEntries, windowAround } from "./chapters.ts";
+import { cutIntoSections } from "./cut_sections.ts";
 import { sampleOfPages } from "./describe_contents.ts";
 import { readKeyTopics } from "./key_topics.ts";
-import { cutIntoSections } from "./plan_sections.ts";
 import { SourceWords } from "./source_words.ts";
 import { nextPart, splitOutlineBulletsByImportance, WORDS_OF_A_RUN } from "./study_plan.ts";
 

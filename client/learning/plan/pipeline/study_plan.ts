@@ -31,10 +31,10 @@ import {
   learnPdfPageSetGeneratedContent,
 } from "../state/source_state.ts";
 import { findChapters, localizeChapterTitles } from "./chapters.ts";
+import { cutIntoSections, newRunId, sectionIdOf } from "./cut_sections.ts";
 import { extraCardsSection } from "./extra_cards.ts";
 import { mayLearnWithAi, runLearningPrompt } from "./learning_prompt.ts";
 import { generateLearnPdfTitle } from "./pdf_title.ts";
-import { cutIntoSections, newRunId, sectionIdOf } from "./plan_sections.ts";
 import { fillMissingSectionPages } from "./section_pages.ts";
 import { classifyLearnPdfSourceText, detectLanguageOfText, shouldAskStudyLanguage } from "./source_profile.ts";
 import { SourceWords } from "./source_words.ts";

@@ -11,7 +11,7 @@ import { learnSummaryTutorSidebarState } from "../summary_states.ts";
 import { useDesktopTwoColumnLayout } from "../use_summary_in_window.ts";
 import { GuidedAnswerQuestion } from "./guided_answer_question.tsx";
 import { nextUnfinishedIndex } from "./guided_questions.ts";
-import { NoQuestions } from "./question_list.tsx";
+import { NoQuestions } from "./test_your_knowledge.tsx";
 
 /** Where there is no room for the questions beside a summary: one at a time below it. */
 export function TutorQuestionBar({ summaryId }: { summaryId: string }): ReactElement | null {

@@ -1,10 +1,10 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { silentAiErrors } from "../calls/ai_call_error.ts";
-import type { AiContext, RpcContext } from "../calls/ai_context.ts";
-import { getAiGenerationLanguage } from "../calls/language_spec.ts";
-import type { RpcReply } from "../calls/procedures.ts";
-import { runAIPromptCallAsync } from "../calls/prompt_runner.ts";
 import { extractTaggedSections } from "../replies/tagged_sections.ts";
+import { silentAiErrors } from "./ai_call_error.ts";
+import type { AiContext, RpcContext } from "./ai_context.ts";
+import { getAiGenerationLanguage } from "./language_spec.ts";
+import type { RpcReply } from "./procedures.ts";
+import { runAIPromptCallAsync } from "./prompt_runner.ts";
 
 /* What a tutor asks while somebody watches a video. The first two run where procedures run, `getAdditionalRightAnswers` anywhere. */
 

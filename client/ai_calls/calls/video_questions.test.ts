@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { AiContext } from "../calls/ai_context.ts";
-import { getYoutubeTutorQuestionsOnServer, parseAdditionalRightAnswers } from "./tutor_questions.ts";
+import { AiContext } from "./ai_context.ts";
+import { getYoutubeTutorQuestionsOnServer, parseAdditionalRightAnswers } from "./video_questions.ts";
 
 test.each([
   ["normal", "- Cells\n  - They are small", "standardized_exam"],
