@@ -3,7 +3,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { KnowledgeBaseRecord } from "#client/storage/ids/knowledge_base_forms.ts";
 import { service } from "#libs/shared/service.ts";
 
-/* What the window asks of its pages, and of features that a build may be without. `client/start/page_services.ts` fills these slots. */
+/* What the window asks of its pages, and of features that a build may be without. */
 
 /** Pages that must be seen to before any other, such as signing in again. */
 // Filled in client/start/routes/required/check_redirects.ts

@@ -1,5 +1,6 @@
 import type { GradeWord } from "#client/records/grades.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { TutorRating } from "#client/ui/registries/tutor_card.ts";
 
 /** The card as a spoken practice sees it. */
@@ -62,7 +63,7 @@ export class SpokenGrading {
     const wasHeard = text !== "" && (await this.practice.say(text));
     // Nobody loses an answer that they have not heard.
     if (!suggestion || !advances || !wasHeard) return;
-    await this.pause(AFTER_ANSWER_MS);
+    await sleep(AFTER_ANSWER_MS);
     if (turn === this.turn) suggestion.apply();
   }
 
@@ -70,7 +71,7 @@ export class SpokenGrading {
     for (let i = 0; i <= MOST_SUGGESTION_TRIES && turn === this.turn; i++) {
       const suggestion = this.practice.card()?.rate();
       if (suggestion !== "pick-a-grade") return suggestion;
-      await this.pause(SUGGESTION_EVERY_MS);
+      await sleep(SUGGESTION_EVERY_MS);
     }
     return undefined;
   }
@@ -94,7 +95,7 @@ export class SpokenGrading {
     if (rating === "pick-a-grade") return this.askForGrade(card, turn);
     if (isSuggested && suggested) return suggested.apply();
     if (isSuggested) await this.sayWord(rating);
-    else await this.pause(AFTER_SPOKEN_GRADE_MS);
+    else await sleep(AFTER_SPOKEN_GRADE_MS);
     if (turn === this.turn) rating.apply();
   }
 
@@ -113,11 +114,7 @@ export class SpokenGrading {
 
   private async sayWord({ word }: TutorRating): Promise<void> {
     await this.practice.say(word);
-    await this.pause(AFTER_GRADE_WORD_MS);
-  }
-
-  private pause(milliseconds: number): Promise<void> {
-    return new Promise((resolve) => setTimeout(resolve, milliseconds));
+    await sleep(AFTER_GRADE_WORD_MS);
   }
 }
 
