@@ -105,7 +105,8 @@ test("the video of another note takes the place of the one before", async () => 
   await writeOnVideo("On pores", "https://youtu.be/aaaaaaaaaaa");
   await page.locator("iframe[src*=aaaaaaaaaaa]").waitFor();
   expect(await page.locator("[data-pane-id]").count()).toBe(2);
-  await page.goto(before);
+  // While the window still writes down its address, that ends a load which has just begun.
+  await expect.poll(() => page.goto(before).then(Boolean, () => false)).toBe(true);
   await page.getByRole("heading", { name: "Nucleus" }).waitFor();
 });
 
