@@ -4,7 +4,6 @@ import { createRoot, type Root } from "react-dom/client";
 import { powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
 import { openNewTemplate } from "#client/model/templates/new_template.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -55,7 +54,7 @@ export async function showTag(
   const remove = () =>
     outline.writes.add("removeTypeParent", async () => findZib(outline, zibId)?.removeTypeParent(tag));
   const entries = [
-    { label: translate("Open “{{name}}”", { name: nameOf(tag) }), action: () => void tag.zoomIntoZib() },
+    { label: translate("Open “{{name}}”", { name: titleOrUntitled(tag) }), action: () => void tag.zoomIntoZib() },
     {
       label: translate("Open beside"),
       action: () => void tag.zoomIntoZib({ openInNewPane: true }),
@@ -121,7 +120,7 @@ export function showPortalMenu(outline: HierarchyEditorTreeController, node: Edi
   const origin = first?.parentZib();
   const entries: MenuEntry[] = [];
   if (origin) {
-    const name = nameOf(origin);
+    const name = titleOrUntitled(origin);
     entries.push(
       { label: translate("Open “{{name}}”", { name }), action: () => void origin.zoomIntoZib() },
       { label: translate("Open beside"), action: () => void origin.zoomIntoZib({ openInNewPane: true }) },
@@ -132,10 +131,6 @@ export function showPortalMenu(outline: HierarchyEditorTreeController, node: Edi
   }
   if (isEditable) entries.push({ label: translate("Remove portal"), action: () => edits.removeLines([node]) });
   showMenu(anchor, entries);
-}
-
-function nameOf(zib: ZibObject): string {
-  return titleOrUntitled(zib);
 }
 
 /** From a portal that stays closed to where its lines are. */

@@ -116,11 +116,14 @@ async function findMaterial(): Promise<Material[]> {
     pdfs.map(async (pdf) => [await pdf.parentZibAsync(), ...(await pdf.documentsThisIsASourceOfAsync())]),
   );
   const containers = new Set(around.flat().filter((zib) => zib && (zib.isFolder() || zib.isTaggedAsDocument())));
-  const nameOf = titleOrUntitled;
   return [
-    ...pdfs.map((zib) => ({ zib, name: nameOf(zib), kind: "pdf" as const })),
+    ...pdfs.map((zib) => ({ zib, name: titleOrUntitled(zib), kind: "pdf" as const })),
     ...[...containers].map((zib) => {
-      return { zib: zib!, name: nameOf(zib!), kind: zib!.isFolder() ? ("folder" as const) : ("document" as const) };
+      return {
+        zib: zib!,
+        name: titleOrUntitled(zib!),
+        kind: zib!.isFolder() ? ("folder" as const) : ("document" as const),
+      };
     }),
   ];
 }
