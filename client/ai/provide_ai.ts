@@ -73,7 +73,7 @@ export function provideAi(): void {
         name: "Turn into Flashcard",
         category: "AI Tools",
         quickCode: "tif",
-        when: "onLines",
+        when: ["cards", "onLines"],
         icon: SparklesOneIcon,
         keywords: "question answer rewrite sentence card",
       },
