@@ -13,11 +13,11 @@ const names = {
     waitForDocumentVisible`,
   "A backend sends or expects these, with the rest of their set": `
     ALIAS_ID_QUERY_PREFIX getDesktopLoginKey getLongPollingJobInfo GradingPayload hasDomainErrorCode hasJobOffers INVITABLE_ENTITY_TYPES
-    isCommunityModerator isLegacyAccount isLegacyAccount2021 LONG_POLLING_JOB_NOT_FOUND parseRpcServerCaptureInfo readPromptPipelineFrames
+    isCommunityModerator isLegacyAccount isLegacyAccount2021 parseRpcServerCaptureInfo readPromptPipelineFrames
     requestKey requestWithBodyKey runRequestedClientUpdate storeLoginFromResponse summarizeRequestError`,
   "A backend may switch these on for some accounts": `
     inFrozenBundleOff inFrozenBundleOn inResurrectionSlidesBundle inShortenedOnboardingBundle inSlidesOnboardingBundle
-    inStudentOnboardingExperimentBundle inSurveySlidesExperimentBundle INTERACTIVE_LEARN_DESKTOP_VERSIONS isBeautifulQueueDefault
+    inStudentOnboardingExperimentBundle inSurveySlidesExperimentBundle INTERACTIVE_LEARN_DESKTOP_VERSIONS
     isInLaterOnboardingExperiments isInNewOnboardingExperiments useInteractiveLearnOn`,
   "For people who look for a fault, in the console or a report": `
     getAllKnowledgeBaseLoadStatuses getRasterWorkerInitializationFailureDiagnostics getSqlLastRunJobsForFlamegraph listLoadedStaticAssetUrls
@@ -27,8 +27,8 @@ const names = {
     clonePhaseSchedulerState deepGetZibIdsFromRichText enumPowerupSlotKeys examWarningReviewCopy filterOutRichTextImageItems findElementRuns
     getNotYetLearnedQueueCards getPowerupPropertyZib getZibAndAliasIdsFromRichText goToNeedToLearnSelector isNeedToLearnCardInNewState
     isNotTaggedWithAnyName isPowerupSlotHiddenOnPowerupPage isRichTextElementItem isTagList markRelationsLoaded move moveByVisualLines
-    moveFocusToEnd moveToVisualLineBoundary overrideSetRepetitionHistory powerupAllowsImportFromArticle recomputeCardStatusAndCheckDisabled
-    removeLastInteraction replaceAllWithRichText requestCalendarCreateEvent startLearningCard strToRichText subscribeToPowerupOptions
+    moveFocusToEnd moveToVisualLineBoundary overrideSetRepetitionHistory recomputeCardStatusAndCheckDisabled
+    removeLastInteraction replaceAllWithRichText requestCalendarCreateEvent strToRichText subscribeToPowerupOptions
     toMarkdownAsync updateZibById waitUntilHasFinishedUpgradeChecks`,
   "So are the codes of what is stored, and the ways to it": `
     answerKindToScore bumpKnowledgeBaseCounter clearFastSession extractWindowPaneFocusElements getFocusIdForSourceAndTagPill
@@ -47,7 +47,7 @@ const names = {
     useElementBreakpoints useHideSpeechSources useInitialState useLoadProgress useReactiveVariant useStoreGetter useStoreSelector
     useVideoVolumePreference useWindowInnerWidth useWindowResize VariantCycler vwToPx withTrackerForComponent`,
   "What a feature offers to others beside what they use today": `
-    AiModelLogo appendLocalRendererTurn capAiInputText clearActiveQueueTutorOwner CORE_AGENT_TOOL_NAMES
+    AiModelLogo appendLocalRendererTurn clearActiveQueueTutorOwner CORE_AGENT_TOOL_NAMES
     deriveNumberedOutlineFromFilteredOutline emitOpenCreateMenu focusZibInDocumentPane getActiveQueueTutorOwner getAdditionalRightAnswers
     getLiveVoiceLessonUpdate getModelForSummary getReasoningConfigForSummary getSharedAudioDestination getWebsiteFaviconUrl
     isLLMCompletionModelInformation isQueueTutorShown isQueueTutorVisible lookupPdfSentenceShared magicCopyPasteOntoDocument

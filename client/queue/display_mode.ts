@@ -3,7 +3,10 @@ import { type AccountRecord, Accounts } from "#client/settings/account/accounts.
 import { getExperimentRolloutFraction } from "#client/settings/experiments/ab_tests.ts";
 import { ExperimentKeys } from "#client/settings/experiments/experiment_keys.ts";
 import { getExperimentOverride } from "#client/settings/experiments/experiment_overrides.ts";
-import { isUserInBeautifulQueueExperiment } from "#client/settings/experiments/feature_switches.ts";
+import {
+  isBeautifulQueueDefault,
+  isUserInBeautifulQueueExperiment,
+} from "#client/settings/experiments/feature_switches.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { getTaskCount, recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
@@ -24,7 +27,7 @@ const SHARE_OF_FIRST_DAY = 0.05;
 const ANSWERS_BEFORE_ASKING = 25;
 
 export function getQueueDisplayMode(): QueueDisplayMode {
-  const isDefault = () => isUserInBeautifulQueueExperiment() || hasBeautifulQueueRolloutReached();
+  const isDefault = () => isBeautifulQueueDefault() || hasBeautifulQueueRolloutReached();
   return displayMode.get() ?? (isDefault() ? "beautiful" : "compact");
 }
 

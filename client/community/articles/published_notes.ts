@@ -3,8 +3,8 @@ import type { ArticleVersion } from "#client/cards/article_cards.ts";
 import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import {
-  getPowerupDefinition,
   isBuiltInPowerupCode,
+  powerupAllowsImportFromArticle,
   powerupSlotDefinitions,
   powerupSlotKey,
 } from "#client/model/powerups/registry.ts";
@@ -48,9 +48,7 @@ const DOCUMENT_STATUS = `${BuiltInPowerupCode.Document}_${PowerupSlotCodes.Docum
 
 /** Styles would apply to the whole window of whoever reads it. */
 const isPublishedPowerup = (code: string) =>
-  isBuiltInPowerupCode(code) &&
-  code !== BuiltInPowerupCode.CustomCSS &&
-  getPowerupDefinition(code)?.allowImportFromArticle !== false;
+  isBuiltInPowerupCode(code) && code !== BuiltInPowerupCode.CustomCSS && powerupAllowsImportFromArticle(code) !== false;
 
 /** Such as whether they practise it now. */
 const isOfAuthor = (slot: string) => {

@@ -5,7 +5,11 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { callServerApi, idInPath } from "#client/storage/backend/backend_request.ts";
-import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
+import {
+  LONG_POLLING_JOB_NOT_FOUND,
+  LongPollingJobKind,
+  runLongPollingJob,
+} from "#client/storage/backend/long_polling_jobs.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import type { HTTPMethod } from "#libs/shared/http_request.ts";
@@ -297,7 +301,7 @@ export function getClassSharingErrorMessage(error: unknown): string {
       return translate(
         "Too many AI requests are running on your account right now. Please wait for them to finish and try again.",
       );
-    case "LONG_POLLING_JOB_NOT_FOUND":
+    case LONG_POLLING_JOB_NOT_FOUND:
       return translate("The lookup could not be found.");
     default:
       return message || (error instanceof Error && error.message) || translate("Failed to create course.");

@@ -1,4 +1,4 @@
-import { goToNeedToLearnQueue } from "#client/cards/learning_plan/need_to_learn_queue.ts";
+import { startLearningCard } from "#client/cards/learning_plan/need_to_learn_queue.ts";
 import {
   getLearningProjectDocumentGroups,
   getZibTitle,
@@ -115,6 +115,5 @@ export async function openLearningProjectSectionItem(item: LearningProjectSectio
   if (!item.card) return learningPlace().open(item.documentZibId);
   // There is nothing left to learn of it. It stands in its notes.
   if (item.isDone) return (await findLearningSource(item.documentZibId))?.zoomIntoZib();
-  const { cardId, documentZibId, projectZibId } = item.card;
-  goToNeedToLearnQueue({ cardIds: [cardId], documentId: documentZibId, examId: projectZibId });
+  startLearningCard(item.card);
 }

@@ -1,3 +1,4 @@
+import { capAiInputText } from "#client/ai_calls/calls/input_texts.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
 import type {
@@ -92,7 +93,7 @@ function buildExamStyleRequest(job: ExamStyleJob): ExamStyleQuizRequest {
     languageSpec: job.languageSpec.slice(0, 1000),
     ...(options.simpleEnglish && { simpleEnglish: true }),
     ...(job.isPastExam && { source: "past_exam_as_is" }),
-    ...(job.exampleQuestions && { exampleQuestions: job.exampleQuestions.slice(0, 60_000) }),
+    ...(job.exampleQuestions && { exampleQuestions: capAiInputText(job.exampleQuestions) }),
     ...(material.courseRules && { courseRules: material.courseRules.slice(0, 4000) }),
   };
 }
