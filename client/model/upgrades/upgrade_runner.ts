@@ -13,7 +13,7 @@ export const GLOBAL_UPGRADE_VERSION = 128;
 /** Below that of the first step. Stored once the steps have begun: by then the records may look like new ones. */
 const BEGUN = 18;
 
-/** Search portals wait for it before they run their queries. */
+/** Set when the steps are over, also after a failure. Search portals need not wait: they follow each note that a step changes. */
 const finishedUpgradeChecks = new WaitableFlag("finishedUpgradeChecks");
 
 export const waitUntilHasFinishedUpgradeChecks = () => finishedUpgradeChecks.waitUntilTrue();
