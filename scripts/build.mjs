@@ -12,6 +12,8 @@ const finished = path.join(root, "dist");
 // Built aside and moved when whole: the last build stays in use until then, and after a failure.
 const staging = path.join(finished, `.building-${process.pid}`);
 
+// A test run that builds has another one, and packages would bring their larger and slower files for development.
+process.env.NODE_ENV = "production";
 process.env.VITE_SOURCE_REVISION =
   spawnSync("git", ["rev-parse", "HEAD"], { cwd: root }).stdout?.toString().trim() ?? "";
 
