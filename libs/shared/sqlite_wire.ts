@@ -10,8 +10,8 @@ export interface IQuery {
 }
 
 export type QueryBatch =
-  /** Statements, run one after the other. */
-  | { type: "usual"; values: IQuery[] }
+  /** Statements, run one after the other. `aside`: they read so much that nobody should wait for them, and need only what is committed. */
+  | { type: "usual"; values: IQuery[]; aside?: boolean }
   /** One statement, prepared once and run once for each list of values. `query.values` is not used. */
   | { type: "prepared"; query: IQuery; preparedValues: SqlValue[][] };
 

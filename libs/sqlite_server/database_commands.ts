@@ -3,6 +3,7 @@ import { useSequentialQueries } from "#libs/shared/query_runner_writes.ts";
 import type {
   BackupRequest,
   IExecQueriesCommand,
+  QueryBatch,
   QueryResult,
   QueryRunnerDebugInfo,
   ReplaceDatabaseRequest,
@@ -12,9 +13,11 @@ import { loadChineseDictionaries } from "./chinese_tokenizer.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { replaceDatabaseFile } from "./database_replacement.ts";
 import { OperationGate } from "./operation_gate.ts";
+import { SideReads } from "./side_reads.ts";
 
 /** What the server does for the pages. While a database is replaced, everything else that concerns it waits. */
 export class DatabaseCommands {
+  private readonly sideReads = new SideReads();
   private readonly gatesByDatabase = new Map<string, OperationGate>();
 
   constructor(private readonly databases: SQLiteDatabaseDirectory) {}
@@ -24,11 +27,12 @@ export class DatabaseCommands {
     const startedAt = Date.now();
     const continuesTransaction = () =>
       transactionOpts !== undefined && this.databases.hasOpenTransaction(dbName, transactionOpts.transactionId);
-    const { result, performance } = await this.gateOf(dbName).run(async () => {
-      const runner = this.databases.getDbRunner(dbName);
-      return useSequentialQueries(queries, transactionOpts !== undefined)
-        ? runner.run(queries, transactionOpts)
-        : { result: await runner.runQueries(queries), performance: { blockTime: -1 } };
+    const { result, performance } = await this.gateOf(dbName).run(() => {
+      const hasTransaction = transactionOpts !== undefined;
+      if (useSequentialQueries(queries, hasTransaction)) {
+        return this.databases.getDbRunner(dbName).run(queries, transactionOpts);
+      }
+      return this.read(dbName, queries);
     }, continuesTransaction);
     const duration = Date.now() - startedAt;
     if (duration > 1000) {
@@ -36,6 +40,14 @@ export class DatabaseCommands {
       console.log("Query took", duration, `${request.slice(0, 1000)}...`, duration);
     }
     return { result, performance: { ...performance, totalTime: 0 } };
+  }
+
+  private async read(dbName: string, queries: QueryBatch) {
+    const isAside = queries.type === "usual" && queries.aside;
+    const result = isAside
+      ? await this.sideReads.run(this.databases.getDb(dbName).name, queries.values)
+      : await this.databases.getDbRunner(dbName).runQueries(queries);
+    return { result, performance: { blockTime: -1 } };
   }
 
   handleBackup({ dbName, onlyIfMissed, isBeforeReplacement, ...settings }: BackupRequest): Promise<void> {

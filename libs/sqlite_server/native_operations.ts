@@ -57,6 +57,6 @@ function execute(statement: Statement, values: SqlValue[]): SqlRow[] | undefined
 }
 
 /** The driver binds every number as a float: in a text column 5 would become "5.0", and commands of full-text tables would fail. */
-function toBindable(value: SqlValue): SqlValue | bigint {
+export function toBindable(value: SqlValue): SqlValue | bigint {
   return Number.isSafeInteger(value) ? BigInt(value as number) : value;
 }

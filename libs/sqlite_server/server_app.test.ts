@@ -40,6 +40,20 @@ test.each<[number, string, RequestInit]>([
   expect((await server.fetch(route, init)).status).toBe(status);
 });
 
+test("what is read aside is what was committed, also while somebody writes and others read", async () => {
+  const name = await createDatabase();
+  await server.run(name, insert("1"));
+  const readAside = (text: string, value: number) =>
+    server.run(name, { type: "usual", values: [{ text, values: [value] }], aside: true });
+  await server.run(name, insert("2"), { transactionId: "open", first: true });
+  const texts = "SELECT group_concat(a) || ? AS found FROM t";
+  const found = await Promise.all([7, 8, 9, 10, 11].map((value) => readAside(texts, value)));
+  expect(found.flat(2).map((row) => row.found)).toEqual(["17", "18", "19", "110", "111"]);
+  await expect(readAside("SELECT missing + ?", 1)).rejects.toThrow("no such column: missing");
+  await server.run(name, insert("3"), { transactionId: "open", last: true });
+  expect(await readAside(texts, 0)).toEqual([[{ found: "1,2,30" }]]);
+});
+
 test("a socket answers whoever names the token", async () => {
   const open = async (token: string) => {
     const socket = new WebSocket(`ws://127.0.0.1:${server.port}`, token);

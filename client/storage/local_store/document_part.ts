@@ -6,17 +6,22 @@ import { mayHoldUndefined, restoreUndefined } from "./stored_row.ts";
 /** With more, the documents outlive the first cleanings of memory, each of which copies them. */
 const ROWS_PER_PAGE = 500;
 
+const READERS = 4;
+const ANY_TEXT = ["text"];
+
 /** What somebody needs of documents who reads all of them: the less of each travels, the sooner they are there. */
 export interface DocumentPart {
   /** No other fields than these, and `_id`. */
   only?: readonly string[];
   /** Everything but these. */
   without?: readonly string[];
+  /** Rich texts that may come as any other plain one where they are plain. */
+  plainTexts?: readonly string[];
   /** A list of records that may come with its last one alone, where that one has one of the numbers in a field. */
   shortened?: { list: string; field: string; numbers: readonly number[] };
 }
 
-/** A page is one text: rows of their own would take longer than what stands in them. The next one is read meanwhile. */
+/** A page is one text: rows of their own would take longer than what stands in them. */
 export async function* readPartsOfRows(
   table: string,
   query: (query: IQuery) => Promise<SqlRow[]>,
@@ -24,16 +29,33 @@ export async function* readPartsOfRows(
 ): AsyncGenerator<StoredDocument[]> {
   const number = `CASE typeof(${X_NUMBER_ID}) WHEN 'integer' THEN ${X_NUMBER_ID} ELSE 0 END`;
   const text = `SELECT max(place) AS last, '[' || group_concat(${number} || ',' || ${partExpression(part)}) || ']' AS parts
-    FROM (SELECT rowid AS place, ${X_NUMBER_ID}, doc FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_PER_PAGE})`;
-  const read = async (after: number) => (await query({ text, values: [after] }))[0]!;
-  for (let next = read(0); ; ) {
-    const { last, parts } = await next;
-    if (last === null) return;
-    next = read(last as number);
-    // It fails in the next round, not before.
+    FROM (SELECT rowid AS place, ${X_NUMBER_ID}, doc FROM ${table} WHERE rowid > ? AND rowid <= ? ORDER BY rowid LIMIT ${ROWS_PER_PAGE})`;
+  const readAhead = (after: number, end: number) => {
+    const next = query({ text, values: [after, end] });
+    // It fails in its turn, not before.
     next.catch(() => {});
-    yield toDocuments(parts as string, part);
+    return { next, end };
+  };
+  const readers = (await stretchesOf(table, query)).map(({ after, end }) => readAhead(after, end));
+  for (let reader = readers.shift(); reader; reader = readers.shift()) {
+    const [{ last, parts }] = (await reader.next) as [{ last: number | null; parts: string }];
+    if (last === null) continue;
+    readers.push(readAhead(last, reader.end));
+    yield toDocuments(parts, part);
   }
+}
+
+/** The rows of a table in a few parts, to be read at the same time. */
+export async function stretchesOf(
+  table: string,
+  query: (query: IQuery) => Promise<SqlRow[]>,
+): Promise<{ after: number; end: number }[]> {
+  const [row] = await query({ text: `SELECT ifnull(max(rowid), 0) AS newest FROM ${table}`, values: [] });
+  const place = (index: number) => Math.floor(((row!.newest as number) * index) / READERS);
+  return Array.from({ length: READERS }, (_, index) => {
+    // What is written meanwhile belongs to the last one.
+    return { after: place(index), end: index + 1 < READERS ? place(index + 1) : Number.MAX_SAFE_INTEGER };
+  });
 }
 
 /** From the numbers and parts of the documents in turns. */
@@ -51,16 +73,32 @@ function toDocuments(text: string, part: DocumentPart): StoredDocument[] {
 }
 
 /** As an array in JSON: either the fields in order, with null for those that are absent, or one document. */
-function partExpression({ only, without = [], shortened }: DocumentPart): string {
+function partExpression({ only, without = [], plainTexts = [], shortened }: DocumentPart): string {
   if (only) {
     const fields = `json_extract(doc, ${[...only, "_id"].map(jsonPath).join(", ")})`;
     return shortened ? `'[' || ${fields} || ',' || ${shortenedList(shortened)} || ']'` : `'[' || ${fields} || ']'`;
   }
-  return `'[' || ${without.length === 0 ? "doc" : `json_remove(doc, ${without.map(jsonPath).join(", ")})`} || ']'`;
+  const paths = [
+    ...without.map(jsonPath),
+    ...plainTexts.map((field) => `iif(${isPlain(field)}, ${jsonPath(field)}, '$.""')`),
+  ];
+  const rest = paths.length === 0 ? "doc" : `json_remove(doc, ${paths.join(", ")})`;
+  return `'[' || ${[rest, ...plainTexts.map(isPlain)].join(" || ',' || ")} || ']'`;
 }
 
-function toDocument([value, list]: any[], { only, shortened }: DocumentPart): StoredDocument {
-  if (!only) return value;
+/** Whether it is one text with a letter or digit, without any format. */
+function isPlain(field: string): string {
+  const path = jsonPath(field).slice(1, -1);
+  const isOneText = `json_type(doc, '${path}[0]') IS 'text' AND json_type(doc, '${path}[1]') IS NULL`;
+  return `(${isOneText} AND doc ->> '${path}[0]' GLOB '*[a-zA-Z0-9]*')`;
+}
+
+function toDocument([value, ...rest]: any[], { only, plainTexts = [], shortened }: DocumentPart): StoredDocument {
+  if (!only) {
+    for (const [index, field] of plainTexts.entries()) if (rest[index]) value[field] = ANY_TEXT;
+    return value;
+  }
+  const [list] = rest;
   const document = { _id: value[only.length] } as StoredDocument;
   for (let index = 0; index < only.length; index++) {
     if (value[index] !== null) document[only[index]!] = value[index];

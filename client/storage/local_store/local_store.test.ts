@@ -77,9 +77,9 @@ test("parts of all documents hold what was asked for, and of a list no more than
   const store = await storeWith(documents, "parts");
   await server.query("stores", "UPDATE parts SET doc = json_set(doc, '$.text', '__UNDEFINED__') WHERE x = 4");
   await server.query("stores", "UPDATE parts SET x = NULL WHERE x = 3");
-  const read = async (part: DocumentPart) => {
+  const read = async (part: DocumentPart, from = store) => {
     const found: StoredDocument[] = [];
-    for await (const page of store.readParts(part)) found.push(...page);
+    for await (const page of from.readParts(part)) found.push(...page);
     return found;
   };
   const shortened = { list: "h", field: "score", numbers: [0.5, 1] };
@@ -89,6 +89,13 @@ test("parts of all documents hold what was asked for, and of a list no more than
     { _id: "never asked", x: 0, h: [] },
     { _id: "without list", x: 4 },
   ]);
+  const texts = [["plain"], [" "], ["two", "items"], [{ i: "m", text: "bold", b: true }], "no list"];
+  const notes = await storeWith(
+    texts.map((text, index) => ({ _id: `${index}`, x: index + 1, text })),
+    "texts",
+  );
+  const shown = (await read({ plainTexts: ["text", "never there"] }, notes)).map(({ text }) => text);
+  expect(shown.sort()).toEqual([["text"], ...texts.slice(1)].sort());
   expect(await read({ without: ["text", "h"] })).toEqual([
     { _id: "known", x: 1 },
     { _id: "forgotten", x: 2, "key,u": 5 },

@@ -34,7 +34,7 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
 
   async *readParts(part: DocumentPart): AsyncGenerator<StoredDocument[]> {
     const { readPartsOfRows } = await import("./document_part.ts");
-    for await (const documents of readPartsOfRows(this.tableName, (query) => this.query(query), part)) {
+    for await (const documents of readPartsOfRows(this.tableName, (query) => this.query(query, true), part)) {
       for (const document of documents) this.onRead(document);
       yield documents;
     }
@@ -217,8 +217,8 @@ export class SqliteCollectionStore implements ClientDatabaseStore {
     });
   }
 
-  private async query(query: IQuery): Promise<SqlRow[]> {
-    return (await this.client.run({ type: "usual", values: [query] }))[0]!;
+  private async query(query: IQuery, aside = false): Promise<SqlRow[]> {
+    return (await this.client.run({ type: "usual", values: [query], ...(aside && { aside }) }))[0]!;
   }
 
   private equals(property: string, value: unknown): IQuery {

@@ -58,6 +58,12 @@ export async function execQuery<T = SqlRow>(owner: string, statement: Statement)
   return (await databaseOfOwner(owner)).query<T>(statement);
 }
 
+/** For reading much: nobody else waits for it meanwhile. It sees what is committed. */
+export async function readAside<T = SqlRow>(owner: string, statement: Statement): Promise<T[]> {
+  const [rows] = await (await databaseOfOwner(owner)).run({ type: "usual", values: [toQuery(statement)], aside: true });
+  return rows as T[];
+}
+
 /** Runs statements together on the owner's local database: all of them or none. */
 export async function execQueries(owner: string, statements: readonly Statement[]): Promise<SqlRow[][]> {
   return runAllInTransaction(await databaseOfOwner(owner), statements.map(toQuery));

@@ -83,7 +83,8 @@ export class SqliteServerBackend {
     const command: IExecQueriesCommand = { type: "runQueries", dbName: this.dbName, queries, transactionOpts };
     const mayRepeat = !transactionOpts && isReading(queries);
     // The heavy worker has time. Reading faster, it would take the server from the windows, where somebody waits.
-    const read = mayRepeat && !isWorker ? await readThroughSocket(command) : undefined;
+    const isUrgent = !isWorker || (queries.type === "usual" && queries.aside);
+    const read = mayRepeat && isUrgent ? await readThroughSocket(command) : undefined;
     if (read) return rowsOf(read);
     // The end of a transaction that was given up has to arrive.
     const isRepeated = mayRepeat || transactionOpts?.rollback === true;

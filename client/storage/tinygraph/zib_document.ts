@@ -19,7 +19,13 @@ export interface LinkList {
 
 /** The first start reads every Zib. What long-lived notes hold most of is nothing that the graph knows. */
 export const partOfZibs: DocumentPart = {
+  plainTexts: [Z.KEY, Z.VALUE],
   without: [
+    "owner",
+    SyncFieldKeys.Y_LAST_LOCAL_TIME,
+    SyncFieldKeys.O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
+    SyncFieldKeys.V_VERSION_KEY,
+    SyncFieldKeys.Z_DERIVED_FIELD_VERSIONS,
     Z.DUPLICATE_KEY_STRING,
     Z.CONCEPT_DUPLICATE_KEY_STRING,
     Z.NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING,

@@ -13,7 +13,7 @@ import {
   linkDocuments,
   type NumberedRow,
   query,
-  readNumberIds,
+  readAllNumberIds,
 } from "./numbered_rows.ts";
 
 /** Tells a graph that knows nothing yet of all documents. */
@@ -35,10 +35,11 @@ export async function linkAll(
   };
   // Then the links among them need no look into the local store.
   if (linker.isNamedByOthers) {
-    const rows = await readNumberIds(collection, 0);
-    await check(rows);
-    for (const row of rows) {
-      if (!collection.isStagedForDeletion(row._id)) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
+    for await (const rows of await readAllNumberIds(collection)) {
+      await check(rows);
+      for (const row of rows) {
+        if (!collection.isStagedForDeletion(row._id)) linker.setNodeLoadStatus(row._id, row[X_NUMBER_ID], "Present");
+      }
     }
   }
   let linked = 0;
