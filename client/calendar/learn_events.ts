@@ -15,10 +15,10 @@ export async function buildLearnCalendarEvents(project: ZibObject): Promise<Cale
   const days = status.scheduleInfo.dailySchedule;
   const ids = new Set(days.flatMap(({ cards }) => cards.map(({ documentZibId }) => documentZibId)));
   const documents = await getZibCollection(project.owner).findManyAsync([...ids]);
-  const titles = new Map(documents.map((document) => [document._id, titleOrUntitled(document)]));
+  const documentById = new Map(documents.map((document) => [document._id, document]));
   return days.flatMap(({ cards, date }) => {
     const documentTitles = [
-      ...new Set(cards.map(({ documentZibId }) => titles.get(documentZibId) ?? translate("Untitled"))),
+      ...new Set(cards.map(({ documentZibId }) => titleOrUntitled(documentById.get(documentZibId)))),
     ];
     if (documentTitles.length === 0) return [];
     const day = toDayText(date);

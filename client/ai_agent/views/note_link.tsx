@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -54,7 +55,7 @@ export function useNoteName(zibId: string | undefined, knowledgeBaseId = current
   return useReactive(
     () => {
       const zib = zibId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(zibId) : undefined;
-      return { zib, name: zib?.getKeyAsStringAsyncReactive() || translate("Untitled") };
+      return { zib, name: titleOrUntitledAsyncReactive(zib) };
     },
     [zibId, knowledgeBaseId],
     "agentNoteName",

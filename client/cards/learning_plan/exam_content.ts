@@ -1,3 +1,4 @@
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -6,7 +7,7 @@ import { sumScopeCountsByDateBucket } from "../goals/daily_goal_record.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
 import { getStartOfDay } from "../learning_days.ts";
 import { computeLearningProjectStatus, isBehindPace, type LearningPace } from "./pace.ts";
-import { getZibTitle, type LearningProjectCard } from "./project_cards.ts";
+import type { LearningProjectCard } from "./project_cards.ts";
 import type { LearningProjectSchedule } from "./schedule.ts";
 import { getDaysBetween, getToday, getWeekStart } from "./weeks.ts";
 
@@ -84,7 +85,7 @@ export function todaysLearning({ currentWeek, isTodayStudyDay }: LearningProject
 
 function titleOf(card: LearningProjectCard | undefined, deck: ZibObject): string {
   const document = card && getZibCollection(deck.owner).findOne(card.documentZibId);
-  return (document && getZibTitle(document)) || deck.getKeyAsString() || translate("Recommended content");
+  return (document && titleOrUntitled(document)) || deck.getKeyAsString() || translate("Recommended content");
 }
 
 /** Reactive. */

@@ -1,3 +1,4 @@
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { CardFields } from "#client/records/card_fields.ts";
@@ -48,14 +49,14 @@ export async function getLearningProjectDocumentGroups(
     const wanted = cards.filter((card) => includeLearnedCards || !card.isLearned);
     if (!documentZib || wanted.length === 0) return [];
     const pathZibs = pathZibIds.flatMap((id) => zibById.get(id) ?? []);
-    const title = getZibTitle(documentZib);
+    const title = titleOrUntitled(documentZib);
     return [
       {
         projectZibId: project._id,
         documentZib,
         pathZibs,
         title,
-        relativePathTitle: pathZibs.map(getZibTitle).filter(Boolean).join(" / ") || title,
+        relativePathTitle: pathZibs.map(titleOrUntitled).join(" / ") || title,
         cards: wanted.map((card) => ({ ...card, projectZibId: project._id, documentZibId })),
       },
     ];
@@ -74,10 +75,6 @@ export async function getLearningProjectCards(
 
 export async function hasMoreToLearn(project: ZibObject): Promise<boolean> {
   return (await getLearningProjectDocumentGroups(project)).length > 0;
-}
-
-export function getZibTitle(zib: ZibObject): string {
-  return zib.getKeyAsString().trim() || "Untitled";
 }
 
 async function fillLearnedAt(owner: string, groups: readonly LearningProjectDocumentGroup[]): Promise<void> {

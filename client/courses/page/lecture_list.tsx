@@ -191,7 +191,7 @@ function FileRow({ course, file, lecture, lectures }: FileRowProps): ReactElemen
   const { name, learnt } = useReactive(
     () => ({
       // A PDF gets its title while it is analyzed.
-      name: (file.reactOnUpdates() ?? file).getKeyAsString() || translate("Untitled"),
+      name: titleOrUntitled(file.reactOnUpdates() ?? file),
       learnt: learntShareOf(file),
     }),
     [file],

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -30,7 +31,7 @@ export function SameQueryTables({ portal }: { portal: ZibObject }): ReactElement
           className="underline"
           onClick={({ shiftKey }) => void table.goToZib({ openInNewPane: shiftKey })}
         >
-          {nameOfPortal(table) || table.getTagForSearchPortal()?.getKeyAsString() || translate("Untitled")}
+          {nameOfPortal(table) || titleOrUntitled(table.getTagForSearchPortal())}
         </button>
       ))}
     </div>

@@ -2,6 +2,7 @@ import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import type { BlockPlace, OutlineBlock } from "#client/editor/outline/needs.ts";
 import { MOST_STICKY_LINES } from "#client/editor/outline/view/sticky_lines.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
@@ -530,7 +531,7 @@ export class TableBlock implements OutlineBlock {
   get name(): string {
     const { data, table } = this.notes;
     const own = data && data.tag.parent === table?._id ? data.tag.getKeyAsString() : "";
-    return own || table?.getKeyAsString() || data?.tag.getKeyAsString() || translate("Untitled");
+    return own || table?.getKeyAsString() || titleOrUntitled(data?.tag);
   }
 
   /** The page of its tag shows nothing but this table, and has its name as a title. */

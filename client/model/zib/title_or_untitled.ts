@@ -1,5 +1,10 @@
 import { translate } from "#client/runtime/translate.ts";
 import type { ZibObject } from "./zib_object.ts";
 
-/** For lists and sentences, in which every note needs a name. Reactive. */
-export const titleOrUntitled = (zib: ZibObject): string => zib.getKeyAsString().trim() || translate("Untitled");
+/** For lists and sentences, in which every note needs a name, also one that is gone. Reactive. */
+export const titleOrUntitled = (zib: ZibObject | undefined): string =>
+  zib?.getKeyAsString().trim() || translate("Untitled");
+
+/** Also loads the notes that the title refers to. */
+export const titleOrUntitledAsyncReactive = (zib: ZibObject | undefined): string =>
+  zib?.getKeyAsStringAsyncReactive().trim() || translate("Untitled");

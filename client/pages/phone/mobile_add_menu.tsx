@@ -155,7 +155,7 @@ function Target({ folder }: { folder?: ZibObject }): ReactElement {
   return (
     <>
       <TargetIcon size={16} className="shrink-0" />
-      <span className="truncate font-medium">{folder ? title || translate("Untitled") : translate("No folder")}</span>
+      <span className="truncate font-medium">{title ?? translate("No folder")}</span>
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -19,7 +20,6 @@ import { Menu } from "#client/ui/popups/menu.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { deckPriorities, priorityMenu } from "../deck_priority.ts";
-import { nameOf } from "../practice/faces/card_context.tsx";
 import { untilCardsFollow } from "./card_switching.ts";
 
 /** One step from a card's note to a deck. `type` says how it leads to the next one. */
@@ -84,7 +84,11 @@ interface StepProps {
 
 function Step(props: StepProps): ReactElement {
   const { item, next } = props;
-  const name = useReactive(() => nameOf(item.zib.reactOnUpdates() ?? item.zib), [item.zib], "cardPathStep");
+  const name = useReactive(
+    () => titleOrUntitledAsyncReactive(item.zib.reactOnUpdates() ?? item.zib),
+    [item.zib],
+    "cardPathStep",
+  );
   return (
     <li className="flex min-h-12 items-center gap-3 border-t py-2 first:border-t-0">
       <div className="min-w-0 flex-1">
@@ -97,7 +101,7 @@ function Step(props: StepProps): ReactElement {
 }
 
 function relationOf({ type }: CardPathItem, next: CardPathItem | undefined): string {
-  const name = next ? nameOf(next.zib) : "";
+  const name = next ? titleOrUntitledAsyncReactive(next.zib) : "";
   return {
     zib: translate("stands in {{name}}", { name }),
     has_tag: translate("is tagged with {{name}}", { name }),

@@ -6,6 +6,7 @@ import { isLineAskedAgain, MAIN_CANDIDATE, multiLineHistories } from "#client/ca
 import { multiLineCandidates } from "#client/cards/scheduling/next_date.ts";
 import { cardEase, getPhaseState, SchedulerPhase } from "#client/cards/scheduling/phase_scheduler.ts";
 import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RepetitionInteraction, SubCardScore } from "#client/records/card_fields.ts";
@@ -211,8 +212,8 @@ function LineScores({ owner, scores }: { owner: string; scores: readonly SubCard
   const lines = useReactive(
     () =>
       scores.map(({ score, zibId }) => {
-        const name = getZibCollection(owner).findOneAsyncReactive(zibId)?.getKeyAsString().trim();
-        return { zibId, text: `${name || translate("Untitled")}: ${ratingName(score)}` };
+        const line = getZibCollection(owner).findOneAsyncReactive(zibId);
+        return { zibId, text: `${titleOrUntitled(line)}: ${ratingName(score)}` };
       }),
     [owner, scores],
     "lineScores",

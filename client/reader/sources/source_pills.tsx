@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactElement, useState } from "react";
 import { ofSourceKind } from "#client/model/documents/sources.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { SourceKind } from "#client/records/source_kinds.ts";
@@ -57,7 +58,7 @@ export function SourcePills({ document }: { document: ZibObject }): ReactElement
 }
 
 function SourcePill({ document, source }: { document: ZibObject; source: ZibObject }): ReactElement {
-  const title = useReactive(() => source.reactOnUpdates()?.getKeyAsString(), [source], "SourcePill");
+  const title = useReactive(() => titleOrUntitled(source.reactOnUpdates()), [source], "SourcePill");
   const PillIcon = iconOfSource(source);
   const remove = () => document.setSources((all) => all.filter((each) => idOf(each) !== source._id));
   return (
@@ -71,7 +72,7 @@ function SourcePill({ document, source }: { document: ZibObject; source: ZibObje
       data-test="Source Pill"
     >
       <PillIcon size={13} />
-      <span className="truncate">{title || translate("Untitled")}</span>
+      <span className="truncate">{title}</span>
     </button>
   );
 }

@@ -1,4 +1,5 @@
 import { type ReactElement, Suspense } from "react";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -22,7 +23,7 @@ export function openLinkedPDFPhonePopup(pdf: ZibObject): void {
 }
 
 function LinkedPDFPhonePopup({ pdf }: { pdf: ZibObject }): ReactElement {
-  const name = useReactive(() => pdf.getKeyAsString(), [pdf], "linkedPdf") || translate("Untitled");
+  const name = useReactive(() => titleOrUntitled(pdf), [pdf], "linkedPdf");
   const view = sourceViews.viewOf(pdf, undefined);
   return (
     <div data-test="Linked PDF Phone Popup" className="flex h-full flex-col">

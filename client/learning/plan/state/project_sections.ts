@@ -1,9 +1,9 @@
 import { startLearningCard } from "#client/cards/learning_plan/need_to_learn_queue.ts";
 import {
   getLearningProjectDocumentGroups,
-  getZibTitle,
   type LearningProjectCard,
 } from "#client/cards/learning_plan/project_cards.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -58,7 +58,7 @@ export async function buildLearningProjectSectionGroups(project: ZibObject): Pro
     const group = groups.find(({ documentZib }) => documentZib._id === source._id);
     if (group) group.sections.push(...sections);
     else {
-      const title = getZibTitle(source);
+      const title = titleOrUntitled(source);
       const place = { projectZibId: project._id, documentZib: source, pathZibs: [] };
       groups.push({ ...place, title, relativePathTitle: title, sections });
     }

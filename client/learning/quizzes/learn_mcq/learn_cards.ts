@@ -1,6 +1,7 @@
 import { loadQueueCards } from "#client/cards/card_set/queue_card_data.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -46,7 +47,7 @@ export async function loadLearnMCQCards(
       ? [{ id: cardId, deckId, zib: q, question, answer, questionText, answerText }]
       : [];
   });
-  return { deckName: deck.getKeyAsString(), cards, origin: await originOf(deckId, cards) };
+  return { deckName: titleOrUntitled(deck), cards, origin: await originOf(deckId, cards) };
 }
 
 async function originOf(deckId: string, [card]: readonly LearnMCQCard[]): Promise<OriginOfDeck | undefined> {

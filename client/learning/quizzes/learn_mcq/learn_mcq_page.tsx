@@ -51,7 +51,6 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
   const { left, round } = placeFromText(kept, rounds);
   const [chosenId, setChosenId] = useState<string>();
   const [card] = left;
-  const title = deckName || translate("Untitled");
 
   const [isOver, setOver] = useState(false);
   const startRound = (next: number) => {
@@ -74,8 +73,8 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
     return (
       <LearnMCQRoundSummary
         cards={rounds[round]!}
-        deckName={title}
-        title={title}
+        deckName={deckName}
+        title={deckName}
         roundNumber={round + 1}
         isLastRound={round === rounds.length - 1}
         onContinue={() => startRound(round + 1)}

@@ -11,7 +11,7 @@ import {
 } from "react";
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
-import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitled, titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
@@ -205,7 +205,7 @@ function NoteChip({ children, name, ids, onChange, ...rest }: NoteChipProps): Re
     () =>
       getZibCollection(currentKnowledgeBaseId())
         .findManyAsyncReactive([...ids])
-        .map((zib) => ({ id: zib._id, name: zib.getKeyAsStringAsyncReactive() || translate("Untitled") })),
+        .map((zib) => ({ id: zib._id, name: titleOrUntitledAsyncReactive(zib) })),
     [ids],
     "NoteChip",
   );

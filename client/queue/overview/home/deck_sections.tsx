@@ -2,6 +2,7 @@ import { type ReactElement, useCallback, useState } from "react";
 import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
 import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -22,7 +23,6 @@ import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { getQueueCountBadge, isScopeGoalReached } from "../../goal/goal_display.ts";
 import { getQueueGoalDisplay } from "../../goal/queue_goal.ts";
 import { flashcardScreens } from "../../needs.ts";
-import { nameOf } from "../../practice/faces/card_context.tsx";
 import { practiceMenu } from "../practice_menu.ts";
 import type { HomeDeck } from "./home_decks.ts";
 import { Section } from "./section.tsx";
@@ -74,7 +74,7 @@ function DeckRow({ decks, newContent, row }: DeckRowProps): ReactElement | null 
       {row.rows.length > 0 && (
         <button
           type="button"
-          aria-label={translate("Decks in {{name}}", { name: nameOf(zib) })}
+          aria-label={translate("Decks in {{name}}", { name: titleOrUntitledAsyncReactive(zib) })}
           aria-expanded={isExpanded}
           className="absolute -start-4 top-2 rounded-xs py-0.5 zq-clr-content-tertiary hover:zq-clr-content-primary"
           onClick={() => void zib.update({ [COLLAPSED_ON_FLASHCARDS_HOME]: isExpanded }, { dontAddToUndoRedo: true })}
@@ -109,7 +109,7 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
         examDate,
         countdown: examDate && formatExamCountdown(examDate),
         isFolder: zib.isExplicitFolder(),
-        name: examDate ? zib.getExamName() || nameOf(zib) : nameOf(zib),
+        name: examDate ? zib.getExamName() || titleOrUntitledAsyncReactive(zib) : titleOrUntitledAsyncReactive(zib),
         exam: examDate && getExamLabel(zib, today, newContent, getLearnedByExam(zib.owner)),
         // An exam has its share of the day. What is due beyond that is nobody's duty.
         isDoneForToday: !!goal && isScopeGoalReached(goal),
@@ -216,7 +216,7 @@ export function FolderLine({ count, decks, zibIds }: FolderLineProps): ReactElem
 
 function NamedFolder({ zib }: { zib: ZibObject }): ReactElement {
   const { isFolder, name } = useReactive(
-    () => ({ isFolder: zib.isExplicitFolder(), name: nameOf(zib) }),
+    () => ({ isFolder: zib.isExplicitFolder(), name: titleOrUntitledAsyncReactive(zib) }),
     [zib],
     "folderOfHome",
   );

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -11,12 +12,9 @@ import { CardText } from "./card_text_view.tsx";
 const SHOWN_PLACES = 4;
 const LONGEST_LINE_ABOVE = 240;
 
-/** Reactive. */
-export const nameOf = (zib: ZibObject): string => zib.getKeyAsStringAsyncReactive() || translate("Untitled");
-
 /** Folders, document and headings. Of a long way only its beginning and its end. */
 export function Places({ places }: { places: readonly ZibObject[] }): ReactElement {
-  const names = useReactive(() => places.map(nameOf), [places], "placesOfCard");
+  const names = useReactive(() => places.map(titleOrUntitledAsyncReactive), [places], "placesOfCard");
   const shown = names.length <= SHOWN_PLACES ? names : [names[0]!, "…", ...names.slice(2 - SHOWN_PLACES)];
   return (
     <nav aria-label={translate("Where it is")} className="flex min-w-0 flex-wrap items-center gap-x-[5px]">

@@ -4,6 +4,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { equals } from "#client/model/rich_text/tidying.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -19,7 +20,6 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { CardItem } from "../../queue_items.ts";
 import { ancestorsOf } from "../card/card_hierarchy.ts";
 import { cardFace, plainLine } from "../card/card_text.ts";
-import { nameOf } from "../faces/card_context.tsx";
 import { CardText } from "../faces/card_text_view.tsx";
 import { findNewWords, paintRanges } from "../faces/marked_words.ts";
 import {
@@ -214,5 +214,8 @@ function rewriteOf(item: CardItem): { model?: LeechCardModel; input?: LeechRewri
   const model = leechCardModel(item);
   const texts = model && textsOfLeechCard(model);
   if (!model || !planLeechRewriteWrites(model, texts!)) return {};
-  return { model, input: { context: ancestorsOf(q).map(nameOf).join("\n"), ...texts!, kind: model.kind } };
+  return {
+    model,
+    input: { context: ancestorsOf(q).map(titleOrUntitledAsyncReactive).join("\n"), ...texts!, kind: model.kind },
+  };
 }

@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -6,7 +7,6 @@ import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { ancestorsOf } from "../../practice/card/card_hierarchy.ts";
-import { nameOf } from "../../practice/faces/card_context.tsx";
 
 /** What the card's note stands in, with a switch each for the cards below. Resolves when the user has looked. */
 export function viewOrDisableAncestors(zib: ZibObject): Promise<void> {
@@ -39,7 +39,10 @@ function Ancestor({ ancestor }: { ancestor: ZibObject }): ReactElement {
   const { isPractised, name } = useReactive(
     () => {
       const current = ancestor.reactOnUpdates() ?? ancestor;
-      return { isPractised: !current.hasPowerup(BuiltInPowerupCode.DisableCards), name: nameOf(current) };
+      return {
+        isPractised: !current.hasPowerup(BuiltInPowerupCode.DisableCards),
+        name: titleOrUntitledAsyncReactive(current),
+      };
     },
     [ancestor],
     "ancestor",

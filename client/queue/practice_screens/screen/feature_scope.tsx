@@ -1,11 +1,11 @@
 import type { ReactElement } from "react";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { type CardFeature, type FeatureScope, switchOff, switchOn } from "../../practice/card/card_features.ts";
-import { nameOf } from "../../practice/faces/card_context.tsx";
 
 /** Asks for which cards the feature is wanted, and switches it on for them. */
 export function openFeatureScope(feature: CardFeature, zib: ZibObject): void {
@@ -28,8 +28,11 @@ function FeatureScopes({ onChoose, zib }: { zib: ZibObject; onChoose(scope: Feat
       const document = zib.ancestorThatIsADocument();
       const all: ([FeatureScope, string] | false)[] = [
         ["card", translate("For this card")],
-        !!column && ["column", translate("For the column “{{name}}”", { name: nameOf(column) })],
-        !!document && ["document", translate("For all cards in “{{name}}”", { name: nameOf(document) })],
+        !!column && ["column", translate("For the column “{{name}}”", { name: titleOrUntitledAsyncReactive(column) })],
+        !!document && [
+          "document",
+          translate("For all cards in “{{name}}”", { name: titleOrUntitledAsyncReactive(document) }),
+        ],
         ["all", translate("For all cards")],
       ];
       return all.filter((scope) => scope !== false);

@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { isShared, sharedName, sharedText } from "#client/editor/note_views/shared_notes.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { settingsPage } from "#client/ui/needs.ts";
@@ -8,7 +9,6 @@ import { ancestorsOf, hiddenAncestorOf } from "../../practice/card/card_hierarch
 import { plainLine } from "../../practice/card/card_text.ts";
 import { clusterLine } from "../../practice/card/cluster_text.ts";
 import { LinesBelow } from "../../practice/faces/answer_lines_view.tsx";
-import { nameOf } from "../../practice/faces/card_context.tsx";
 import { CardText } from "../../practice/faces/card_text_view.tsx";
 import { LeechSuggestion } from "../../practice/leech/leech_suggestion.tsx";
 import type { Practice } from "../../practice/practice.ts";
@@ -59,7 +59,7 @@ function LeechCardFace({ item }: { item: CardItem }): ReactElement {
       const zib = q.reactOnUpdates() ?? q;
       const asked = { asked: item.cardType, later: [], isAnswerBelow: false };
       return {
-        path: ancestorsOf(q).map(nameOf).join("  ›  "),
+        path: ancestorsOf(q).map(titleOrUntitledAsyncReactive).join("  ›  "),
         text: hiddenAncestorOf(item) ? plainLine(zib.key, zib.value) : clusterLine(zib, asked),
       };
     },

@@ -1,11 +1,11 @@
 import type { ReactElement } from "react";
 import { getQueueActionsTodayIncludingPending } from "#client/cards/goals/daily_goal.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LockIcon, TargetIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
-import { nameOf } from "../../practice/faces/card_context.tsx";
 import { aboutGradingButtons, GradingModePicker } from "../../practice/grading_choice/grading_mode_picker.tsx";
 import type { Practice } from "../../practice/practice.ts";
 import type { SelectTopicItem, SlideItem, WithheldCardsItem } from "../../queue_items.ts";
@@ -171,7 +171,7 @@ function EndOfPhaseCheckpoint({ practice, title }: { practice: Practice; title: 
 
 function SelectTopicCheckpoint({ item: { topics }, practice }: SlideProps<SelectTopicItem>): ReactElement {
   const { queue } = practice;
-  const names = useReactive(() => topics.map(({ zib }) => nameOf(zib)), [topics], "topics");
+  const names = useReactive(() => topics.map(({ zib }) => titleOrUntitledAsyncReactive(zib)), [topics], "topics");
   return (
     <QueueSlide
       picture={<SlidePicture of={TargetIcon} />}
