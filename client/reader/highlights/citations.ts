@@ -16,7 +16,7 @@ import { openBesideNotes } from "./open_passage.ts";
 
 const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
 const SHOWN_FOR_MS = 2000;
-const TRIES = 30;
+const LONGEST_WAIT_MS = 3000;
 
 /** One after the other: each scrolls the viewer. */
 const addHighlightForSentenceFlag = new WaitableFlag("addHighlightForSentenceFlag");
@@ -71,7 +71,7 @@ async function addHighlight(
   { pdfZibId, temp = false, pageNumber, scrollToHighlightInSource = false, ...context }: SentenceOptions,
 ): Promise<ZibObject | undefined> {
   try {
-    const viewer = await waitForPdfViewer(pdfZibId, TRIES);
+    const viewer = await waitForPdfViewer(pdfZibId, LONGEST_WAIT_MS);
     const pdfZib = viewer && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(viewer.sourceId));
     if (!pdfZib) return warn("No open PDF for a cited sentence");
     const page = pageNumber ?? (await findPageOfSentence(await viewer.getPageTexts(), sentence));

@@ -137,11 +137,11 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
   }
 
   isReady(): boolean {
-    return this.pdf.renderer.initializedFlag.triggered;
+    return this.pdf.renderer.initializedFlag.getReactive();
   }
 
   hasFailed(): boolean {
-    return Tracker.nonreactive(() => this.pdf.loader.state.error !== undefined);
+    return this.pdf.loader.state.error !== undefined;
   }
 
   getPagesCount(): number {

@@ -1,4 +1,6 @@
-import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import type { PdfHighlightPosition } from "../highlights/pdf_highlight.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import type { SourceFind } from "../text/source_find.ts";
@@ -8,6 +10,7 @@ export interface SourceViewer {
   readonly sourceId: string;
   /** Absent where nothing can be looked for. */
   readonly find?: SourceFind;
+  /** Reactive, as is `hasFailed`. */
   isReady(): boolean;
   hasFailed(): boolean;
   scrollToHighlight(highlightId: string): Promise<boolean>;
@@ -30,38 +33,41 @@ export interface PdfViewer extends SourceViewer {
   getPageTexts(): Promise<string[]>;
 }
 
-const viewers = new Set<SourceViewer>();
+const viewers = new ReactiveVar<readonly SourceViewer[]>([], Object.is, "viewers");
 
 export function registerViewer(viewer: SourceViewer): () => void {
-  viewers.add(viewer);
-  return () => viewers.delete(viewer);
+  viewers.set([...viewers.getNonReactive(), viewer]);
+  return () => viewers.set(viewers.getNonReactive().filter((each) => each !== viewer));
 }
 
-/** The one that was opened last; without an id that of any source. */
+/** The one that was opened last; without an id that of any source. Reactive. */
 export const findViewer = (sourceId?: string): SourceViewer | undefined =>
-  [...viewers].findLast((viewer) => sourceId === undefined || viewer.sourceId === sourceId);
+  viewers.get().findLast((viewer) => sourceId === undefined || viewer.sourceId === sourceId);
 
 export const findPdfViewer = (sourceId?: string): PdfViewer | undefined =>
-  [...viewers].findLast(
-    (viewer): viewer is PdfViewer => "setPage" in viewer && (sourceId === undefined || viewer.sourceId === sourceId),
-  );
+  viewers
+    .get()
+    .findLast(
+      (viewer): viewer is PdfViewer => "setPage" in viewer && (sourceId === undefined || viewer.sourceId === sourceId),
+    );
 
-const TRIES = 100;
-const BETWEEN_TRIES_MS = 100;
+const LONGEST_WAIT_MS = 10_000;
 
-export const waitForPdfViewer = (sourceId: string | undefined, tries?: number): Promise<PdfViewer | undefined> =>
-  waitForViewer(() => findPdfViewer(sourceId), tries);
+export const waitForPdfViewer = (sourceId: string | undefined, ms?: number): Promise<PdfViewer | undefined> =>
+  waitForViewer(() => findPdfViewer(sourceId), ms);
 
 /** Nothing when it can't be opened, or takes longer than anybody waits. */
-export async function waitForViewer<Viewer extends SourceViewer>(
+export function waitForViewer<Viewer extends SourceViewer>(
   find: () => Viewer | undefined,
-  tries = TRIES,
+  ms = LONGEST_WAIT_MS,
 ): Promise<Viewer | undefined> {
-  for (let i = 0; i < tries; i++) {
-    const viewer = find();
-    if (viewer?.hasFailed()) return undefined;
-    if (viewer?.isReady()) return viewer;
-    await sleep(BETWEEN_TRIES_MS);
-  }
-  return undefined;
+  let search: Computation | undefined;
+  const opened = new Promise<Viewer | undefined>((resolve) => {
+    search = Tracker.autorun(() => {
+      const viewer = find();
+      if (viewer?.hasFailed()) resolve(undefined);
+      else if (viewer?.isReady()) resolve(viewer);
+    }, "waitForViewer");
+  });
+  return orAfter(ms, opened).finally(() => search?.stop());
 }
