@@ -8,6 +8,23 @@ import { root } from "./prepare.mjs";
 const groupsOfRooms = {
   learning: ["plan", "lessons", "quizzes", "reading", "plan_screens"],
   queue: ["goal", "practice", "schedules", "overview", "card_cache", "practice_screens"],
+  window: [
+    "leaving",
+    "routes",
+    "errors",
+    "tabs",
+    "looks",
+    "panes",
+    "toolbar",
+    "documents",
+    "application_menu",
+    "language",
+    "updates",
+    "sync_status",
+    "trouble",
+    "sidebar",
+    "screen",
+  ],
 };
 
 const ANY_IMPORT = /(?:\bfrom|\bimport|\bimport\()\s*"([.#][^"]+)"/g;

@@ -26,14 +26,14 @@ import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { dayAndTime, timeOfDay, weekdayAndDate } from "#client/ui/display/time_words.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { moveBetweenRows } from "#client/ui/focus/row_keys.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { SidebarSearchIcon, TrashIcon } from "#client/ui/icons/icons.ts";
 import { contactSupport, isSupportOffered } from "#client/ui/popups/contact_support.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { findZib } from "#client/window/documents/open_document.ts";
+import { messageOf } from "#client/window/errors/error_kinds.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
 import { router } from "#client/window/routes/page_router.ts";
-import { messageOf } from "#client/window/screen/error_kinds.ts";
-import { moveBetweenRows } from "#client/window/screen/row_keys.ts";
 
 const focusId = [{ type: FocusContext.Document }, { type: FocusContext.HierarchyEditorTree }];
 

@@ -37,7 +37,7 @@ export interface LessonExtraCheck {
 }
 
 /** What lessons know of the cards that they have left. */
-// Filled in client/window/routes/flashcard_actions.tsx
+// Filled in client/window/screen/flashcard_actions.tsx
 export const lessonChecks = service<{
   /** The question of the card, asked in another way. */
   find?(question: ZibObject): Promise<LessonExtraCheck | undefined>;

@@ -18,7 +18,7 @@ import { provideFeatures } from "./features.ts";
 
 export { DocumentActions } from "#client/window/documents/document_actions.tsx";
 export { DocumentView } from "#client/window/documents/document_view.tsx";
-export { MultipleWindows } from "#client/window/panes/multiple_windows.tsx";
+export { MultipleWindows } from "#client/window/documents/multiple_windows.tsx";
 
 /** All that draws and edits lines, and what features bring, behind one import: the first script stays small. */
 export function provideEditor(): void {

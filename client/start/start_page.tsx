@@ -19,9 +19,9 @@ import { followMergedZibs } from "#client/window/documents/zib_navigation.tsx";
 import { readDeviceLanguage } from "#client/window/language/language_choice.ts";
 import { openLastKnowledgeBase } from "#client/window/open_knowledge_base.ts";
 import { writeInOpened } from "#client/window/panes/pane_carets.ts";
-import { MountedScreen, mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
 import { followDueCards } from "#client/window/screen/due_cards_badge.ts";
+import { MountedScreen, mount } from "#client/window/screen/mount.tsx";
 import { keepQuietWhileTyping } from "#client/window/screen/quiet_typing.ts";
 import { keepSessionFacts } from "#client/window/screen/session_facts.ts";
 import { followThemeSetting } from "#client/window/screen/theme.ts";
@@ -155,6 +155,6 @@ function drawMountedScreen(): void {
   );
 }
 
-onAppStarted(() => void import("#client/window/trouble/leaving.ts").then((leaving) => leaving.stayUntilStored()));
+onAppStarted(() => void import("#client/window/leaving/leaving.ts").then((leaving) => leaving.stayUntilStored()));
 onAppStarted(() => void loadLanguage().then((language) => language.applyStoredInterfaceLanguage()));
 onAppStarted(() => void import("./start_up_jobs.ts").then((jobs) => jobs.runStartUpJobs(currentKnowledgeBaseId())));

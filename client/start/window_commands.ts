@@ -9,23 +9,17 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
+import { listedRightSidebarTabs } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import {
-  findZib,
-  isPinned,
-  isWide,
-  openToday,
-  startDocument,
-  togglePinned,
-} from "#client/window/documents/open_document.ts";
+import { isPinned, isWide, openToday, startDocument, togglePinned } from "#client/window/documents/open_document.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
 import { getPaneToggleAction, runPaneToggleAction } from "#client/window/panes/notes_pane.ts";
 import { closePane, goToPane } from "#client/window/panes/pane_carets.ts";
-import type { Side } from "#client/window/panes/window_tree.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { areCustomStylesOn, hasCustomStyles, toggleCustomStyles } from "#client/window/screen/custom_css.ts";
 import { leftSidebarCollapse } from "#client/window/sidebar/left_sidebar_collapse.ts";
-import { listedRightSidebarTabs } from "#client/window/sidebar/right_sidebar_tabs.ts";
 import { openNewTab, panes, tabs } from "#client/window/tabs/window_tabs.ts";
+import type { Side } from "#client/window/tabs/window_tree.ts";
 
 const BORDER_STEP = 5;
 

@@ -25,7 +25,7 @@ import { desktopFolders } from "#client/storage/needs.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { NEW_DATABASE_FILE } from "#libs/shared/sqlite_wire.ts";
-import { navigateWithUnload } from "./routes/reload.ts";
+import { navigateWithUnload } from "./leaving/reload.ts";
 
 const LAST_KNOWLEDGE_BASE = "lastKnowledgeBaseId";
 /** Stands in the place of an id: the window begins with a knowledge base that it makes. */

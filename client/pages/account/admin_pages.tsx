@@ -2,9 +2,9 @@ import type { ComponentProps } from "react";
 import { AdminPage } from "#client/admin/admin_page.tsx";
 import { tutorialTexts } from "#client/admin/needs.ts";
 import { AdminPageIntercomEmbed } from "#client/admin/users/support_inbox.tsx";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
+import { mount } from "#client/window/screen/mount.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { provide } from "#libs/shared/service.ts";
 
 provide(tutorialTexts, {

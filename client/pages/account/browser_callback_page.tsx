@@ -1,8 +1,8 @@
 import { type ReactElement, useEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { mount } from "#client/window/routes/mount.tsx";
-import { FullWindow } from "#client/window/screen/full_window.tsx";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
+import { mount } from "#client/window/screen/mount.tsx";
 import { runOauthCallbackEffects, runOauthSignInEffectsDesktop } from "./browser_sign_in.ts";
 
 export { oauthSetKeyRedirect } from "./browser_sign_in.ts";

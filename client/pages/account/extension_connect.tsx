@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
-import { mount } from "#client/window/routes/mount.tsx";
+import { mount } from "#client/window/screen/mount.tsx";
 
 /** The page on which a browser extension finds the account. It looks for this element, and calls this function. */
 export function showExtensionConnect(): void {

@@ -1,5 +1,5 @@
 import { listenToHost } from "#client/runtime/window/desktop_host.ts";
-import { messageOf } from "#client/window/screen/error_kinds.ts";
+import { messageOf } from "#client/window/errors/error_kinds.ts";
 import { pageBridge } from "#libs/shared/page_bridge.ts";
 
 /** Assistants on this computer reach the notes through the main process, as far as the user allows it. */

@@ -1,4 +1,4 @@
-import { messageOf } from "#client/window/screen/error_kinds.ts";
+import { messageOf } from "#client/window/errors/error_kinds.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { type NoteTool, noteTools } from "./note_tools.ts";
 

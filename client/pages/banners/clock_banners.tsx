@@ -13,7 +13,7 @@ import { dateAndTime, durationWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, HistoryIcon } from "#client/ui/icons/icons.ts";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { reloadPage } from "#client/window/routes/reload.ts";
+import { reloadPage } from "#client/window/leaving/reload.ts";
 import { DeleteLocalDatabasesButton } from "#client/window/trouble/delete_local_databases.tsx";
 import { isCurrentKnowledgeBaseSynced } from "#client/window/trouble/repair.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";

@@ -1,7 +1,7 @@
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { messageOf } from "#client/window/errors/error_kinds.ts";
 import { router } from "#client/window/routes/page_router.ts";
-import { messageOf } from "#client/window/screen/error_kinds.ts";
 import { clipperRequestLock, getClippedPage } from "./clipped_pages.ts";
 
 /** The router has decoded both already. */

@@ -1,10 +1,10 @@
 import { createElement } from "react";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
 import { makeRouteDefinitionTable } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
 import { openSignUpPopup } from "#client/window/routes/ways_in.ts";
+import { mount } from "#client/window/screen/mount.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { loadInviteUserDataPage } from "../account/inviters.ts";

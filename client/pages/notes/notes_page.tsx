@@ -21,8 +21,9 @@ import { ConceptIcon, FileIcon, PlusIcon, TagIcon } from "#client/ui/icons/icons
 import { FolderWithCardsIllustration } from "#client/ui/illustrations/folder_with_cards.tsx";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { documentMenu } from "#client/window/documents/document_menu.ts";
-import { iconOf, startDocument } from "#client/window/documents/open_document.ts";
+import { startDocument } from "#client/window/documents/open_document.ts";
 import { useGraphAnswer } from "#client/window/documents/use_graph_answer.ts";
+import { iconOf } from "#client/window/looks/note_look.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { textOfSync } from "#client/window/sync_status/sync_words.ts";
 import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";

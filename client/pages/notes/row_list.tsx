@@ -1,10 +1,10 @@
 import type { ReactElement, ReactNode, RefObject } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
+import { moveBetweenRows, moveInLongList } from "#client/ui/focus/row_keys.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
-import { moveBetweenRows, moveInLongList } from "#client/window/screen/row_keys.ts";
-import { openRow } from "#client/window/sidebar/open_row.ts";
+import { openRow } from "#client/window/documents/open_row.ts";
 
 const ROW_HEIGHT = 44;
 

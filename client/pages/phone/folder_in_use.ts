@@ -1,6 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { findZib } from "#client/window/documents/open_document.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 
 /** Reactive. The folder in which the user is: what is begun goes there. Nothing at the top level. */

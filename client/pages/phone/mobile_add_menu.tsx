@@ -24,7 +24,8 @@ import {
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { newDocumentKinds } from "#client/ui/registries/new_document_kinds.ts";
-import { iconOf, openDocument, startDocument } from "#client/window/documents/open_document.ts";
+import { openDocument, startDocument } from "#client/window/documents/open_document.ts";
+import { iconOf } from "#client/window/looks/note_look.ts";
 import { tryOpenZibOverride } from "#client/window/routes/zib_overrides.ts";
 import { folderInUse } from "./folder_in_use.ts";
 import { FolderSearch } from "./folder_search.tsx";

@@ -19,13 +19,13 @@ import { desktopFolders } from "#client/storage/needs.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { messageOf } from "#client/window/errors/error_kinds.ts";
 import {
   beginAnewWith,
   knownKnowledgeBases,
   makeKnowledgeBase,
   whenNoWindowShows,
 } from "#client/window/open_knowledge_base.ts";
-import { messageOf } from "#client/window/screen/error_kinds.ts";
 import { deletedKnowledgeBases } from "./deleted_knowledge_bases.ts";
 
 const { localKnowledgeBases } = knowledgeBaseListSettings;

@@ -20,8 +20,8 @@ import { showContactSupportToast } from "#client/ui/popups/contact_support.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { messageOf } from "#client/window/errors/error_kinds.ts";
 import { knownKnowledgeBases } from "#client/window/open_knowledge_base.ts";
-import { messageOf } from "#client/window/screen/error_kinds.ts";
 import { checkPassword, confirmByWord } from "../account/passwords.ts";
 import {
   deleteAllZib,

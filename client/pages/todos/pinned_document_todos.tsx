@@ -2,7 +2,7 @@ import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
-import { moveBetweenRows } from "#client/window/screen/row_keys.ts";
+import { moveBetweenRows } from "#client/ui/focus/row_keys.ts";
 import { PinButton } from "./pin_button.tsx";
 import { useTodos } from "./todo_lists.ts";
 import { TODO_ROW_HEIGHT, TodoRow } from "./todo_row.tsx";

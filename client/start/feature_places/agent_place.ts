@@ -19,16 +19,16 @@ import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { paneControllers } from "#client/window/panes/pane_focus.ts";
-import { router } from "#client/window/routes/page_router.ts";
-import { getRightSidebarRouteInfo } from "#client/window/routes/screens.ts";
 import {
   closeRightSidebar,
   openedRightSidebarTab,
   openRightSidebar,
   RightSidebarTabId,
   registerRightSidebarTab,
-} from "#client/window/sidebar/right_sidebar_tabs.ts";
+} from "#client/ui/registries/right_sidebar_tabs.ts";
+import { paneControllers } from "#client/window/panes/pane_focus.ts";
+import { router } from "#client/window/routes/page_router.ts";
+import { getRightSidebarRouteInfo } from "#client/window/routes/screens.ts";
 import { openDocumentIds, panes } from "#client/window/tabs/window_tabs.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";

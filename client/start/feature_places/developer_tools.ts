@@ -6,12 +6,12 @@ import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { router } from "#client/window/routes/page_router.ts";
 import {
   openRightSidebar,
   RightSidebarTabId,
   registerRightSidebarTab,
-} from "#client/window/sidebar/right_sidebar_tabs.ts";
+} from "#client/ui/registries/right_sidebar_tabs.ts";
+import { router } from "#client/window/routes/page_router.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 

@@ -16,14 +16,15 @@ import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { findZib, openDocument } from "#client/window/documents/open_document.ts";
-import { learning } from "#client/window/needs.ts";
 import {
   closeRightSidebar,
   openRightSidebar,
   RightSidebarTabId,
   registerRightSidebarTab,
-} from "#client/window/sidebar/right_sidebar_tabs.ts";
+} from "#client/ui/registries/right_sidebar_tabs.ts";
+import { openDocument } from "#client/window/documents/open_document.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
+import { learning } from "#client/window/needs.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
 

@@ -11,9 +11,9 @@ import { openPractices } from "#client/queue/practice/open_practices.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { registerRightSidebarTab } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { DocumentView } from "#client/window/documents/document_view.tsx";
 import { plugins } from "#client/window/needs.ts";
-import { registerRightSidebarTab } from "#client/window/sidebar/right_sidebar_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
 
 /** Where the window shows what plugins bring, and what they can do in it. */

@@ -10,7 +10,7 @@ import {
   openRightSidebar,
   RightSidebarTabId,
   registerRightSidebarTab,
-} from "#client/window/sidebar/right_sidebar_tabs.ts";
+} from "#client/ui/registries/right_sidebar_tabs.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 

@@ -10,19 +10,20 @@ import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { findZib, openDocument } from "#client/window/documents/open_document.ts";
-import { learning } from "#client/window/needs.ts";
-import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
-import { typingAhead } from "#client/window/panes/pane_carets.ts";
-import { goOnWriting } from "#client/window/panes/pane_focus.ts";
-import { router } from "#client/window/routes/page_router.ts";
 import {
   closeRightSidebar,
   openedRightSidebarTab,
   openRightSidebar,
   RightSidebarTabId,
   registerRightSidebarTab,
-} from "#client/window/sidebar/right_sidebar_tabs.ts";
+} from "#client/ui/registries/right_sidebar_tabs.ts";
+import { openDocument } from "#client/window/documents/open_document.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
+import { learning } from "#client/window/needs.ts";
+import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
+import { typingAhead } from "#client/window/panes/pane_carets.ts";
+import { goOnWriting } from "#client/window/panes/pane_focus.ts";
+import { router } from "#client/window/routes/page_router.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";

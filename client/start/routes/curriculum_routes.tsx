@@ -6,7 +6,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { makeRouteDefinitionTable, type RouteParams } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { curriculumScreens } from "../needs.ts";
 import { readIndex } from "./learning_parameters.ts";
 

@@ -2,10 +2,10 @@ import { Suspense } from "react";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
-import { toWindowString } from "#client/window/panes/window_string.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinitionTable } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
+import { toWindowString } from "#client/window/tabs/window_string.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 
 const SearchPage = lazyComponent<object>(async () => (await import("#client/finder/search_page.tsx")).SearchPage);

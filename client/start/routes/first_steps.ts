@@ -11,8 +11,8 @@ import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { changeLanguageAndRestart } from "#client/window/language/interface_language.ts";
 import { browserInterfaceLanguage } from "#client/window/language/interface_languages.ts";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
+import { mount } from "#client/window/screen/mount.tsx";
 import { provide } from "#libs/shared/service.ts";
 import { areFirstStepsWanted } from "./required/prepare_onboarding.ts";
 

@@ -49,14 +49,14 @@ const waysToCards: [string, string][] = [
   ["Flashcards.deck", "/flashcards_home/deck/:id"],
 ];
 
-type Actions = typeof import("#client/window/routes/flashcard_actions.tsx");
+type Actions = typeof import("#client/window/screen/flashcard_actions.tsx");
 
 /** What the routes do loads with the first of them. */
 function act(
   run: (actions: Actions, params: RouteParams, query: RouteParams) => void | Promise<void>,
 ): RouteDefinition["action"] {
   return async (params, query) => {
-    const actions = await import("#client/window/routes/flashcard_actions.tsx");
+    const actions = await import("#client/window/screen/flashcard_actions.tsx");
     return () => run(actions, params, query);
   };
 }

@@ -14,7 +14,7 @@ vi.mock("#client/window/routes/page_router.ts", async () => {
   return { router: new Router({ startPath: "/notes" }) };
 });
 vi.mock("./required/check_redirects.ts", () => ({ checkRedirects: () => false }));
-vi.mock("#client/window/routes/show_screen.tsx", () => ({ showScreen: (main: ReactNode) => shown.push(main) }));
+vi.mock("#client/window/screen/show_screen.tsx", () => ({ showScreen: (main: ReactNode) => shown.push(main) }));
 vi.mock("./other_knowledge_base.tsx", () => ({
   switchKBOrShowMissingKBErrorWithLoader: async (id: string) => void shown.push(`switch to ${id}`),
 }));

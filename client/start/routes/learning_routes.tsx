@@ -7,10 +7,10 @@ import {
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { openRightSidebar, RightSidebarTabId } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { makeRouteDefinitionTable, type RouteDefinition, type RouteParams } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
-import { openRightSidebar, RightSidebarTabId } from "#client/window/sidebar/right_sidebar_tabs.ts";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { learningScreens } from "../needs.ts";
 import { curriculumRoutes } from "./curriculum_routes.tsx";

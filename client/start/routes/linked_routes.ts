@@ -10,8 +10,8 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { setPathToRedirectToAfterLogin } from "#client/window/routes/path_after_login.ts";
 import { makeRouteDefinitionTable } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
 import { openSignInPopup, openSignUpPopup } from "#client/window/routes/ways_in.ts";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { phoneOnboardingRoutes } from "./phone_onboarding_routes.tsx";
 
@@ -46,13 +46,13 @@ export const linkedRoutes = makeRouteDefinitionTable()
   .route({
     name: "BeautifulQueue",
     path: "/beautiful_queue",
-    action: async () => (await import("#client/window/routes/flashcard_actions.tsx")).switchToBeautifulQueue(),
+    action: async () => (await import("#client/window/screen/flashcard_actions.tsx")).switchToBeautifulQueue(),
   })
   .route({
     name: "Flashcards.standalone",
     path: "/flashcards/standalone",
     title: "Flashcards",
-    action: async () => (await import("#client/window/routes/flashcard_actions.tsx")).showStandaloneQueue,
+    action: async () => (await import("#client/window/screen/flashcard_actions.tsx")).showStandaloneQueue,
   })
   .route({
     name: "WebClipper",

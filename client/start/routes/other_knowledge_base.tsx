@@ -1,9 +1,9 @@
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { switchKnowledgeBase } from "#client/window/open_knowledge_base.ts";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
 import { AppContainer } from "#client/window/screen/app_container.tsx";
+import { mount } from "#client/window/screen/mount.tsx";
 
 const MissingKnowledgeBase = lazyComponent(
   async () => (await import("./missing_knowledge_base.tsx")).MissingKnowledgeBase,

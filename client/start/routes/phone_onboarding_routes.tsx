@@ -6,10 +6,10 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { RouteLink } from "#client/ui/controls/route_link.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
 import { makeRouteDefinitionTable } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
+import { mount } from "#client/window/screen/mount.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { Env } from "#libs/shared/env.ts";
 import { checkRedirects } from "./required/check_redirects.ts";
 

@@ -3,7 +3,7 @@ import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { makeRouteDefinitionTable, type RouteParams } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import { readIndex } from "./learning_parameters.ts";
 
 const PracticeExamPage = lazyComponent(

@@ -5,9 +5,6 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { DocumentActions, MultipleWindows } from "#client/window/documents/lazy_document_view.tsx";
-import { fromWindowString } from "#client/window/panes/window_string.ts";
-import { leavesOf } from "#client/window/panes/window_tree.ts";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
 import {
   clearPathToRedirectToAfterLogin,
@@ -18,10 +15,13 @@ import {
   type RouteDefinitionTable,
   type RouteParams,
 } from "#client/window/routes/route_table.ts";
-import { showScreen } from "#client/window/routes/show_screen.tsx";
 import { AppContainer } from "#client/window/screen/app_container.tsx";
+import { mount } from "#client/window/screen/mount.tsx";
+import { showScreen } from "#client/window/screen/show_screen.tsx";
 import type { Tab } from "#client/window/tabs/tab_store.ts";
+import { fromWindowString } from "#client/window/tabs/window_string.ts";
 import { applyAddress, pathOfTab, tabs } from "#client/window/tabs/window_tabs.ts";
+import { leavesOf } from "#client/window/tabs/window_tree.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { featureRoutes } from "./feature_routes.tsx";
 import { flashcardRoutes } from "./flashcard_routes.ts";

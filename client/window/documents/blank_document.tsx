@@ -9,8 +9,8 @@ import { KeyHint } from "#client/ui/controls/key_hint.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { LayersIcon, ListOrderedIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { findZib } from "../looks/note_look.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { findZib } from "./open_document.ts";
 
 interface BlankDocumentOption {
   title: string;

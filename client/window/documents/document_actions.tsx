@@ -13,9 +13,9 @@ import { LayersIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { findZib } from "../looks/note_look.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { documentMenu } from "./document_menu.ts";
-import { findZib } from "./open_document.ts";
 import { PinToSidebarButton } from "./pin_button.tsx";
 import { positionEntries } from "./view_positions.ts";
 

@@ -4,7 +4,7 @@ import { LineBadges } from "#client/editor/outline/badges/line_badges.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { iconOf } from "./open_document.ts";
+import { iconOf } from "../looks/note_look.ts";
 import "./document_icons.css";
 
 const ICON_SIZE = 16;

@@ -6,9 +6,9 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, ExpandOneIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, PopupHostId, type PopupOptions, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { findZib, iconOf } from "../looks/note_look.ts";
 import { POPUP_PANE } from "../panes/pane_focus.ts";
 import { DocumentView } from "./lazy_document_view.tsx";
-import { findZib, iconOf } from "./open_document.ts";
 
 interface DocumentPopupOptions {
   popupOptions?: PopupOptions;

@@ -5,7 +5,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { EditBoxIcon, LockIcon } from "#client/ui/icons/icons.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
-import { findZib } from "./open_document.ts";
+import { findZib } from "../looks/note_look.ts";
 
 /** By document. On a touch screen a finger that scrolls also writes: who only wants to read can lock a document. */
 const lockedDocuments = createNestedSetting<boolean>({

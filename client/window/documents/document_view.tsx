@@ -10,6 +10,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { isVoiceTypingActive, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { openDocumentViewCount, openFolderViewCount, useOpenViewCounter } from "#client/ui/registries/open_views.ts";
+import { findZib } from "../looks/note_look.ts";
 import { focusIdOfOutline, focusIdOfPane, goToLastLine, paneControllers } from "../panes/pane_focus.ts";
 import { BlankDocument } from "./blank_document.tsx";
 import { isLocked } from "./document_read_only.ts";
@@ -18,7 +19,7 @@ import { DocumentHeader } from "./header/document_header.tsx";
 import { useDocumentTitle } from "./header/document_title.ts";
 import { placeToReadOn, returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
-import { findZib, isWide, openInNewTab } from "./open_document.ts";
+import { isWide, openInNewTab } from "./open_document.ts";
 import { makeOutlineCounter } from "./open_document_counts.ts";
 import { StickyEditButton } from "./sticky_edit_button.tsx";
 

@@ -11,9 +11,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { findZib } from "../looks/note_look.ts";
 import { earlierDayControllers, focusIdOfPane } from "../panes/pane_focus.ts";
-import { openRow } from "../sidebar/open_row.ts";
-import { findZib } from "./open_document.ts";
+import { openRow } from "./open_row.ts";
 
 interface EarlierDaysProps {
   zibId: string;

@@ -6,7 +6,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { emojiAssetName } from "#client/ui/illustrations/emoji_assets.ts";
 import { LazyEmojiPicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
-import { emojiIcon } from "./emoji_icon.tsx";
+import { emojiIcon } from "../looks/emoji_icon.tsx";
 
 const { Document } = BuiltInPowerupCode;
 const { BulletIcon } = PowerupSlotCodes.Document;

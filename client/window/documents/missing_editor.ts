@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { ipcOpenExternal } from "#client/runtime/window/desktop_host.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
-import { reloadPage } from "../routes/reload.ts";
+import { reloadPage } from "../leaving/reload.ts";
 
 const STAYS = { id: "error-loading-editor-imports", autoClose: false } as const;
 

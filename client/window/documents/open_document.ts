@@ -1,31 +1,17 @@
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { openedFolderPicture } from "#client/records/document_pictures.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import {
-  CalendarAltIcon,
-  DrawingPenIcon,
-  DrawingShapesIcon,
-  FileIcon,
-  FolderOneIcon,
-  RecordLectureIcon,
-  TextDocumentIcon,
-} from "#client/ui/icons/icons.ts";
-import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { typingAhead } from "../panes/pane_carets.ts";
 import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
-import type { OpenInPaneOptions } from "../panes/pane_layout.ts";
+import { setSidebarDocument } from "../panes/side_document.ts";
 import { keepTypedKeys } from "../panes/typed_ahead.ts";
-import { type PaneContent, toWindowString } from "../panes/window_string.ts";
-import { setSidebarDocument } from "../sidebar/side_document.ts";
+import type { OpenInPaneOptions } from "../tabs/pane_layout.ts";
+import { type PaneContent, toWindowString } from "../tabs/window_string.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { emojiIcon } from "./emoji_icon.tsx";
 
 /** What a pane needs to know to show the note. */
 export function contentOf(zib: ZibObject, prefix?: string): PaneContent {
@@ -90,28 +76,4 @@ export const isListedByStatus = ({ parent }: ZibObject): boolean =>
 export function isWide(zib: ZibObject | undefined): boolean {
   const { Document } = BuiltInPowerupCode;
   return zib?.getPowerupPropertyBoolean(Document, PowerupSlotCodes.Document.FullWidth) ?? false;
-}
-
-/** Reactive. Nothing until the note has been read. */
-export function findZib(zibId: string): ZibObject | undefined {
-  return getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId);
-}
-
-export function useZib(zibId: string): ZibObject | undefined {
-  return useReactive(() => findZib(zibId), [zibId], "useZib");
-}
-
-export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder(), isOpen = false): Icon {
-  const { AudioRecording, Document, HandwrittenDocument } = BuiltInPowerupCode;
-  const stored = zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon);
-  const chosen = emojiIcon(isOpen && stored ? openedFolderPicture(stored) : stored);
-  if (chosen) return chosen;
-  if (isFolder) return FolderOneIcon;
-  if (zib?.hasPowerup(AudioRecording)) return RecordLectureIcon;
-  if (zib?.isDrawing()) {
-    const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
-    return zib.getPowerupPropertyBoolean(HandwrittenDocument, InfiniteCanvas) ? DrawingShapesIcon : DrawingPenIcon;
-  }
-  if (zib?.hasPowerup(BuiltInPowerupCode.UploadedFile)) return FileIcon;
-  return zib?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? CalendarAltIcon : TextDocumentIcon;
 }

@@ -9,9 +9,9 @@ import { PanelLeftIcon, PanelRightIcon, SettingsIcon } from "#client/ui/icons/ic
 import type { MenuEntry, MenuOption } from "#client/ui/popups/menu.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
+import { findZib } from "../looks/note_look.ts";
 import { getPaneToggleAction, openEditorForSourcesOnSide, runPaneToggleAction } from "../panes/notes_pane.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { findZib } from "./open_document.ts";
 
 /** Where the parts around an open document stand. The prefix is that of its pane. */
 export function positionEntries(zib: ZibObject, prefix: string | undefined): MenuEntry[] {

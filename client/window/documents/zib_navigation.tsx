@@ -11,15 +11,16 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { provide } from "#libs/shared/service.ts";
+import { findZib } from "../looks/note_look.ts";
 import { LONGEST_OPENING_MS, writeInOpened } from "../panes/pane_carets.ts";
 import { controllerOfPane, focusLine, POPUP_PANE, SIDE_PANE } from "../panes/pane_focus.ts";
-import { withoutMerged } from "../panes/pane_layout.ts";
 import { placesInPanes } from "../panes/places_in_panes.ts";
+import { setSidebarDocument } from "../panes/side_document.ts";
 import { router } from "../routes/page_router.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
-import { setSidebarDocument } from "../sidebar/side_document.ts";
+import { withoutMerged } from "../tabs/pane_layout.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
-import { contentOf, findZib, openDocument, openInNewTab } from "./open_document.ts";
+import { contentOf, openDocument, openInNewTab } from "./open_document.ts";
 
 const END_OF_TEXT = 99_999;
 /** In pixels. */

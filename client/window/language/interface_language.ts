@@ -16,7 +16,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
-import { restartApp } from "../routes/reload.ts";
+import { restartApp } from "../leaving/reload.ts";
 import { fetchAndCacheTranslations, installStoredTranslations } from "./catalogues.ts";
 import { findInterfaceLanguage, getLanguageDirection, platformLanguageCode } from "./interface_languages.ts";
 import {

@@ -1,4 +1,4 @@
-import { evened, isEven, isSplit, type Split, type WindowTree } from "./window_tree.ts";
+import { evened, isEven, isSplit, type Split, type WindowTree } from "../tabs/window_tree.ts";
 
 /** How a layout is shown while that differs from it: a border is dragged, or there is no room for all of its panes. */
 export interface Arrangement {

@@ -2,7 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { learning } from "../needs.ts";
-import type { PaneLayout } from "./pane_layout.ts";
+import type { PaneLayout } from "../tabs/pane_layout.ts";
 
 /* A source, such as a PDF file or a drawing, has its notes in a pane beside it. One command opens and closes that. */
 

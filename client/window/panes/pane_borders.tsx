@@ -1,15 +1,13 @@
 import { type PointerEvent, type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { findZib } from "../documents/open_document.ts";
-import { keepFocus } from "../screen/keep_focus.ts";
-import { lookOfPane } from "../tabs/tab_look.ts";
+import { findZib } from "../looks/note_look.ts";
+import { lookOfPane } from "../looks/tab_look.ts";
+import { SMALLEST_SHARE } from "../tabs/pane_layout.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { type Arrangement, readablePart, type ShownSplit } from "./crowded_panes.ts";
-import { goToPane } from "./pane_carets.ts";
-import { SMALLEST_SHARE } from "./pane_layout.ts";
 import {
   type Area,
   areasOf,
@@ -18,7 +16,9 @@ import {
   type PaneDescriptor,
   replaceSplit,
   type Split,
-} from "./window_tree.ts";
+} from "../tabs/window_tree.ts";
+import { type Arrangement, readablePart, type ShownSplit } from "./crowded_panes.ts";
+import { goToPane } from "./pane_carets.ts";
 
 /** In pixels. */
 const ROW_HEIGHT = 36;

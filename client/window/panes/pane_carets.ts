@@ -7,10 +7,10 @@ import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { sideDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
+import type { PaneDescriptor } from "../tabs/window_tree.ts";
 import { controllerOfPane, focusIdOfOutline, focusIdOfPane, SIDE_PANE } from "./pane_focus.ts";
-import type { PaneDescriptor } from "./window_tree.ts";
+import { sideDocument } from "./side_document.ts";
 
 export interface Caret {
   path: FocusId;

@@ -1,6 +1,6 @@
 import { followPointer } from "#client/editor/outline/pointer/pointer_gesture.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import type { Side } from "./window_tree.ts";
+import type { Side } from "../tabs/window_tree.ts";
 
 /** Where a dragged pane would land: at a side of another one, or in its place. */
 export interface PaneDrop {

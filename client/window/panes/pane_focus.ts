@@ -3,8 +3,8 @@ import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
-import { sideDocument } from "../sidebar/side_document.ts";
 import { panes } from "../tabs/window_tabs.ts";
+import { sideDocument } from "./side_document.ts";
 
 /** Places of documents outside of the panes. */
 export const SIDE_PANE = "side";

@@ -3,11 +3,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { SettingDefinition } from "#client/settings/setting_definition.ts";
 import { legacyLayoutToWindowString } from "../tabs/legacy_layout.ts";
+import { PaneLayout } from "../tabs/pane_layout.ts";
+import { fromWindowString, type PaneContent, toWindowString } from "../tabs/window_string.ts";
+import { areasOf, leavesOf, mapLeaves, type Split } from "../tabs/window_tree.ts";
 import { readablePart } from "./crowded_panes.ts";
 import { getPaneToggleAction, runPaneToggleAction } from "./notes_pane.ts";
-import { PaneLayout } from "./pane_layout.ts";
-import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
-import { areasOf, leavesOf, mapLeaves, type Split } from "./window_tree.ts";
 
 const doc = (zibId: string, slug = "", prefix?: string): PaneContent => ({ zibId, slug, ...(prefix && { prefix }) });
 

@@ -5,13 +5,13 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { BreakpointWidths, useMediaQuery } from "#client/ui/hooks/breakpoints.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useEscapeHandler } from "#client/ui/popups/escape_handlers.ts";
+import { closeRightSidebar, openedRightSidebarTab } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
+import { ErrorBoundary } from "../errors/error_boundary.tsx";
 import { learning, partsOfPages } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
 import { leftSidebarCollapse } from "../sidebar/left_sidebar_collapse.ts";
-import { closeRightSidebar, openedRightSidebarTab } from "../sidebar/right_sidebar_tabs.ts";
-import { ErrorBoundary } from "./error_boundary.tsx";
 import { TopBar } from "./top_bar.tsx";
 
 export interface AppContainerProps {

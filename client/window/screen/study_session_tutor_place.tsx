@@ -5,9 +5,9 @@ import { openPractices } from "#client/queue/practice/open_practices.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { openedRightSidebarTab, RightSidebarTabId } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { Env } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
-import { openedRightSidebarTab, RightSidebarTabId } from "../sidebar/right_sidebar_tabs.ts";
 
 const StudySessionTutor = lazyComponent(
   async () => (await import("#client/learning/lessons/tutor/study_session/study_session_tutor.tsx")).StudySessionTutor,

@@ -3,14 +3,14 @@ import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PanelLeftIcon } from "#client/ui/icons/icons.ts";
 import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
 import { router } from "../routes/page_router.ts";
 import { RightSidebarToggle } from "../sidebar/right_sidebar_toggle.tsx";
-import { TabRow } from "../tabs/tab_row.tsx";
-import { keepFocus } from "./keep_focus.ts";
 import { LongJobIndicator } from "./long_job_indicator.tsx";
+import { TabRow } from "./tab_row.tsx";
 import { WriteLockIndicator } from "./write_lock_indicator.tsx";
 
 const RunningStudyTimer = lazyComponent<object>(

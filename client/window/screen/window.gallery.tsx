@@ -1,9 +1,9 @@
 import { Button } from "#client/ui/controls/button.tsx";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
 import type { GalleryPage } from "#client/ui/gallery/gallery_page.ts";
 import { CalendarAltIcon, LayersIcon, NotesIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { MissingDocument } from "../documents/missing_document.tsx";
 import { SidebarRow } from "../sidebar/sidebar_row.tsx";
-import { FullWindow } from "./full_window.tsx";
 
 const onClick = () => {};
 

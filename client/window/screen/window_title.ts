@@ -1,5 +1,5 @@
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { lookOfTab } from "../tabs/tab_look.ts";
+import { lookOfTab } from "../looks/tab_look.ts";
 import { tabs } from "../tabs/window_tabs.ts";
 
 /** The title by which the system's task bar names the window. */

@@ -8,12 +8,12 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { chosenTabId, openRightSidebar, registerRightSidebarTab } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { findZib } from "../documents/open_document.ts";
+import { ErrorBoundary } from "../errors/error_boundary.tsx";
+import { findZib } from "../looks/note_look.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { router } from "../routes/page_router.ts";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
-import { chosenTabId, openRightSidebar, registerRightSidebarTab } from "./right_sidebar_tabs.ts";
 
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 

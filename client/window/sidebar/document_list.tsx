@@ -17,14 +17,15 @@ import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { scrollerAround, VirtualRows } from "#client/ui/display/virtual_rows.tsx";
+import { moveInLongList } from "#client/ui/focus/row_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { createMenu } from "../documents/create_menu.ts";
-import { iconOf, useZib } from "../documents/open_document.ts";
+import { openRow } from "../documents/open_row.ts";
 import { useGraphAnswer } from "../documents/use_graph_answer.ts";
-import { moveInLongList } from "../screen/row_keys.ts";
+import { iconOf, useZib } from "../looks/note_look.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import {
   type DropPlace,
@@ -35,7 +36,6 @@ import {
   rowsOf,
 } from "./document_rows.ts";
 import { documentSections } from "./document_sections.ts";
-import { openRow } from "./open_row.ts";
 import { rowLook } from "./sidebar_row.tsx";
 
 const ROW_HEIGHT = 32;

@@ -28,11 +28,11 @@ import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
+import { messageOf } from "../errors/error_kinds.ts";
 import { partsOfPages } from "../needs.ts";
 import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../open_knowledge_base.ts";
 import { router } from "../routes/page_router.ts";
 import { openSignInPopup } from "../routes/ways_in.ts";
-import { messageOf } from "../screen/error_kinds.ts";
 import { knowledgeBaseList } from "./knowledge_base_list.ts";
 
 /** The other knowledge bases, and what has no row in the sidebar. */

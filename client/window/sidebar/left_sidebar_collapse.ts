@@ -1,7 +1,7 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { findZib } from "../documents/open_document.ts";
+import { findZib } from "../looks/note_look.ts";
 import { panes } from "../tabs/window_tabs.ts";
 
 const besideReading = new ReactiveVar(true);

@@ -4,17 +4,17 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { LoadingPlace, lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
-import { keepFocus } from "../screen/keep_focus.ts";
-import { ResizeHandle } from "./resize_handle.tsx";
 import {
   closeRightSidebar,
   listedRightSidebarTabs,
   openedRightSidebarTab,
   registerRightSidebarTab,
-} from "./right_sidebar_tabs.ts";
+} from "#client/ui/registries/right_sidebar_tabs.ts";
+import { ErrorBoundary } from "../errors/error_boundary.tsx";
+import { ResizeHandle } from "./resize_handle.tsx";
 import { sideDocumentTab } from "./side_document_tab.tsx";
 
 const SidebarTabs = lazyComponent(

@@ -5,8 +5,12 @@ import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_sto
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PanelRightIcon } from "#client/ui/icons/icons.ts";
+import {
+  listedRightSidebarTabs,
+  openRightSidebar,
+  RightSidebarTabId,
+} from "#client/ui/registries/right_sidebar_tabs.ts";
 import { learning } from "../needs.ts";
-import { listedRightSidebarTabs, openRightSidebar, RightSidebarTabId } from "./right_sidebar_tabs.ts";
 
 const { enableFlashcardFeatures } = editingSettings;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;

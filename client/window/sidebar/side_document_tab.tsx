@@ -2,13 +2,14 @@ import { type ReactElement, useEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { ExpandOneIcon } from "#client/ui/icons/icons.ts";
+import { type RightSidebarTab, RightSidebarTabId } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { DocumentView } from "../documents/lazy_document_view.tsx";
-import { findZib, openDocument } from "../documents/open_document.ts";
+import { openDocument } from "../documents/open_document.ts";
+import { ErrorBoundary } from "../errors/error_boundary.tsx";
+import { findZib } from "../looks/note_look.ts";
 import { followCaretOf } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
-import { type RightSidebarTab, RightSidebarTabId } from "./right_sidebar_tabs.ts";
-import { setSidebarDocument, sideDocument } from "./side_document.ts";
+import { setSidebarDocument, sideDocument } from "../panes/side_document.ts";
 
 export const sideDocumentTab: RightSidebarTab = {
   id: RightSidebarTabId.Document,

@@ -22,7 +22,8 @@ import {
   SquareCheckIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { findZib, openToday } from "../documents/open_document.ts";
+import { openToday } from "../documents/open_document.ts";
+import { findZib } from "../looks/note_look.ts";
 import { isFlashcardsRoute } from "../routes/current_route.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";

@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { ChevronDownIcon } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
-import { openRightSidebar, type RightSidebarTab } from "./right_sidebar_tabs.ts";
+import { openRightSidebar, type RightSidebarTab } from "#client/ui/registries/right_sidebar_tabs.ts";
 
 const GAP = 2;
 const MENU_WIDTH = 32;

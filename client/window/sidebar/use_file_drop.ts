@@ -4,7 +4,7 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { messageOf } from "../screen/error_kinds.ts";
+import { messageOf } from "../errors/error_kinds.ts";
 
 /** Files that are dropped on the sidebar become documents. */
 export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners: HTMLAttributes<HTMLElement> } {

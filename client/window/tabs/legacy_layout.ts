@@ -1,5 +1,5 @@
-import { fromWindowString, type PaneContent, toWindowString } from "../panes/window_string.ts";
-import type { WindowTree } from "../panes/window_tree.ts";
+import { fromWindowString, type PaneContent, toWindowString } from "./window_string.ts";
+import type { WindowTree } from "./window_tree.ts";
 
 type LegacyLayout =
   string | { first: LegacyLayout; second: LegacyLayout; direction: "row" | "column"; splitPercentage?: number };

@@ -2,8 +2,8 @@ import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
-import { PaneLayout } from "../panes/pane_layout.ts";
 import { router } from "../routes/page_router.ts";
+import { PaneLayout } from "./pane_layout.ts";
 import { type Tab, type TabContent, TabStore } from "./tab_store.ts";
 
 /** In the session storage for this window over its reloads; in the local storage for the next start. */

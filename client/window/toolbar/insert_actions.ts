@@ -10,7 +10,7 @@ import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { findZib } from "../documents/open_document.ts";
+import { findZib } from "../looks/note_look.ts";
 
 type Outline = HierarchyEditorTreeController;
 

@@ -5,8 +5,8 @@ import { databaseNamePrefix, getDatabaseName } from "#client/storage/ids/databas
 import { getDatabasesFolderPath, getKnowledgeBaseFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
 import { BROWSER_OWNER } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
-import { FullWindow } from "../screen/full_window.tsx";
 
 /** Whether any database lies in the folder of all knowledge bases. */
 export async function areDatabasesThere(): Promise<boolean> {

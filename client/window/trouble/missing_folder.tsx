@@ -1,9 +1,9 @@
 import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
-import { reloadPage } from "../routes/reload.ts";
-import { FullWindow } from "../screen/full_window.tsx";
+import { reloadPage } from "../leaving/reload.ts";
 import { OtherKnowledgeBases } from "./other_knowledge_bases.tsx";
 
 /** The knowledge base was moved, or its disk is not connected. Nothing is written until it is back. */

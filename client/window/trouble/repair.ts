@@ -17,8 +17,8 @@ import { removeFirstSyncMarker } from "#client/storage/sync/first_sync_marker.ts
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { readLocalStorage } from "#libs/shared/local_storage.ts";
-import { reloadPage } from "../routes/reload.ts";
-import { messageOf } from "../screen/error_kinds.ts";
+import { messageOf } from "../errors/error_kinds.ts";
+import { reloadPage } from "../leaving/reload.ts";
 
 /** When somebody last tried to repair. */
 const LAST_REPAIR = "lastDatabaseRepair";

@@ -8,20 +8,20 @@ import { getDatabaseErrorDatabaseName, getDatabaseErrorText } from "#client/stor
 import { moveDatabaseAside } from "#client/storage/sqlite/damaged_database.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
+import { messageOf } from "../errors/error_kinds.ts";
+import { CopyDetailsButton } from "../errors/error_screen.tsx";
+import { keepEverything } from "../leaving/put_away.ts";
+import { reloadPage, reloadTriggeredFlag } from "../leaving/reload.ts";
 import { partsOfPages } from "../needs.ts";
-import { reloadPage, reloadTriggeredFlag } from "../routes/reload.ts";
-import { messageOf } from "../screen/error_kinds.ts";
-import { CopyDetailsButton } from "../screen/error_screen.tsx";
-import { FullWindow } from "../screen/full_window.tsx";
 import { DAMAGE } from "./known_errors.ts";
 import { MissingFolder } from "./missing_folder.tsx";
-import { keepEverything } from "./put_away.ts";
 
 const TroubleSteps = lazyComponent<{ hasFile?: boolean }>(
   async () => (await import("./trouble_steps.tsx")).LocalDatabaseTroubleSteps,

@@ -6,8 +6,8 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { requiredPages } from "#client/window/needs.ts";
-import { mount } from "#client/window/routes/mount.tsx";
 import { router } from "#client/window/routes/page_router.ts";
+import { mount } from "#client/window/screen/mount.tsx";
 import { provide } from "#libs/shared/service.ts";
 import { isInitialSyncDoneForDisplay, migrationProgress } from "./loading_notes.ts";
 import { RequiredPages } from "./required_pages.ts";

@@ -2,8 +2,8 @@ import type { ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { FullWindow } from "#client/window/screen/full_window.tsx";
 import { migrationProgress } from "./loading_notes.ts";
 
 /** While what is derived from all notes is built anew, or they are brought into a newer form. */

@@ -16,7 +16,8 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronRightIcon, FlashcardsPlusIcon, LayersIcon, LinkSourceIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
-import { findZib, iconOf, openDocument, useZib } from "../open_document.ts";
+import { findZib, iconOf, useZib } from "../../looks/note_look.ts";
+import { openDocument } from "../open_document.ts";
 
 interface DocumentFactsProps {
   zibId: string;

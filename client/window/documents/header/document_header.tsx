@@ -8,8 +8,9 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
+import { findZib } from "../../looks/note_look.ts";
 import { partsOfPages } from "../../needs.ts";
-import { findZib, startDocument } from "../open_document.ts";
+import { startDocument } from "../open_document.ts";
 import { DocumentFacts } from "./document_facts.tsx";
 import { EnableTypeInAnswerButton } from "./type_in_answer.tsx";
 

@@ -4,8 +4,8 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { findZib } from "../../looks/note_look.ts";
 import { panes } from "../../tabs/window_tabs.ts";
-import { findZib } from "../open_document.ts";
 import { updateEmojiFavicon } from "./favicon.ts";
 
 const ENTRANCE_MS = 160;

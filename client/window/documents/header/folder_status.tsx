@@ -21,8 +21,8 @@ import {
   TextDocumentIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { useZib } from "../../looks/note_look.ts";
 import { examScreens } from "../needs.ts";
-import { useZib } from "../open_document.ts";
 
 const LearnNewButton = lazyComponent(
   async () => (await import("#client/queue/overview/home/learn_new_button.tsx")).LearnNewButton,

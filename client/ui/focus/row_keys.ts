@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from "react";
-import { scrollerAround } from "#client/ui/display/virtual_rows.tsx";
+import { scrollerAround } from "../display/virtual_rows.tsx";
 
 const ROWS = "[data-row]";
 

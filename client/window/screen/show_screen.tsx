@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
 import { requiredPages } from "../needs.ts";
-import { AppContainer, type AppContainerProps } from "../screen/app_container.tsx";
+import { router } from "../routes/page_router.ts";
 import { applyAddress } from "../tabs/window_tabs.ts";
+import { AppContainer, type AppContainerProps } from "./app_container.tsx";
 import { mount } from "./mount.tsx";
-import { router } from "./page_router.ts";
 
 /** Shows a screen that has no documents, in the tab in which it was opened. */
 export function showScreen(main: ReactNode, options?: Omit<AppContainerProps, "main">): void {

@@ -2,18 +2,18 @@ import { memo, type ReactElement, Suspense, useEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CloseIcon, SixDotIcon } from "#client/ui/icons/icons.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
-import { DocumentView } from "../documents/document_view.tsx";
-import { findZib } from "../documents/open_document.ts";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
-import { keepFocus } from "../screen/keep_focus.ts";
+import { ErrorBoundary } from "../errors/error_boundary.tsx";
+import { findZib } from "../looks/note_look.ts";
+import { closePane, followCaretOf } from "../panes/pane_carets.ts";
+import { dragPane, type PaneDrop } from "../panes/pane_dragging.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { closePane, followCaretOf } from "./pane_carets.ts";
-import { dragPane, type PaneDrop } from "./pane_dragging.ts";
-import type { PaneDescriptor, Side } from "./window_tree.ts";
+import type { PaneDescriptor, Side } from "../tabs/window_tree.ts";
+import { DocumentView } from "./document_view.tsx";
 
 const FloatingToolbar = lazyComponent(async () => (await import("../toolbar/floating_toolbar.tsx")).FloatingToolbar);
 

@@ -22,10 +22,10 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
 import { requiredPages } from "../needs.ts";
-import { isPractice } from "./current_route.ts";
+import { isPractice } from "../routes/current_route.ts";
+import { router } from "../routes/page_router.ts";
+import type { RouteParams } from "../routes/route_table.ts";
 import { mount } from "./mount.tsx";
-import { router } from "./page_router.ts";
-import type { RouteParams } from "./route_table.ts";
 import { showScreen } from "./show_screen.tsx";
 
 provide(lessonChecks, {

@@ -2,13 +2,13 @@ import { type ReactElement, useEffect, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
+import { FullWindow } from "#client/ui/display/full_window.tsx";
 import { CopyReferenceIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
+import { reloadPage } from "../leaving/reload.ts";
 import { partsOfPages } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { setPathToRedirectToAfterLogin } from "../routes/path_after_login.ts";
-import { reloadPage } from "../routes/reload.ts";
 import { kindOfError } from "./error_kinds.ts";
-import { FullWindow } from "./full_window.tsx";
 
 /** In place of what could not be drawn. What was written is stored apart from the screen, so nothing is lost. */
 export function ErrorScreen({ error }: { error: unknown }): ReactElement {

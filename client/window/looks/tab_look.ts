@@ -2,12 +2,12 @@ import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { titlesOfScreens } from "#client/ui/registries/screen_titles.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { findZib, iconOf } from "../documents/open_document.ts";
-import { fromWindowString, type PaneContent } from "../panes/window_string.ts";
-import { leavesOf } from "../panes/window_tree.ts";
 import { screenOf } from "../routes/screens.ts";
-import type { Tab } from "./tab_store.ts";
-import { paneInUse } from "./window_tabs.ts";
+import type { Tab } from "../tabs/tab_store.ts";
+import { fromWindowString, type PaneContent } from "../tabs/window_string.ts";
+import { paneInUse } from "../tabs/window_tabs.ts";
+import { leavesOf } from "../tabs/window_tree.ts";
+import { findZib, iconOf } from "./note_look.ts";
 
 /** Courses and exams have pages of their own, and are called like their notes. */
 const PAGE_OF_NOTE = /^\/next\/(?:course|exam)\/([^/?]+)/;

@@ -1,14 +1,14 @@
 import { type ReactElement, useRef, useState } from "react";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import type { Arrangement } from "../panes/crowded_panes.ts";
+import type { PaneDrop } from "../panes/pane_dragging.ts";
+import { isNamedBySlug } from "../tabs/window_string.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import type { Arrangement } from "./crowded_panes.ts";
+import { areasOf, inPercent, isSplit, leavesOf, type Side } from "../tabs/window_tree.ts";
 import { PaneDocument } from "./pane_document.tsx";
-import type { PaneDrop } from "./pane_dragging.ts";
-import { isNamedBySlug } from "./window_string.ts";
-import { areasOf, inPercent, isSplit, leavesOf, type Side } from "./window_tree.ts";
 
-const PaneBorders = lazyComponent(async () => (await import("./pane_borders.tsx")).PaneBorders, null);
+const PaneBorders = lazyComponent(async () => (await import("../panes/pane_borders.tsx")).PaneBorders, null);
 
 /**
  * The panes of the current tab, side by side or one above the other. They lie flat in one element, each on its area: a pane

@@ -1,6 +1,6 @@
 import type { ComponentType, ReactElement } from "react";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { ErrorBoundary } from "../screen/error_boundary.tsx";
+import { ErrorBoundary } from "../errors/error_boundary.tsx";
 
 interface Screen {
   layout: ComponentType<any>;

@@ -1,11 +1,11 @@
 import type { MouseEvent } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { openDocument, openInNewTab } from "../documents/open_document.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { panes } from "../tabs/window_tabs.ts";
+import { openDocument, openInNewTab } from "./open_document.ts";
 
 /** For a click on a row of a list of documents, with any button. Who chose it goes on in its text. */
 export function openRow(zib: ZibObject | undefined, { button, ctrlKey, detail, metaKey, shiftKey }: MouseEvent): void {

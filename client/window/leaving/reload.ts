@@ -3,7 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { ipcRestart } from "#client/runtime/window/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
-import { putAwayChanges } from "../trouble/put_away.ts";
+import { putAwayChanges } from "./put_away.ts";
 
 /** Set from the moment on at which the page has begun to leave. */
 export const reloadTriggeredFlag = new WaitableFlag("reloadTriggered");
@@ -16,7 +16,7 @@ export interface ReloadOptions {
 
 /** For the user's own wish to load the page anew, which a notice of unsaved lines may well raise. */
 export async function reloadUnlessWordsAreLost(reason: string): Promise<void> {
-  const { mayEndWork, mayLoseUnsavedTexts } = await import("../trouble/leaving.ts");
+  const { mayEndWork, mayLoseUnsavedTexts } = await import("./leaving.ts");
   if ((await mayEndWork(translate("Load anew"))) && (await mayLoseUnsavedTexts())) reloadPage(reason);
 }
 

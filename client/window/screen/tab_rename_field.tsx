@@ -5,8 +5,8 @@ import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { useFocusGivenBack } from "#client/ui/popups/layer_focus.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
-import type { Tab } from "./tab_store.ts";
-import { panes, tabs } from "./window_tabs.ts";
+import type { Tab } from "../tabs/tab_store.ts";
+import { panes, tabs } from "../tabs/window_tabs.ts";
 
 const LONGEST_TITLE = 100;
 

@@ -20,11 +20,11 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, CloseIcon, LockIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { showContextMenu } from "#client/ui/popups/context_menu.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
+import { lookOfTab } from "../looks/tab_look.ts";
 import { writeInOpened } from "../panes/pane_carets.ts";
-import { lookOfTab } from "./tab_look.ts";
+import type { Tab } from "../tabs/tab_store.ts";
+import { isUnawareOfTabs, openNewTab, panes, tabs } from "../tabs/window_tabs.ts";
 import { TabRenameField } from "./tab_rename_field.tsx";
-import type { Tab } from "./tab_store.ts";
-import { isUnawareOfTabs, openNewTab, panes, tabs } from "./window_tabs.ts";
 
 export function TabRow(): ReactElement {
   const shown = useReactive(() => ({ list: tabs.tabs, currentId: tabs.currentId }), [], "tabs");
