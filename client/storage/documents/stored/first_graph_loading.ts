@@ -33,6 +33,12 @@ export async function linkAll(
   const check = async (rows: NumberedRow[]) => {
     if (!mustNumber) await ensureUsableNumbers(collection, linker, rows);
   };
+  const greatest = await store.greatestNumber(X_NUMBER_ID);
+  if (greatest > 0) {
+    await check([{ _id: "", [X_NUMBER_ID]: greatest }]);
+    // At once: growing with the numbers, the graph would be copied some fifty times.
+    linker.ensureCapacityUpToNumberId(greatest);
+  }
   // Then the links among them need no look into the local store.
   if (linker.isNamedByOthers) {
     for await (const rows of await readAllNumberIds(collection)) {
