@@ -276,7 +276,8 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
   }
 
   isStagedForDeletion(id: string): boolean {
-    return this.deletedDocToTimestamp.has(id);
+    // The first look for a text reads all of it, and whoever loads many documents asks for each.
+    return this.deletedDocToTimestamp.size > 0 && this.deletedDocToTimestamp.has(id);
   }
 
   wasRemoved(id: string): Promise<boolean> {
