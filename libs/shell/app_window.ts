@@ -9,11 +9,13 @@ import type { Ipc } from "./ipc.ts";
 import { type LinkedWindow, PageLink } from "./page_link.ts";
 import { frameScript, pageScript } from "./page_script.ts";
 import { messageOf, type PageServer } from "./page_server.ts";
+import type { Session } from "./session.ts";
 import type { NavigationHistory, Rect, WindowEvents, WindowOptions } from "./shell.ts";
 
 export interface WindowSurroundings {
   browser: Browser;
   companion: Companion;
+  session: Session;
   server: PageServer;
   ipc: Ipc;
   developmentServer: string | undefined;
@@ -89,7 +91,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
       if (this.destroyed) return void page.session.send("Page.close");
       this.page = page;
       this.listen(page);
-      await Promise.all([this.installScript(), this.place(page.targetId)]);
+      await Promise.all([this.installScript(), this.place(page.targetId), this.around.session.untilReady()]);
       void page.session.send("Runtime.runIfWaitingForDebugger");
       // A development server answers without waiting for the bridge.
       const isLate = "location.href !== 'about:blank' && typeof kessaroShell === 'undefined'";

@@ -49,11 +49,17 @@ export class Companion extends EventEmitter<CompanionEvents> {
     });
   }
 
-  /** For each new browser process. What is asked of the extension meanwhile waits for it. */
+  /**
+   * For each new browser process. Answers once the browser has taken the extension, which ends requests that are on their way.
+   * What is asked of the extension waits until it runs.
+   */
   async start() {
-    const starting = this.load();
-    this.starting = starting.catch(() => {});
-    await starting;
+    const ready = once(this, "ready", { signal: AbortSignal.timeout(5000) });
+    const loading = this.load();
+    this.starting = Promise.all([loading, ready]).catch((error) =>
+      console.warn("The browser refused the shell's extension:", error),
+    );
+    await Promise.race([loading.catch(() => {}), this.starting]);
   }
 
   private async load() {
@@ -61,8 +67,7 @@ export class Companion extends EventEmitter<CompanionEvents> {
     mkdirSync(folder, { recursive: true });
     writeFileSync(path.join(folder, "manifest.json"), JSON.stringify(manifest));
     writeFileSync(path.join(folder, "background.js"), `(${runInExtension})();`);
-    const ready = once(this, "ready", { signal: AbortSignal.timeout(5000) });
-    await Promise.all([this.browser.pipe.browser.send("Extensions.loadUnpacked", { path: folder }), ready]);
+    await this.browser.pipe.browser.send("Extensions.loadUnpacked", { path: folder });
   }
 
   /** The browser leaves an extension whose process has ended as it is. */
@@ -70,9 +75,7 @@ export class Companion extends EventEmitter<CompanionEvents> {
     if (this.session !== lost) return;
     this.session = undefined;
     // Not at once: the browser must have noticed it too. If that has ended itself, its next start brings the extension.
-    const start = () =>
-      this.session || this.start().catch((error) => console.warn("The shell's extension is lost:", error));
-    setTimeout(start, 1000).unref();
+    setTimeout(() => this.session || void this.start(), 1000).unref();
   }
 
   displays(): Promise<Rect[]> {

@@ -28,6 +28,7 @@ export function createShell(options: ShellOptions): Shell {
   const around: WindowSurroundings = {
     browser,
     companion,
+    session,
     server,
     ipc,
     developmentServer: options.developmentServer,
@@ -41,9 +42,8 @@ export function createShell(options: ShellOptions): Shell {
     if (!program) throw new Error("No Chromium-family browser was found. KESSARO_BROWSER can name one.");
     await browser.start(program, server.port);
     await browser.watchPages();
-    // The first window doesn't wait for it.
-    companion.start().catch((error) => console.warn("The browser refused the shell's extension:", error));
-    await Promise.all([session.start(), windows.start()]);
+    session.start();
+    await Promise.all([companion.start(), windows.start()]);
   };
 
   const app = new App(options, {

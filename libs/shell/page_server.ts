@@ -13,6 +13,9 @@ import type { SchemeRequest, ServedScheme } from "./shell.ts";
 /** Pages ask for values by their names, and name addresses. */
 const LONGEST_QUESTION = 2 ** 22;
 
+/** For so long, a request may still arrive that set out without the cookie. */
+export const UNDER_WAY_MS = 3000;
+
 /** The side of the server that belongs to one window; its token names it. */
 export interface PageDoor {
   /** The only origin whose pages may use the token. */
@@ -32,6 +35,8 @@ export class PageServer {
   readonly doorsByToken = new Map<string, PageDoor>();
   readonly handlers = new Map<ServedScheme, (request: SchemeRequest) => Promise<Response> | Response>();
   readonly cookie = { name: "kessaro_run", value: newToken() };
+  /** The first windows ask for their documents before the browser has it. */
+  cookieSetAt = Number.POSITIVE_INFINITY;
   /** Asked when a request comes without the cookie: whether the browser had lost it, and has it again now. */
   restoreLostCookie: () => Promise<boolean> = async () => false;
   /** Finds out whether it has ended, and sets the time below. */
@@ -126,7 +131,7 @@ export class PageServer {
     const served = request.url!.startsWith("/") ? `http://${request.headers.host}${request.url}` : request.url!;
     const url = fromServedAddress(served);
     if (url === served) return void response.writeHead(403).end();
-    if (!this.isOurBrowser(request, url)) {
+    if (!this.isOurBrowser(request, url) && !this.isEarlyDocument(request, url)) {
       if (!(await this.restoreLostCookie())) return void response.writeHead(403).end();
       // The user's files need the cookie in any case. The application's own are no secret, and a worker that is sent round
       // for its script at this moment may never start.
@@ -142,6 +147,12 @@ export class PageServer {
     if (answer.body && request.method !== "HEAD") {
       await pipeline(Readable.fromWeb(answer.body as ReadableStream), response);
     } else response.end();
+  }
+
+  /** The application's own files are no secret. */
+  private isEarlyDocument({ headers }: IncomingMessage, url: string) {
+    const isDocument = url.startsWith("app:") && headers["sec-fetch-dest"] === "document";
+    return isDocument && performance.now() - this.cookieSetAt < UNDER_WAY_MS;
   }
 
   private isOurBrowser(request: IncomingMessage, url: string) {

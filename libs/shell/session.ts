@@ -1,12 +1,9 @@
 import { EventEmitter } from "node:events";
 import type { Browser } from "./browser.ts";
 import type { Companion } from "./companion.ts";
-import type { PageServer } from "./page_server.ts";
+import { type PageServer, UNDER_WAY_MS } from "./page_server.ts";
 import type { RequestFailure, SchemeRequest, ServedScheme, ShellSession } from "./shell.ts";
 import { SpellChecker } from "./spell_checker.ts";
-
-/** For so long, a request may still arrive that set out while the cookie was lost. */
-const UNDER_WAY_MS = 3000;
 
 /** What all windows share: schemes, cookies, permissions, the cache. */
 export class Session implements ShellSession {
@@ -16,6 +13,7 @@ export class Session implements ShellSession {
   private isStarted = false;
   private cookieRestoredAt = Number.NEGATIVE_INFINITY;
   private networkProcess?: number;
+  private ready: Promise<unknown> = Promise.resolve();
 
   constructor(
     private browser: Browser,
@@ -30,15 +28,23 @@ export class Session implements ShellSession {
     server.lookForEndedNetwork = () => this.lookForEndedNetwork();
   }
 
-  /** For each new browser process. */
-  async start() {
+  /** For each new browser process. Windows open meanwhile, and wait for `untilReady` with their documents. */
+  start() {
     this.isStarted = true;
+    this.server.cookieSetAt = Number.POSITIVE_INFINITY;
     const setCookie = async () => {
       await this.setCookie();
       // Until now there may have been none.
       this.networkProcess = await this.findNetworkProcess();
     };
-    await Promise.all([setCookie(), this.applyPermissions()]);
+    this.ready = Promise.all([setCookie(), this.applyPermissions()]);
+    // Each window tells of it.
+    this.ready.catch(() => {});
+  }
+
+  /** Fails when the browser doesn't take the cookie. */
+  async untilReady() {
+    await this.ready;
   }
 
   serve(scheme: ServedScheme, handler: (request: SchemeRequest) => Promise<Response> | Response) {
@@ -73,6 +79,7 @@ export class Session implements ShellSession {
       sameSite: "Strict",
     };
     await this.browser.pipe.browser.sendUntilAnswered("Storage.setCookies", { cookies: [cookie] });
+    this.server.cookieSetAt = performance.now();
   }
 
   /** The cookie lives in the browser's network process. When that ends, the browser starts a new one that knows nothing. */
