@@ -52,7 +52,7 @@ function buildProgram(name) {
       target: "node20",
       minify: false,
       sourcemap: true,
-      rollupOptions: { output: { entryFileNames: "main.js" } },
+      rollupOptions: { output: { entryFileNames: "main.js", chunkFileNames: "[name].js" } },
     },
   });
 }

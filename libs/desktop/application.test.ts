@@ -9,7 +9,7 @@ import {
 } from "#libs/shared/ipc_channels.ts";
 import { State } from "#libs/shared/state.ts";
 import { FakeShell } from "#libs/shell/fake_shell.ts";
-import { startApplication } from "./application.ts";
+import { startApplication } from "./start_application.ts";
 
 const startedServers = vi.hoisted(() => ({ count: 0 }));
 vi.mock("./sqlite_process/sqlite_process_manager.ts", () => ({

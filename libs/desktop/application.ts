@@ -12,7 +12,6 @@ import {
 } from "./file_origin_migration.ts";
 import { FileAccessPolicy } from "./files/file_access_policy.ts";
 import { registerFileOperations } from "./files/file_operations.ts";
-import { findFolderTrouble } from "./folder_trouble.ts";
 import { registerFsrsTraining } from "./fsrs_training.ts";
 import { Links } from "./links.ts";
 import { DebugLog } from "./logs/debug_log.ts";
@@ -55,13 +54,9 @@ export interface ApplicationOptions {
 const SCHEMES = ["kessaro", "zq"];
 const DEEP_LINK = /^(kessaro|zq):\/\//;
 
-/** Starts the application, or hands over to the instance that runs already. */
-export async function startApplication(options: ApplicationOptions): Promise<void> {
+/** For the one running instance, whose browser is on its way. */
+export async function openApplication(options: ApplicationOptions): Promise<void> {
   const { app } = options.shell;
-  // Without the lock nothing may be written: the files belong to the other instance.
-  if (!(await app.lock())) return app.exit();
-  const trouble = findFolderTrouble(app.path("userData"));
-  if (trouble) throw new Error(trouble);
   const homeFolder = await findNotesHome(options.homeFolder, launchFacts.databasesFolder);
   const log = new DebugLog(app.path("logs"));
   log.captureConsole();
@@ -154,7 +149,6 @@ class Application {
     });
     const { settings, windows, builds, native } = this;
     this.updater = new JsBundleUpdater({ shell, settings, windows, builds, native });
-    // Before the browser: they start side by side.
     this.sqlite = this.startSqliteServer();
     const ipc = new PageIpc(shell.ipc, this.pageAddress);
     this.lostNotes = new LostNotes(path.join(homeFolder, launchFacts.databasesFolder), settings, ipc);

@@ -5,13 +5,14 @@ import { AppVersion } from "#libs/shared/app_version.ts";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { createShell } from "#libs/shell/create_shell.ts";
 import type { ShellOptions } from "#libs/shell/shell.ts";
-import { startApplication } from "./application.ts";
 import { isTrainingProcess, trainForParent } from "./fsrs_training.ts";
 import { fileLogger } from "./logs/start_failures.ts";
+import { startApplication } from "./start_application.ts";
 import { tellStartFailure } from "./start_failure_dialog.ts";
 
 if (isTrainingProcess()) trainForParent();
-else await openApplication();
+// Not awaited: what is loaded later uses parts of this file, and so would wait for its end.
+else void openApplication();
 
 async function openApplication(): Promise<void> {
   // Every window listens to what all share.

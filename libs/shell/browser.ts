@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import { readlink } from "node:fs/promises";
 import net from "node:net";
@@ -6,7 +6,6 @@ import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { prepareProfile, reachableFolder } from "./browser_profile.ts";
 import { DevToolsPipe, type DevToolsSession } from "./devtools_pipe.ts";
-import { runProgram } from "./programs.ts";
 import type { Rect } from "./shell.ts";
 
 export interface BrowserOptions {
@@ -54,7 +53,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
         // Not with the system's speech service: a browser that has asked it for voices doesn't end when this process is killed.
         ...(process.platform === "linux" ? ["--gtk-version=3"] : []),
         ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
-        ...(await routeFlags(port)),
+        ...routeFlags(port),
         // Otherwise it drops what is typed before the first picture of a page. The page keeps that until it can answer.
         "--allow-pre-commit-input",
         ...quietFlags,
@@ -267,14 +266,20 @@ const quietFlags = [
  * Sends requests for `*.kessaro.localhost` to the loopback server, and nothing else. The proxy flags would replace a proxy of
  * the system's own; where there is one, a name rule does the same.
  */
-async function routeFlags(port: number) {
-  if (await hasSystemProxy()) return [`--host-resolver-rules=MAP *.kessaro.localhost:80 127.0.0.1:${port}`];
+function routeFlags(port: number) {
+  if (hasSystemProxy()) return [`--host-resolver-rules=MAP *.kessaro.localhost:80 127.0.0.1:${port}`];
   return [`--proxy-server=http=127.0.0.1:${port}`, "--proxy-bypass-list=*;<-loopback>;localhost;127.0.0.1;[::1]"];
 }
 
-async function hasSystemProxy() {
+/** At once: whoever starts the browser goes on with work that would keep the answer, and so the browser, waiting. */
+function hasSystemProxy() {
   const names = ["http_proxy", "https_proxy", "all_proxy"];
   if (names.some((name) => process.env[name] || process.env[name.toUpperCase()])) return true;
-  const { output } = await runProgram("gsettings", ["get", "org.gnome.system.proxy", "mode"]);
-  return /manual|auto/.test(output);
+  const question = ["get", "org.gnome.system.proxy", "mode"];
+  const { stdout } = spawnSync("gsettings", question, {
+    encoding: "utf8",
+    timeout: 2000,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  return /manual|auto/.test(stdout ?? "");
 }

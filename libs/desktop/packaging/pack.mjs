@@ -1,7 +1,7 @@
 // Packs the built application into one program file that brings Node and all it needs, with the release feed that updates read.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import os from "node:os";
 import path from "node:path";
@@ -38,9 +38,11 @@ try {
 
 /** The packages that the main process and the SQLite server import, and what those need in turn. */
 function copyPackages() {
-  const programs = ["desktop", "sqlite_server"].map((name) =>
-    readFileSync(path.join(root, "dist", name, "main.js"), "utf8"),
-  );
+  const programs = ["desktop", "sqlite_server"].flatMap((name) => {
+    const folder = path.join(root, "dist", name);
+    const scripts = readdirSync(folder).filter((file) => file.endsWith(".js"));
+    return scripts.map((file) => readFileSync(path.join(folder, file), "utf8"));
+  });
   const isImported = (name) => programs.some((text) => new RegExp(`(from |import\\()"${name}"`).test(text));
   const waiting = Object.keys(dependencies)
     .filter(isImported)
