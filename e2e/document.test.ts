@@ -252,20 +252,8 @@ test("a reference shows its note under the pointer; whoever has written there go
   await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
   await page.getByRole("switch", { name: "Preview references on hover" }).click();
   await page.keyboard.press("Escape");
-  // The line is drawn anew with the caret, and a reference that comes to a resting pointer shows nothing.
-  await page.locator(".outline-text:focus").waitFor();
+  await page.locator(".outline-text .reference").hover();
   const title = page.getByRole("dialog", { name: "Preview" }).locator(".outline-title");
-  // It may be drawn once more after its write; then the pointer has to come again.
-  await expect
-    .poll(async () => {
-      await page.mouse.move(5, 5);
-      await page.locator(".outline-text .reference").hover();
-      return title.waitFor({ timeout: 5000 }).then(
-        () => true,
-        () => false,
-      );
-    })
-    .toBe(true);
   await title.click();
   await press(page, "End", "!", "Escape", "?");
   await expect.poll(lines).toEqual(["shown!", "see shown! too?"]);

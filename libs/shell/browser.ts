@@ -125,7 +125,9 @@ export class Browser extends EventEmitter<BrowserEvents> {
 
   /** Opens a page in a window that stays out of the way. */
   async openMinimized(address: string): Promise<OpenedPage> {
-    const options = { url: address, newWindow: true, background: true, windowState: "minimized" };
+    // Where no window manager minimises it, it would cover the application's, and take the pointer from them.
+    const place = { left: -20_000, top: -20_000, width: 1, height: 1 };
+    const options = { url: address, newWindow: true, background: true, windowState: "minimized", ...place };
     const page = await this.openPage(address, () => void this.pipe.browser.send("Target.createTarget", options));
     void page.session.send("Runtime.runIfWaitingForDebugger");
     return page;

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { ipcGetSpellCheckerLanguages, ipcSetSpellCheckerLanguages } from "#client/runtime/window/desktop_host.ts";
@@ -15,17 +15,27 @@ export function SpellCheckLanguages(): ReactElement {
   const [languages, setLanguages] = useState<Language[]>();
   const [selected, setSelected] = useState<string[]>([]);
   const [hasFailed, setFailed] = useState(false);
+  const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    ipcGetSpellCheckerLanguages().then(
-      ({ availableLanguages, selectedLanguages }) => {
-        setLanguages(inOrder(availableLanguages, selectedLanguages));
-        setSelected(selectedLanguages);
-      },
-      (error) => {
-        captureException(error);
-        setFailed(true);
-      },
-    );
+    const load = () =>
+      ipcGetSpellCheckerLanguages().then(
+        ({ availableLanguages, selectedLanguages }) => {
+          setLanguages(inOrder(availableLanguages, selectedLanguages));
+          setSelected(selectedLanguages);
+        },
+        (error) => {
+          captureException(error);
+          setFailed(true);
+        },
+      );
+    // The browser opens a window of its own to answer, which is not to happen whenever somebody opens the settings.
+    const observer = new IntersectionObserver(([entry]) => {
+      if (!entry?.isIntersecting) return;
+      observer.disconnect();
+      void load();
+    });
+    observer.observe(place.current!);
+    return () => observer.disconnect();
   }, []);
   const choose = (codes: string[]) => {
     setSelected(codes);
@@ -39,7 +49,13 @@ export function SpellCheckLanguages(): ReactElement {
       <p role="alert">{translate("Failed to load spell checker languages. Please restart Kessaro and try again.")}</p>
     );
   }
-  if (!languages) return <CenteredSpinner />;
+  if (!languages) {
+    return (
+      <div ref={place}>
+        <CenteredSpinner />
+      </div>
+    );
+  }
   return (
     <div className="flex flex-col gap-4">
       <p className="text-ui zq-clr-content-secondary">
