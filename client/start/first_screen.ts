@@ -5,7 +5,7 @@ import { askGraph } from "#client/window/documents/use_graph_answer.ts";
 import { paneControllers } from "#client/window/panes/pane_focus.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { documentSections } from "#client/window/sidebar/document_sections.ts";
-import { waitUntilNoPageIsRequired } from "./routes/required/check_redirects.ts";
+import { waitUntilNoPageIsRequired, waitUntilPageIsRequired } from "./routes/required/check_redirects.ts";
 
 /*
  * What fills a moment after the first screen looks like a fault, so the loader stays for it. In a large collection that takes
@@ -19,7 +19,9 @@ export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
   const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
   if (router.current().name === "Notes") {
     const lists = Promise.all([sidebar, askGraph(noteSummaries)]);
-    await Promise.all([notesPage, orAfter(LONGEST_WAIT_MS.forAllNotes, lists)]);
+    // What takes long says so, and how far it has come.
+    const isWorthWaiting = Promise.race([lists, waitUntilPageIsRequired()]);
+    await Promise.all([notesPage, orAfter(LONGEST_WAIT_MS.forAllNotes, isWorthWaiting)]);
   } else await Promise.all([editor, orAfter(LONGEST_WAIT_MS.forListBesideDocument, sidebar)]);
 }
 

@@ -20,6 +20,7 @@ import { trimUserDebugInfo } from "#client/settings/user_debug_info.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { bringEmojiFont } from "#client/ui/theme/emoji_font.ts";
 import { offerApplicationMenu } from "#client/window/application_menu/application_menu.ts";
 import { campaignAtStart, router } from "#client/window/routes/page_router.ts";
@@ -42,7 +43,7 @@ const ORPHANS_AFTER_MS = 30_000;
 /** Behind the first screen. */
 export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   defineConsoleGlobals();
-  startKnowledgeBase(knowledgeBaseId);
+  void startKnowledgeBase(knowledgeBaseId);
   // The runner of jobs has reported a failure.
   runInitialLoadJobs(knowledgeBaseId).catch(() => {});
   void runAppStartupJobs();
@@ -61,8 +62,9 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   bringEmojiFont();
 }
 
-/** What a knowledge base needs when it opens. */
-function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): void {
+/** What a knowledge base needs when it opens. At a first start, the window comes before the search index. */
+async function startKnowledgeBase(knowledgeBaseId: KnowledgeBaseId): Promise<void> {
+  await getTinygraphForCurrentKB(knowledgeBaseId).waitUntilLoaded();
   afterFirstTicks(() => {
     void prepSearchCache(knowledgeBaseId);
     void createGlobalSchedulerIfDoesntExist(knowledgeBaseId);

@@ -48,3 +48,5 @@ export function installRequiredPageRedirects(): void {
 }
 
 export const waitUntilNoPageIsRequired = (): Promise<void> => pages.waitUntilNoneIsRequired();
+
+export const waitUntilPageIsRequired = (): Promise<void> => pages.waitUntilOneIsRequired();

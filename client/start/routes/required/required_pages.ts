@@ -62,6 +62,16 @@ export class RequiredPages {
     this.showWhatIsDue();
   }
 
+  waitUntilOneIsRequired(): Promise<void> {
+    return new Promise((resolve) => {
+      Tracker.autorun((wait) => {
+        if (!this.findRequired()) return;
+        wait.stop("over");
+        resolve();
+      }, "waitUntilPageIsRequired");
+    });
+  }
+
   private showWhatIsDue(): void {
     const before = this.shown;
     if (this.check() || !before) return;

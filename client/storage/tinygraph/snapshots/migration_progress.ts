@@ -2,6 +2,7 @@ import { isWorker } from "../../locks/storage_mode.ts";
 import { TabSyncedSession } from "../../worker/tab_synced_session.ts";
 
 /** The page that tells how far the building of the graph has come. It is shown while a progress is set. */
+const VISIBLE_STEP = 0.02;
 const progress = TabSyncedSession.migrationPageProgress;
 
 export function showTinyGraphMigrationPage(reason: string): void {
@@ -9,7 +10,9 @@ export function showTinyGraphMigrationPage(reason: string): void {
 }
 
 export function setTinyGraphMigrationProgress(value: number): void {
-  if (progress.getNonReactive() !== undefined) progress.set(value, "TinyGraph is being built");
+  const before = progress.getNonReactive();
+  // Each value goes to all windows, which draw it.
+  if (before !== undefined && value - before >= VISIBLE_STEP) progress.set(value, "TinyGraph is being built");
 }
 
 export function leaveTinyGraphMigrationPage(): void {
