@@ -2,11 +2,10 @@ import { type StoredDocument, X_NUMBER_ID } from "#client/records/document_field
 import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { jsonPath } from "./property_expression.ts";
 import { mayHoldUndefined, restoreUndefined } from "./stored_row.ts";
+import { stretchesOf } from "./table_stretches.ts";
 
 /** With more, the documents outlive the first cleanings of memory, each of which copies them. */
 const ROWS_PER_PAGE = 500;
-
-const READERS = 4;
 const ANY_TEXT = ["text"];
 
 /** What somebody needs of documents who reads all of them: the less of each travels, the sooner they are there. */
@@ -43,19 +42,6 @@ export async function* readPartsOfRows(
     readers.push(readAhead(last, reader.end));
     yield toDocuments(parts, part);
   }
-}
-
-/** The rows of a table in a few parts, to be read at the same time. */
-export async function stretchesOf(
-  table: string,
-  query: (query: IQuery) => Promise<SqlRow[]>,
-): Promise<{ after: number; end: number }[]> {
-  const [row] = await query({ text: `SELECT ifnull(max(rowid), 0) AS newest FROM ${table}`, values: [] });
-  const place = (index: number) => Math.floor(((row!.newest as number) * index) / READERS);
-  return Array.from({ length: READERS }, (_, index) => {
-    // What is written meanwhile belongs to the last one.
-    return { after: place(index), end: index + 1 < READERS ? place(index + 1) : Number.MAX_SAFE_INTEGER };
-  });
 }
 
 /** From the numbers and parts of the documents in turns. */

@@ -1,8 +1,8 @@
 import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
-import { stretchesOf } from "../../local_store/document_part.ts";
 import { indexedDbTables } from "../../local_store/needs.ts";
 import { ALWAYS_LOADED } from "../../local_store/table_columns.ts";
+import { stretchesOf } from "../../local_store/table_stretches.ts";
 import { execQuery, readAside } from "../../sqlite/databases.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import type { Linker } from "../linker.ts";
