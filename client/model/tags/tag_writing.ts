@@ -2,13 +2,14 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
+import { groupsInSlices, TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { toasts } from "../needs.ts";
 import { clearedSlots } from "../powerups/powerup_writing.ts";
 import { powerupOnlyProgrammaticTagging } from "../powerups/registry.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { tableAutofill } from "./needs.ts";
 
@@ -47,6 +48,7 @@ const {
   DEPRECATED_REPRESENTS_POWERUP_ENUM,
   DEPRECATED_REPRESENTS_POWERUP_SLOT,
   ENABLE_AI_AUTOFILL_FOR_COLUMN,
+  GENERATE_CARDS_FOR_COLUMN,
   REPRESENTS_POWERUP,
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
@@ -79,10 +81,14 @@ defineZibMethods<TagWriting>(
       await this.ensureLoadTagChildrenAsync();
       // Counted once: counting takes as long as the tag has instances.
       const room = Math.max(0, MAX_INSTANCES - this.numTypeChildrenZib());
-      const slices = new TimeSlices();
-      for (const zib of untagged.slice(0, room)) {
-        await slices.pause();
-        await zib.addTypeParent(this, false, undefined, Number.POSITIVE_INFINITY);
+      const taken = untagged.slice(0, room);
+      if (await isPlain(this)) await groupsInSlices(taken, (group) => addPlainTag(this, group));
+      else {
+        const slices = new TimeSlices();
+        for (const zib of taken) {
+          await slices.pause();
+          await zib.addTypeParent(this, false, undefined, Number.POSITIVE_INFINITY);
+        }
       }
       if (untagged.length > room) tellThatTagIsFull(MAX_INSTANCES);
     },
@@ -110,6 +116,23 @@ defineZibMethods<TagWriting>(
     },
   },
 );
+
+/** Whether instances get nothing from it but the tag. What they find for its properties depends on those before them. */
+async function isPlain(tag: ZibObject): Promise<boolean> {
+  if (tag[GENERATE_CARDS_FOR_COLUMN] || (await tag.getAutoApplyTemplateForTag())) return false;
+  return (await tag.slotsOfThisTagAsync()).length === 0;
+}
+
+async function addPlainTag(tag: ZibObject, zibs: readonly ZibObject[]): Promise<void> {
+  const tagged: ZibObject[] = [];
+  for (const zib of zibs) if (await mayBeTagged(zib, tag, false, Number.POSITIVE_INFINITY)) tagged.push(zib);
+  const set = { [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true };
+  await getZibCollection(tag.owner).updateMany(tagged.map(({ _id }) => ({ _id, set })));
+  for (const zib of tagged) {
+    await zib.markTemplateInstanceAsChangedAfterCreation();
+    propertiesChanged.dispatchEvent({ owner: zib.owner, zibId: zib._id });
+  }
+}
 
 async function mayBeTagged(
   zib: ZibObject,

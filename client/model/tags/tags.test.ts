@@ -1,9 +1,12 @@
 import { beforeAll, expect, test, vi } from "vitest";
+import { GenerateCards } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { localStore } from "#client/storage/jobs/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { toasts } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
+import { propertiesChanged } from "../zib/zib_events.ts";
 import { createTag, sortedTags } from "./all_tags.ts";
 
 beforeAll(() => {
@@ -25,6 +28,23 @@ test("tags of tags are each listed once, also in a circle", async () => {
   const zib = await openOutline("z\na\nb\nc", { z: tags("a", "c"), a: tags("b"), b: tags("a", "c") });
   expect(idsOf(zib("z").allTypeAncestorZib())).toEqual(["a", "b", "c"]);
   expect(idsOf(await zib("z").allTypeAncestorZibAsync())?.sort()).toEqual(["a", "b", "c"]);
+});
+
+test("notes that get a tag together get all that one alone would", async () => {
+  const lines = Array.from({ length: 60 }, (_, i) => `note ${i}`);
+  const zib = await openOutline([...lines, "plain", "asking"].join("\n"), {
+    "note 7": { [ZibFieldKeys.TEMPLATE_SOURCE_ID]: "plain" },
+    asking: { [ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN]: GenerateCards.BACKWARD },
+  });
+  const notes = lines.map((line) => zib(line));
+  const changed = vi.fn();
+  const stop = propertiesChanged.addListener(({ zibId }) => changed(zibId));
+  for (const tag of ["plain", "asking"]) await zib(tag).addTypeChildren(notes);
+  stop();
+  expect(new Set(notes.map((note) => note.typeParentIds().join()))).toEqual(new Set(["plain,asking"]));
+  expect(changed).toHaveBeenCalledTimes(2 * notes.length);
+  expect(zib("note 7")[ZibFieldKeys.TEMPLATE_ITEM_CHANGED_AFTER_CREATION]).toBe(true);
+  expect(notes.every((note) => note[ZibFieldKeys.DISABLE_FORWARD_CARD])).toBe(true);
 });
 
 test("a full tag takes no more instances, unless it is applied for a powerup", async () => {

@@ -19,6 +19,7 @@ import type {
   Modifier,
   Removal,
   Selector,
+  Update,
   WriteOptions,
 } from "./document_collection.ts";
 import { inBackground } from "./in_background.ts";
@@ -228,6 +229,10 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
 
   update(id: string, modifier: Modifier, options?: WriteOptions): Promise<void> {
     return this.writes.update(id, modifier, options);
+  }
+
+  updateMany(updates: readonly Update[], options?: WriteOptions): Promise<void> {
+    return this.writes.updateMany(updates, options);
   }
 
   remove(id: string, options?: WriteOptions): Promise<void> {

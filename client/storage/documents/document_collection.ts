@@ -37,6 +37,11 @@ export interface WriteOptions extends LinkOptions {
   writtenOn?: ChangeSet;
 }
 
+export interface Update {
+  _id: string;
+  set: ChangeSet;
+}
+
 export interface Removal {
   _id: string;
   /** What is noted in the document as it goes, for those who look at removed ones. Undo brings it back without that. */
@@ -86,6 +91,8 @@ export interface DocumentCollection<T = any> {
   insert(document: Record<string, unknown>, options?: InsertOptions<T>): Promise<T>;
   /** Changes the named fields. Nothing happens when there is no such document. */
   update(id: string, modifier: Modifier, options?: WriteOptions): Promise<void>;
+  /** In their order, in one turn: nothing else is written, and nothing painted, in between. */
+  updateMany(updates: readonly Update[], options?: WriteOptions): Promise<void>;
   remove(id: string, options?: WriteOptions): Promise<void>;
   /** In their order, in one turn: nothing else is written, and nothing painted, in between. */
   removeMany(removals: readonly Removal[], options?: WriteOptions): Promise<void>;

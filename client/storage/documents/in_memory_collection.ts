@@ -14,6 +14,7 @@ import type {
   Modifier,
   Removal,
   Selector,
+  Update,
 } from "./document_collection.ts";
 import type { Linker } from "./linker.ts";
 import { ReactiveStore } from "./memory/reactive_store.ts";
@@ -99,6 +100,10 @@ export class InMemoryCollection<T = any> extends CollectionReads<T> implements D
     this.ReactiveStore.update(id, modifier);
     linker?.update(id, document);
     jobs?.finishConstructingJobInstances(this.owner, stubs, id, this.ReactiveStore.transformedDocs.get(id));
+  }
+
+  async updateMany(updates: readonly Update[]): Promise<void> {
+    for (const { _id, set } of updates) await this.update(_id, { $set: set });
   }
 
   async remove(id: string): Promise<void> {

@@ -17,7 +17,7 @@ import { consumerJobs, storageRole, undoRecorder } from "../../needs.ts";
 import { TabSyncedSession } from "../../worker/tab_synced_session.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
-import type { InsertOptions, Modifier, Removal, WriteOptions } from "../document_collection.ts";
+import type { InsertOptions, Modifier, Removal, Update, WriteOptions } from "../document_collection.ts";
 import type { Linker } from "../linker.ts";
 import { type ChangeSet, SET_IN_REMOVED, type TakenChanges } from "../made_changes.ts";
 import { filterCollectionChanges } from "../merging/change_filter.ts";
@@ -64,28 +64,32 @@ export class CollectionWrites<T> {
     );
   }
 
-  async update(id: string, modifier: Modifier, options: WriteOptions = {}): Promise<void> {
-    this.refuseIfClosed("update from");
-    if (typeof id !== "string") return void console.error("Error: Can only update by ID");
+  async update(id: string, modifier: Modifier, options?: WriteOptions): Promise<void> {
     if (!modifier?.$set) return void console.error("Error: Can only $set");
+    await this.updateMany([{ _id: id, set: modifier.$set }], options, `${id}.${modifier.key ?? ""}`);
+  }
+
+  async updateMany(updates: readonly Update[], options: WriteOptions = {}, name = "many"): Promise<void> {
+    this.refuseIfClosed("update from");
+    const ids = updates.map(({ _id }) => _id);
+    if (ids.some((id) => typeof id !== "string")) return void console.error("Error: Can only update by ID");
     const writers = await this.whenReady();
-    const loading = this.startLoading([id]);
-    const name = `update.${this.collection.collectionName}.${id}.${modifier.key ?? ""}`;
+    const loading = this.startLoading(ids);
     await withMutationLock(() =>
-      writeGuarantee(name, async () => {
+      writeGuarantee(`update.${this.collection.collectionName}.${name}`, async () => {
         await loading;
-        // Memory may have let it go again while this write waited for its turn.
-        if (!this.collection.findOneRaw(id)) await this.collection.findOneRawAsync(id);
+        // Memory may have let some go again while this write waited for its turn.
+        for (const id of ids) if (!this.collection.findOneRaw(id)) await this.collection.findOneRawAsync(id);
         if (!options.forceSynchronous) {
           await writers.linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
-            [id],
-            [modifier.$set],
+            ids,
+            updates.map(({ set }) => set),
             "Missing",
             "mutate",
             { allowAllocateNumberIds: true, ...options },
           );
         }
-        this.updateNow(id, modifier.$set, options, writers);
+        for (const { _id, set } of updates) this.updateNow(_id, set, options, writers);
       }),
     );
   }
