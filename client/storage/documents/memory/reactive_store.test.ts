@@ -112,6 +112,11 @@ test("documents are found through indexes, by truthy values only", () => {
   expect(error).toHaveBeenCalledWith("Index created after document exist", "notes", "kind");
   store.upsert({ _id: "d", kind: "x" });
   expect(store.find({ kind: "x" }, { useIndex: "kind" }).fetch()[0].document._id).toBe("d");
+
+  store.remove("a");
+  expect(idOf({ key: 5 }, "key")).toBe("c");
+  store.update("c", { $set: { key: 6 } });
+  expect([idOf({ key: 5 }, "key"), idOf({ key: 6 }, "key")]).toEqual([undefined, "c"]);
 });
 
 test("searching sorts stably, with documents that lack the field last", () => {

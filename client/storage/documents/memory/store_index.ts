@@ -5,7 +5,8 @@ import { KeyedDependencies } from "#client/runtime/signals/keyed_dependencies.ts
  * are woken when a document gains or loses it.
  */
 export class StoreIndex {
-  private readonly idsByValue = new Map<unknown, Set<string>>();
+  /** Most values are those of one document only, and thousands of sets take long to make. */
+  private readonly idsByValue = new Map<unknown, string | Set<string>>();
   private readers = new KeyedDependencies<unknown>();
 
   constructor(readonly field: string) {}
@@ -20,14 +21,16 @@ export class StoreIndex {
 
   /** In the order in which they were listed. */
   idsWithValue(value: unknown): Iterable<string> {
-    return this.idsByValue.get(value) ?? [];
+    const ids = this.idsByValue.get(value) ?? [];
+    return typeof ids === "string" ? [ids] : ids;
   }
 
   add(id: string, value: unknown): void {
     if (!value) return;
     const ids = this.idsByValue.get(value);
-    if (ids) ids.add(id);
-    else this.idsByValue.set(value, new Set([id]));
+    if (!ids) this.idsByValue.set(value, id);
+    else if (typeof ids !== "string") ids.add(id);
+    else if (ids !== id) this.idsByValue.set(value, new Set([ids, id]));
     this.readers.changed(value);
   }
 
@@ -40,7 +43,8 @@ export class StoreIndex {
   /** Unlists without waking anybody: the document still exists, only not in memory. */
   forget(id: string, value: unknown): void {
     const ids = this.idsByValue.get(value);
-    if (ids?.delete(id) && ids.size === 0) this.idsByValue.delete(value);
+    const isLast = typeof ids === "string" ? ids === id : ids?.delete(id) && ids.size === 0;
+    if (isLast) this.idsByValue.delete(value);
   }
 
   clear(): void {
