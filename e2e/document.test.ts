@@ -259,6 +259,15 @@ test("a reference shows its note under the pointer; whoever has written there go
   await expect.poll(lines).toEqual(["shown!", "see shown! too?"]);
 });
 
+test("a reference under the pointer stays the same element while other words of its line change", async () => {
+  await writeDocument(page, "Pointed at", "aim");
+  await press(page, "Control+c", "Enter", "see ", "Control+v", " too", "Enter", "below");
+  const reference = await page.locator(".outline-text .reference").elementHandle();
+  await withNotes(page, ["see aim too"], (line) => line.update({ key: ["Please ", ...line.key!] }));
+  await expect.poll(lines).toEqual(["aim", "Please see aim too", "below"]);
+  expect(await reference!.evaluate((element) => element.isConnected)).toBe(true);
+});
+
 test("the debug report has no word of what is written", async () => {
   await writeDocument(page, "Dandelion", "a card about marmalade >> orange peel");
   await withNotes(page, ["Dandelion"], (zib) => zib.update({ key: ["Dandelion wine"] }));

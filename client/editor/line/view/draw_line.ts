@@ -5,7 +5,7 @@ import { isTextItem, type LinearItem, type TextItem, type VoidItem } from "../it
 import type { ItemDrawing } from "../needs.ts";
 import { drawVoidItem } from "./item_drawings.ts";
 import "./line.css";
-import { normalizeText } from "../items/normalize_text.ts";
+import { keepKnownItems, normalizeText } from "../items/normalize_text.ts";
 import { drawTextMarks, isInlineCodeBoundary } from "./text_marks.ts";
 
 /**
@@ -17,7 +17,10 @@ export function renderLine(line: HTMLElement, richText: RichText): void {
   line.classList.add("linear-editor");
   // By its first letters a text runs from the left or from the right.
   line.dir = "auto";
-  drawItems(line, normalizeText(richTextToLinearEditorText(richText)).items, richText);
+  const { items } = normalizeText(richTextToLinearEditorText(richText));
+  // What somebody points at or presses stays in its place when words beside it change.
+  const shown = drawnLines.get(line)?.items;
+  drawItems(line, shown ? keepKnownItems(shown, items) : items, richText);
 }
 
 /** Takes down what items keep running. The element itself may go without ceremony when it holds text alone. */
