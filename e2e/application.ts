@@ -116,10 +116,12 @@ export class Application {
     for (const { id, command } of this.processes()) {
       if (command.includes(this.program)) process.kill(id, signal);
     }
-    const commands = () => this.processes().map(({ command }) => command);
+    let running = this.processes();
+    // The command of each process on the machine is read only once those known so far have ended.
+    const isOver = () => !running.some(({ id }) => commandOf(id)) && (running = this.processes()).length === 0;
     await until(
-      () => commands().length === 0,
-      () => `Still running: ${commands().join("\n")}`,
+      isOver,
+      () => `Still running: ${running.map(({ command }) => command).join("\n")}`,
       // One that was writing gigabytes goes when the disk has them.
       180_000,
     );
@@ -138,7 +140,7 @@ export class Application {
   processes(): { id: number; command: string }[] {
     return readdirSync("/proc")
       .filter((entry) => /^\d+$/.test(entry))
-      .map((entry) => ({ id: Number(entry), command: readText(`/proc/${entry}/cmdline`).replaceAll("\0", " ") }))
+      .map((entry) => ({ id: Number(entry), command: commandOf(Number(entry)) }))
       .filter(({ command }) =>
         [this.folder, this.userDataFolder, this.homeFolder].some((own) => command.includes(own)),
       );
@@ -206,6 +208,11 @@ export class Application {
     }
     return child;
   }
+}
+
+/** Nothing once it has ended. */
+function commandOf(id: number): string {
+  return readText(`/proc/${id}/cmdline`).replaceAll("\0", " ");
 }
 
 async function buildIfNeeded(): Promise<void> {
