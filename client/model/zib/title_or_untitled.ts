@@ -4,7 +4,3 @@ import type { ZibObject } from "./zib_object.ts";
 /** For lists and sentences, in which every note needs a name, also one that is gone. Reactive. */
 export const titleOrUntitled = (zib: ZibObject | undefined): string =>
   zib?.getKeyAsString().trim() || translate("Untitled");
-
-/** Also loads the notes that the title refers to. */
-export const titleOrUntitledAsyncReactive = (zib: ZibObject | undefined): string =>
-  zib?.getKeyAsStringAsyncReactive().trim() || translate("Untitled");

@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";

@@ -11,7 +11,8 @@ import {
 } from "react";
 import { NoteSearch } from "#client/editor/query_builder/note_search.tsx";
 import { withoutBlanks } from "#client/editor/query_builder/query_edits.ts";
-import { titleOrUntitled, titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import { FocusContext } from "#client/records/focus_id.ts";

@@ -2,7 +2,7 @@ import { type ReactElement, useCallback, useState } from "react";
 import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
 import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
-import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";

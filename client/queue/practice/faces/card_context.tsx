@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";

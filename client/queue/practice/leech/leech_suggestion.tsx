@@ -4,7 +4,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { equals } from "#client/model/rich_text/tidying.ts";
-import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";

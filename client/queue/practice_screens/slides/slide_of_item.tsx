@@ -1,6 +1,6 @@
 import type { ReactElement } from "react";
 import { getQueueActionsTodayIncludingPending } from "#client/cards/goals/daily_goal.ts";
-import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
