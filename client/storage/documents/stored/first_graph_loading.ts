@@ -7,14 +7,8 @@ import { graphMigration } from "../../needs.ts";
 import { execQueries, execQuery } from "../../sqlite/databases.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import type { Linker } from "../linker.ts";
-import {
-  CHUNK_SIZE,
-  ensureUsableNumbers,
-  linkDocuments,
-  type NumberedRow,
-  query,
-  readAllNumberIds,
-} from "./numbered_rows.ts";
+import { readAllNumberIds } from "./all_number_ids.ts";
+import { CHUNK_SIZE, ensureUsableNumbers, linkDocuments, type NumberedRow, query } from "./numbered_rows.ts";
 
 /** Tells a graph that knows nothing yet of all documents. */
 export async function linkAll(

@@ -79,7 +79,8 @@ async function forgetRemovedDocuments(collection: ClientCollection, linker: Link
  * one is known only by having no document.
  */
 async function forgetFormerNumbers(collection: ClientCollection, linker: Linker): Promise<void> {
-  const stored = await readNumberIds(collection, 0);
+  const { readAllNumberIds } = await import("./all_number_ids.ts");
+  const stored = (await Promise.all(await readAllNumberIds(collection))).flat();
   linker.removeAllBut(new Set(stored.map((row) => row[X_NUMBER_ID])));
 }
 

@@ -2,8 +2,7 @@ import { type StoredDocument, X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/rec
 import type { IQuery, SqlRow } from "#libs/shared/sqlite_wire.ts";
 import { indexedDbTables } from "../../local_store/needs.ts";
 import { ALWAYS_LOADED } from "../../local_store/table_columns.ts";
-import { stretchesOf } from "../../local_store/table_stretches.ts";
-import { execQuery, readAside } from "../../sqlite/databases.ts";
+import { execQuery } from "../../sqlite/databases.ts";
 import type { ClientCollection } from "../client_collection.ts";
 import type { Linker } from "../linker.ts";
 
@@ -59,35 +58,18 @@ export async function linkDocuments(
   }
 }
 
-export async function readNumberIds(collection: ClientCollection, since: number): Promise<NumberedRow[]> {
-  const { owner, collectionName } = collection;
+/** Of what was written since then. */
+export async function readNumberIds(
+  { owner, collectionName }: ClientCollection,
+  since: number,
+): Promise<NumberedRow[]> {
   const tables = indexedDbTables().of(owner);
   if (tables) return tables.readNumberIds(collectionName, since);
   const columns = `SELECT _id, ${X_NUMBER_ID} FROM ${collectionName}`;
-  if (since === 0) return (await Promise.all(await readAllNumberIds(collection))).flat();
   const rows = await execQuery<NumberedRow>(owner, query(`${columns} WHERE ${Y_LAST_LOCAL_TIME} >= ?`, since));
   if (collectionName !== "quanta") return rows;
   const always = await execQuery<NumberedRow>(owner, query(`${columns} WHERE ${ALWAYS_LOADED} = 1`));
   return [...new Map([...rows, ...always].map((row) => [row._id, row])).values()];
-}
-
-/** In a few parts, which arrive one after the other. Of each, two texts travel: rows would take many times as long. */
-export async function readAllNumberIds(collection: ClientCollection): Promise<Promise<NumberedRow[]>[]> {
-  const { owner, collectionName } = collection;
-  if (indexedDbTables().of(owner)) return [readNumberIds(collection, 0)];
-  const text = `SELECT json_group_array(_id) AS ids, json_group_array(${X_NUMBER_ID}) AS numbers FROM ${collectionName} WHERE rowid > ? AND rowid <= ?`;
-  const read = async ({ after, end }: { after: number; end: number }) => {
-    const [row] = await readAside<{ ids: string; numbers: string }>(owner, query(text, after, end));
-    const numbers: number[] = JSON.parse(row!.numbers);
-    return (JSON.parse(row!.ids) as string[]).map((_id, index) => ({ _id, [X_NUMBER_ID]: numbers[index]! }));
-  };
-  const stretches = await stretchesOf(collectionName, (statement) => execQuery(owner, statement));
-  return stretches.map((stretch) => {
-    const rows = read(stretch);
-    // It fails in its turn, not before.
-    rows.catch(() => {});
-    return rows;
-  });
 }
 
 export function query(text: string, ...values: SqlRow[string][]): IQuery {
