@@ -43,10 +43,11 @@ export class DatabaseCommands {
   }
 
   private async read(dbName: string, queries: QueryBatch) {
-    const isAside = queries.type === "usual" && queries.aside;
-    const result = isAside
-      ? await this.sideReads.run(this.databases.getDb(dbName).name, queries.values)
-      : await this.databases.getDbRunner(dbName).runQueries(queries);
+    const file = this.databases.fileForOthers(dbName);
+    const result =
+      queries.type === "usual" && queries.aside && file !== undefined
+        ? await this.sideReads.run(file, queries.values)
+        : await this.databases.getDbRunner(dbName).runQueries(queries);
     return { result, performance: { blockTime: -1 } };
   }
 

@@ -45,6 +45,12 @@ export class SQLiteDatabaseDirectory {
     return this.open(name).connection;
   }
 
+  /** What further connections can open. The copy of a database whose folder takes nothing has lost its name: there is only ours. */
+  fileForOthers(name: string): string | undefined {
+    const { connection, copiedState } = this.open(name);
+    return copiedState === undefined ? connection.name : undefined;
+  }
+
   getDbRunner(name: string): QueryRunner {
     return this.open(name).runner;
   }
