@@ -57,12 +57,14 @@ export function explainWords(words: WordsToExplain, place: Range, openedBy: "pre
     if (shownPlace === place) root!.render(null);
   };
   shownPlace = place;
+  const { top, bottom } = place.getBoundingClientRect();
   flushSync(() =>
     root!.render(
       <Popup
         key={performance.now()}
         anchor={place}
-        placement="top-start"
+        // Where it has room to grow: words that arrive, and other tabs, would send it to the other side, away from the pointer.
+        placement={top > innerHeight - bottom ? "top-start" : "bottom-start"}
         dontTakeFocus={openedBy === "hover"}
         onClose={close}
         aria-label={translate("Explanation")}
@@ -129,7 +131,7 @@ function WordExplanation(props: WordsToExplain & { onClose(): void }): ReactElem
     return <CenteredErrorBlock error={getStandardAiErrorMessage(error)} reportable={isReportableAiCallError(error)} />;
   }
   return (
-    <div className="flex w-[420px] max-w-full flex-col gap-3 p-4">
+    <div className="flex w-[510px] max-w-full flex-col gap-3 p-4">
       {term === undefined ? (
         <SkeletonLoadingBar />
       ) : (

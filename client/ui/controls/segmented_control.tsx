@@ -38,7 +38,7 @@ const themes = {
     reach: 6,
   },
   pill: {
-    row: "w-max gap-0.5 rounded-md p-[3px] zq-clr-background-tertiary",
+    row: "w-max min-w-0! max-w-full shrink-0 flex-wrap justify-start! gap-0.5 rounded-md p-[3px] zq-clr-background-tertiary",
     indicator: "rounded-sm shadow-10 zq-clr-background-elevated dark:bg-(--border-strong)",
     segment: "px-3 py-[5px] font-medium text-ui [&_svg]:zq-clr-content-tertiary",
     chosen: "font-semibold [&[aria-pressed=true]_svg]:zq-clr-content-accent",
