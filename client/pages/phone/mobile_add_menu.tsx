@@ -35,7 +35,8 @@ export function MobileAddMenu(): ReactElement {
   return (
     <PopupWithTrigger
       placement="top"
-      gap={10}
+      // Over the whole bar, not only over the button in it.
+      gap={19}
       aria-label={translate("Create")}
       renderContent={({ close }) => <AddMenu onDone={close} />}
     >
