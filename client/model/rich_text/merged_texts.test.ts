@@ -3,6 +3,8 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { followChange, mergeTexts } from "./merged_texts.ts";
 
 const bold = (text: string) => ({ i: "m" as const, text, b: true as const });
+const italic = (text: string) => ({ i: "m" as const, text, l: true as const });
+const boldItalic = (text: string) => ({ ...bold(text), ...italic(text) });
 
 test.each<[string, RichText, RichText, RichText, RichText]>([
   ["at its two ends", ["cat"], ["a cat"], ["cat sat"], ["a cat sat"]],
@@ -19,6 +21,10 @@ test.each<[string, RichText, RichText, RichText, RichText]>([
     ["so a ", bold("b"), " c"],
     ["so a ", bold("b"), " c!"],
   ],
+  ["both mark the same words", ["a cat"], [italic("a cat")], ["a ", bold("cat")], [italic("a "), boldItalic("cat")]],
+  ["one marks what the other writes in", ["a cat"], [bold("a cat")], ["a red cat"], [bold("a red cat")]],
+  ["the other way round", ["a cat sat"], ["a cat sat!"], [bold("a"), " cat sat"], [bold("a"), " cat sat!"]],
+  ["one clears a mark", [bold("cat")], ["cat"], [bold("cat sat")], ["cat", bold(" sat")]],
   ["only here", ["a"], ["ab"], ["a"], ["ab"]],
 ])("two windows write in one text: %s", (_, base, mine, theirs, merged) => {
   expect(mergeTexts(base, mine, theirs)).toEqual(merged);

@@ -1,8 +1,14 @@
-import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
-import { itemLength, substring } from "./positions.ts";
+import { dequal } from "dequal/lite";
+import { type RichText, type RichTextItem, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { modifyMarkOnRange } from "./marks.ts";
+import { itemLength, length, substring } from "./positions.ts";
 
 /** What two windows have made of one text. Where both have typed at the same place, `theirs` comes first. No word is lost. */
 export function mergeTexts(base: RichText, mine: RichText, theirs: RichText): RichText {
+  const [words, myWords, theirWords] = [base, mine, theirs].map(wordsOf) as [RichText, RichText, RichText];
+  // Who has only marked words has not written them anew.
+  if (dequal(words, myWords)) return withMarks(base, mine, theirs, (at) => followChange(words, theirWords, at));
+  if (dequal(words, theirWords)) return withMarks(base, theirs, mine, (at) => followChange(words, myWords, at));
   const changes = [...changesOf(base, theirs), ...changesOf(base, mine)].sort(
     (one, other) => one.from - other.from || one.to - other.to,
   );
@@ -13,6 +19,28 @@ export function mergeTexts(base: RichText, mine: RichText, theirs: RichText): Ri
     ...added,
   ]);
   return joined([...merged, ...substring(base, changes.at(-1)!.to)]);
+}
+
+const allMarks = Object.values(RichTextMark);
+
+const wordsOf = (text: RichText): RichText =>
+  joined(allMarks.reduce((words, mark) => modifyMarkOnRange(words, 0, length(words), mark, false), text));
+
+/** Gives a text the marks that were set and cleared between two others, which have the same words. */
+function withMarks(before: RichText, after: RichText, text: RichText, placeOf: (at: number) => number): RichText {
+  for (const mark of allMarks) {
+    const [old, now] = [before, after].map((each) =>
+      each.flatMap((item) =>
+        new Array(itemLength(item)).fill(typeof item === "string" ? undefined : (item as RichTextMarks)[mark]),
+      ),
+    ) as [unknown[], unknown[]];
+    for (let from = 0, to = 0; from < now.length; from = to) {
+      while (to < now.length && now[to] === now[from] && old[to] === old[from]) to++;
+      const value = (now[from] ?? false) as RichTextMarks[typeof mark];
+      if (now[from] !== old[from]) text = modifyMarkOnRange(text, placeOf(from), placeOf(to), mark, value);
+    }
+  }
+  return joined(text);
 }
 
 /** Of words that both have changed, both are kept. */
