@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
@@ -266,6 +267,21 @@ test("a reference under the pointer stays the same element while other words of 
   await withNotes(page, ["see aim too"], (line) => line.update({ key: ["Please ", ...line.key!] }));
   await expect.poll(lines).toEqual(["aim", "Please see aim too", "below"]);
   expect(await reference!.evaluate((element) => element.isConnected)).toBe(true);
+});
+
+test("what was done to all lines is taken back without leaving those in view", async () => {
+  await writeDocument(page, "Long list", "first");
+  await paste(page, { "text/plain": Array.from({ length: 80 }, (_, i) => `item ${i}`).join("\n") });
+  const first = page.locator(".outline-text", { hasText: "first" });
+  await press(page, "Control+Home", "ArrowDown", "Control+a", "Control+a", "Control+Enter");
+  const firstTodo = page.locator(".outline-row[data-todo]", { has: first });
+  await firstTodo.waitFor();
+  // The second step waits for the first.
+  await press(page, "Control+z", "Control+Shift+z");
+  await firstTodo.waitFor();
+  await press(page, "Control+z");
+  await firstTodo.waitFor({ state: "detached" });
+  expect((await first.boundingBox())?.y).toBeGreaterThan(0);
 });
 
 test("the debug report has no word of what is written", async () => {

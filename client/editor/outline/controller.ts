@@ -359,8 +359,12 @@ export class HierarchyEditorTreeController implements OutlineParts {
     await this.sync.whenDone();
     const { focus, nodesAsList, tree } = this;
     const isNowhere = focus.isInOutline ? !focus.node : !FocusManager.getFocusedElementId();
-    if (focus.node) this.bringIntoView(focus.node);
-    else if (!isNowhere || this.isDisposed) return;
+    if (focus.node) {
+      // Where thousands of lines are selected, the view stays with those that it shows.
+      const [first, last] = [focus.selectedNodes[0], focus.selectedNodes.at(-1)];
+      const isSelected = ({ row }: EditorTreeNode) => first && last && row >= first.row && row <= last.row;
+      if (!this.display?.linesInView().some(isSelected)) this.bringIntoView(focus.node);
+    } else if (!isNowhere || this.isDisposed) return;
     // The step was made elsewhere, such as in a search bar that is closed by now.
     else if (node && tree.has(node)) focus.focusOn(node, caret?.start, caret?.end);
     // The line with the caret is gone: the user goes on in the one above.
