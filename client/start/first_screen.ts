@@ -5,7 +5,7 @@ import { askGraph } from "#client/window/documents/use_graph_answer.ts";
 import { paneControllers } from "#client/window/panes/pane_focus.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { documentSections } from "#client/window/sidebar/document_sections.ts";
-import { waitUntilNoPageIsRequired, waitUntilPageIsRequired } from "./routes/required/check_redirects.ts";
+import { areListsRead, waitUntilNoPageIsRequired, waitUntilPageIsRequired } from "./routes/required/check_redirects.ts";
 
 /*
  * What fills a moment after the first screen looks like a fault, so the loader stays for it. In a large collection that takes
@@ -16,13 +16,15 @@ const LONGEST_WAIT_MS = { forAllNotes: 3000, forListBesideDocument: 200, forLine
 /** Before the first screen is drawn. The editor is needed everywhere but on the page of all notes. */
 export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
   const notesPage = loadNotesPage();
-  const sidebar = askGraph(documentSections).then(waitUntilNoPageIsRequired);
-  if (router.current().name === "Notes") {
-    const lists = Promise.all([sidebar, askGraph(noteSummaries)]);
+  const isOnNotes = router.current().name === "Notes";
+  const asked = [askGraph(documentSections), isOnNotes && askGraph(noteSummaries)];
+  void Promise.allSettled(asked).then(() => areListsRead.set(true));
+  const lists = Promise.all(asked).then(waitUntilNoPageIsRequired);
+  if (isOnNotes) {
     // What takes long says so, and how far it has come.
     const isWorthWaiting = Promise.race([lists, waitUntilPageIsRequired()]);
     await Promise.all([notesPage, orAfter(LONGEST_WAIT_MS.forAllNotes, isWorthWaiting)]);
-  } else await Promise.all([editor, orAfter(LONGEST_WAIT_MS.forListBesideDocument, sidebar)]);
+  } else await Promise.all([editor, orAfter(LONGEST_WAIT_MS.forListBesideDocument, lists)]);
 }
 
 /** Once it is drawn, behind the loader. */

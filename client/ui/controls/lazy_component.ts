@@ -25,12 +25,12 @@ export function LoadingPlace({ fallback, children }: { fallback: ReactNode; chil
  * A component whose code loads when it is first shown. Meanwhile it shows `placeholder`; without one nothing, and after a while
  * the fallback of its `LoadingPlace`. It never suspends: React would hide all that stands beside it, and what somebody types
  * there would be lost. The loader gives a module with a default component, or the component itself; its failure reaches the
- * nearest error boundary.
+ * nearest error boundary. After `load` it shows at once.
  */
 export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props> | { default: ComponentType<Props> }>,
   placeholder?: ReactNode,
-): FunctionComponent<Props> {
+): FunctionComponent<Props> & { load(): Promise<unknown> } {
   let loading: Promise<unknown> | undefined;
   let outcome: { component: ComponentType<Props> } | { error: unknown } | undefined;
   const start = () =>
@@ -40,7 +40,7 @@ export function lazyComponent<Props extends object>(
     ));
 
   // biome-ignore lint/correctness/noComponentHookFactories: each is made once, when its module loads
-  return function Lazy(props) {
+  function Lazy(props: Props): ReactNode {
     const whileSlow = useContext(ShownWhileSlow);
     const [stage, setStage] = useState<"waiting" | "slow" | "over">(outcome ? "over" : "waiting");
     useEffect(() => {
@@ -53,5 +53,6 @@ export function lazyComponent<Props extends object>(
     if ("error" in outcome) throw outcome.error;
     // What loads within it has its own places.
     return createElement(ShownWhileSlow, { value: null }, createElement(outcome.component, props));
-  };
+  }
+  return Object.assign(Lazy, { load: start });
 }

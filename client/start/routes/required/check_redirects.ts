@@ -1,4 +1,5 @@
 import { isOnboardingDue, onboardingSettings } from "#client/pages/account/onboarding_state.ts";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -16,11 +17,17 @@ const screens = () => import("./waiting_screens.tsx");
 const MigrationPage = lazyComponent<object>(async () => (await screens()).MigrationPage, null);
 const Syncing = lazyComponent<object>(async () => (await screens()).Syncing, null);
 
+/** What the first screen lists can be shown: an empty frame after the notes have been prepared would look like none. */
+export const areListsRead = new ReactiveVar(false, undefined, "areListsRead");
+
 /** There the same is asked. */
 const isWithTutor = () => Tracker.nonreactive(() => router.current().name === "ZibbyOnboarding");
 
 const pages = new RequiredPages(router, [
-  { isRequired: () => migrationProgress() !== undefined, show: () => mount(MigrationPage, {}) },
+  {
+    isRequired: (isShown) => migrationProgress() !== undefined || (isShown && !areListsRead.get()),
+    show: () => mount(MigrationPage, {}),
+  },
   {
     isRequired: (isShown) =>
       Boolean(TabSyncedSession.initialLoginDownload(currentKnowledgeBaseId()).get()) ||
@@ -49,4 +56,8 @@ export function installRequiredPageRedirects(): void {
 
 export const waitUntilNoPageIsRequired = (): Promise<void> => pages.waitUntilNoneIsRequired();
 
-export const waitUntilPageIsRequired = (): Promise<void> => pages.waitUntilOneIsRequired();
+/** Resolves when it can be drawn. */
+export async function waitUntilPageIsRequired(): Promise<void> {
+  await pages.waitUntilOneIsRequired();
+  await Promise.all([MigrationPage.load(), Syncing.load()]);
+}

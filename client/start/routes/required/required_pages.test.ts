@@ -31,7 +31,7 @@ function openWindow() {
     await sleep(1);
     return screens;
   };
-  return { router, set };
+  return { pages, router, screens, set };
 }
 
 test("the more urgent page comes first, and after the last the window is where it was, with no way back to them", async () => {
@@ -49,6 +49,13 @@ test("a page may outlast what brought it", async () => {
   expect(await set("download", false)).toEqual([]);
   expect(await set("search", true)).toEqual(["notes"]);
   expect(await set("search", false)).toEqual([]);
+});
+
+test("who draws the window once a page is required draws that page", async () => {
+  const { pages, screens, set } = openWindow();
+  const shown = pages.waitUntilOneIsRequired().then(() => [...screens]);
+  await set("migration", true);
+  expect(await shown).toEqual(["migration"]);
 });
 
 test("a page without a registered route holds nobody up", async () => {

@@ -62,14 +62,16 @@ export class RequiredPages {
     this.showWhatIsDue();
   }
 
-  waitUntilOneIsRequired(): Promise<void> {
-    return new Promise((resolve) => {
+  /** Resolves when the window shows one of them. */
+  async waitUntilOneIsRequired(): Promise<void> {
+    await new Promise<void>((resolve) => {
       Tracker.autorun((wait) => {
         if (!this.findRequired()) return;
         wait.stop("over");
         resolve();
       }, "waitUntilPageIsRequired");
     });
+    this.check();
   }
 
   private showWhatIsDue(): void {
