@@ -17,9 +17,13 @@ const LONGEST_WAIT_MS = { forAllNotes: 3000, forListBesideDocument: 200, forLine
 export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
   const notesPage = loadNotesPage();
   const isOnNotes = router.current().name === "Notes";
-  const asked = [askGraph(documentSections), isOnNotes && askGraph(noteSummaries)];
-  void Promise.allSettled(asked).then(() => areListsRead.set(true));
-  const lists = Promise.all(asked).then(waitUntilNoPageIsRequired);
+  const sidebar = askGraph(documentSections);
+  const read = isOnNotes
+    ? Promise.all([notesPage, askGraph(noteSummaries), sidebar]).then(([page, notes, { documentIds }]) =>
+        page.readFirstTitles(notes, documentIds),
+      )
+    : sidebar;
+  const lists = read.finally(() => areListsRead.set(true)).then(waitUntilNoPageIsRequired);
   if (isOnNotes) {
     // What takes long says so, and how far it has come.
     const isWorthWaiting = Promise.race([lists, waitUntilPageIsRequired()]);

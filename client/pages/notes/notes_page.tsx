@@ -81,6 +81,19 @@ export function NotesPage(): ReactElement {
   );
 }
 
+/** As many rows as most windows show. */
+const FIRST_ROWS = 40;
+
+/** So that the first rows, and those beside them in the sidebar, have their titles when they appear. */
+export async function readFirstTitles(notes: readonly NoteSummary[], idsInSidebar: readonly string[]): Promise<void> {
+  const collection = getZibCollection(currentKnowledgeBaseId());
+  const first = notes.filter(isListed).sort(byLastEdit).slice(0, FIRST_ROWS);
+  await Promise.all([
+    collection.findManyFromNumberIdsAsync(first.map(({ number_id }) => number_id)),
+    collection.findManyAsync(idsInSidebar.slice(0, FIRST_ROWS)),
+  ]);
+}
+
 /** Lines that were deleted in a document would come back unseen. */
 function hasDeletedDocument({ before, after }: RecordedWrite): boolean {
   const powerups = (before as ZibDocument | undefined)?.[ZibFieldKeys.APPLIED_POWERUPS];

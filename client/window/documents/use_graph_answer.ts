@@ -30,7 +30,7 @@ export function useGraphAnswer<T>(question: GraphQuestion<T>): T | undefined {
 }
 
 /** Asks ahead of the screen that will show it. */
-export function askGraph(question: GraphQuestion<any>): Promise<void> {
+export function askGraph<T>(question: GraphQuestion<T>): Promise<T> {
   return answersByQuestion.get(question).ask();
 }
 
@@ -43,7 +43,7 @@ class SharedAnswer<T> {
 
   constructor(private readonly question: GraphQuestion<T>) {}
 
-  async ask(): Promise<void> {
+  async ask(): Promise<T> {
     clearTimeout(this.timer);
     this.timer = undefined;
     // The graph loads with the notes.
@@ -51,7 +51,9 @@ class SharedAnswer<T> {
     const graph = getTinygraphForCurrentKB();
     await graph.waitUntilLoaded();
     try {
-      this.answer.set(await this.question.ask(graph));
+      const answer = await this.question.ask(graph);
+      this.answer.set(answer);
+      return answer;
     } catch (error) {
       // A list of the sidebar may be the first to read a damaged page of the database.
       if (error instanceof QueryRunError) setDatabaseError(error.message, error.dbName, error);
