@@ -5,6 +5,7 @@ import { askGraph } from "#client/window/documents/use_graph_answer.ts";
 import { paneControllers } from "#client/window/panes/pane_focus.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { documentSections } from "#client/window/sidebar/document_sections.ts";
+import { hadTodos } from "#client/window/sidebar/has_todos.ts";
 import { areListsRead, waitUntilNoPageIsRequired, waitUntilPageIsRequired } from "./routes/required/check_redirects.ts";
 
 /*
@@ -17,9 +18,9 @@ const LONGEST_WAIT_MS = { forAllNotes: 3000, forListBesideDocument: 200, forLine
 export async function firstScreenIsReady(editor: Promise<void>): Promise<void> {
   const notesPage = loadNotesPage();
   const isOnNotes = router.current().name === "Notes";
-  const sidebar = askGraph(documentSections);
-  const read = isOnNotes
-    ? Promise.all([notesPage, askGraph(noteSummaries), sidebar]).then(([page, notes, { documentIds }]) =>
+  const sidebar = Promise.all([askGraph(documentSections), askGraph(hadTodos)]);
+  const read: Promise<unknown> = isOnNotes
+    ? Promise.all([notesPage, askGraph(noteSummaries), sidebar]).then(([page, notes, [{ documentIds }]]) =>
         page.readFirstTitles(notes, documentIds),
       )
     : sidebar;

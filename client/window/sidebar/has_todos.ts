@@ -4,7 +4,7 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { type GraphQuestion, useGraphAnswer } from "../documents/use_graph_answer.ts";
 
 /** Whether there ever was a to-do. Who has none needs no way to them. */
-const hadTodos: GraphQuestion<boolean> = {
+export const hadTodos: GraphQuestion<boolean> = {
   delayMs: 300,
   ask: (graph) => graph.getBuiltinPowerupNumberForCode(BuiltInPowerupCode.Todo) !== undefined,
   isConcernedBy: ({ paths }, hadSome) =>
