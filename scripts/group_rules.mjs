@@ -1,4 +1,4 @@
-// Large rooms are divided into groups, which have an order as the rows have. What stands loose in a room belongs to none: it
+// Some rooms are divided into groups, which have an order as the rows have. What stands loose in a room belongs to none: it
 // may ask any group, but no group below one that it asks may ask it.
 import path from "node:path";
 import { importedFile } from "./code_files.mjs";
@@ -6,6 +6,7 @@ import { root } from "./prepare.mjs";
 
 /** From the ground up: a group imports from itself and from groups before it. */
 const groupsOfRooms = {
+  runtime: ["signals", "waiting", "values", "window"],
   learning: ["plan", "lessons", "quizzes", "reading", "plan_screens"],
   queue: ["goal", "practice", "schedules", "overview", "card_cache", "practice_screens"],
   window: [

@@ -1,5 +1,5 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
-import { waitOneTick } from "../waiting/sleep.ts";
 import { createEmitter } from "./emitter.ts";
 
 test("handlers run one after another; who joins during an emit runs in it, who leaves runs once more", async () => {
@@ -7,7 +7,7 @@ test("handlers run one after another; who joins during an emit runs in it, who l
   const log: string[] = [];
   let joined = false;
   emitter.on("saved", async (id) => {
-    await waitOneTick();
+    await sleep();
     log.push(`slow ${id}`);
     if (!joined) emitter.on("saved", (later) => log.push(`joined ${later}`));
     joined = true;

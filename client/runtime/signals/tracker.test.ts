@@ -1,7 +1,7 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { provide } from "#libs/shared/service.ts";
 import { failures } from "../needs.ts";
-import { waitOneTick } from "../waiting/sleep.ts";
 import { ReactiveVar } from "./reactive_var.ts";
 import { type Computation, Dependency, Tracker } from "./tracker.ts";
 
@@ -28,7 +28,7 @@ test("several changes of one task cause one rerun after it", async () => {
   b.set(2);
   b.set(3);
   expect(log).toEqual([2]);
-  await waitOneTick();
+  await sleep();
   expect(log).toEqual([2, 5]);
 });
 
@@ -176,8 +176,8 @@ test("afterFlush runs once, when everything has settled", async () => {
   autorun(() => log.push(value.get()));
   Tracker.afterFlush(() => log.push("settled"));
   value.set(2);
-  await waitOneTick();
+  await sleep();
   value.set(3);
-  await waitOneTick();
+  await sleep();
   expect(log).toEqual([1, 2, "settled", 3]);
 });

@@ -1,5 +1,5 @@
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
-import { ValueCell } from "#client/runtime/signals/value_cell.ts";
+import { ValueCell } from "#client/runtime/waiting/value_cell.ts";
 import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 
 export interface SqliteServerAddress {

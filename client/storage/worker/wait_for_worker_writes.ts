@@ -1,4 +1,4 @@
-import { ValueCell } from "#client/runtime/signals/value_cell.ts";
+import { ValueCell } from "#client/runtime/waiting/value_cell.ts";
 import { askUntilAnswered } from "./heavy_worker_client.ts";
 import { getWindowSyncModules } from "./window_sync_module.ts";
 

@@ -1,4 +1,4 @@
-import { ValueCell } from "#client/runtime/signals/value_cell.ts";
+import { ValueCell } from "#client/runtime/waiting/value_cell.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import type { MergedChanges } from "../documents/made_changes.ts";
 import { JobCategory } from "../jobs/job_categories.ts";

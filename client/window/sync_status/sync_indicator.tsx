@@ -1,8 +1,8 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { delayReactiveValue } from "#client/runtime/signals/delay_reactive_value.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { delayReactiveValue } from "#client/runtime/waiting/delay_reactive_value.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { knowledgeBaseLoadingState, type SyncStatus, syncStatusOf } from "#client/storage/sync/sync_status.ts";

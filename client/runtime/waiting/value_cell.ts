@@ -1,4 +1,4 @@
-import { Alarm } from "../waiting/alarm.ts";
+import { Alarm } from "./alarm.ts";
 
 /** A holder whose value can be waited for. */
 export class ValueCell<T> {

@@ -1,6 +1,6 @@
-import { NamedTimer } from "../waiting/named_timer.ts";
-import { ReactiveVar } from "./reactive_var.ts";
-import { Tracker } from "./tracker.ts";
+import { ReactiveVar } from "../signals/reactive_var.ts";
+import { Tracker } from "../signals/tracker.ts";
+import { NamedTimer } from "./named_timer.ts";
 
 /** A value that follows the source once that has stood still for the delay: short changes do not show in it. */
 export function delayReactiveValue<T>(source: { get(): T }, delayMs: number, name: string): ReactiveVar<T> {
