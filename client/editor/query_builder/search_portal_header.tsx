@@ -5,6 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { searchQueryToText } from "#client/search/query/query_text.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -32,11 +33,11 @@ let onOpened: (() => void) | undefined;
 
 /** Until one can type into it. */
 export function openBuilderOf(portalId: string): Promise<void> {
-  return new Promise((resolve) => {
+  const isOpen = new Promise<void>((resolve) => {
     onOpened = resolve;
-    setTimeout(resolve, LONGEST_OPENING_MS);
-    portalToBuild.set(portalId);
   });
+  portalToBuild.set(portalId);
+  return orAfter(LONGEST_OPENING_MS, isOpen);
 }
 
 interface SearchPortalHeaderProps {

@@ -163,6 +163,7 @@ export class InteractiveLearnLessonRun {
         const isInterrupted = error?.code === RUN_INTERRUPTED;
         if (isInterrupted && !this.hasContinued) {
           this.hasContinued = true;
+          // A new failure comes here too.
           connection.continueInterrupted("auto").catch(() => {});
         } else if (hasBegun)
           this.publish(lesson!, { status, error: getLessonErrorMessage(error), canContinue: isInterrupted });
