@@ -26,6 +26,19 @@ const groupsOfRooms = {
     "sidebar",
     "screen",
   ],
+  pages: [
+    "phone",
+    "account",
+    "landing",
+    "notes",
+    "todos",
+    "banners",
+    "clipper",
+    "assistant",
+    "debug_report",
+    "settings",
+  ],
+  start: ["feature_places", "routes"],
 };
 
 const ANY_IMPORT = /(?:\bfrom|\bimport|\bimport\()\s*"([.#][^"]+)"/g;

@@ -62,8 +62,7 @@ export function providePageServices(): void {
     PhoneFrame: async () => (await import("#client/pages/phone/phone_frame.tsx")).PhoneFrame,
     PinnedDocumentTodos: async () =>
       (await import("#client/pages/todos/pinned_document_todos.tsx")).PinnedDocumentTodos,
-    openNotifications: async () =>
-      (await import("#client/pages/notifications/notifications_popup.tsx")).openNotificationsPopup(),
+    openNotifications: async () => (await import("#client/pages/notifications_popup.tsx")).openNotificationsPopup(),
     openKnowledgeBaseSettings: async (knowledgeBase) =>
       (await import("#client/pages/settings/knowledge_base_settings.tsx")).openKnowledgeBaseSettings(knowledgeBase),
     makeSyncedKnowledgeBase: async (name) =>

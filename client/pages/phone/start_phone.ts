@@ -7,7 +7,7 @@ import { countSession, getSignificantHistory } from "#client/settings/usage/sign
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { folderQuestions } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
-import { maybeAskForNotifications } from "../notifications/push_permission.ts";
+import { maybeAskForNotifications } from "./push_permission.ts";
 import { runNativeBridgeCall } from "./shell/bridge_calls.ts";
 import { getPracticeReminderSettings, quickCaptureToTarget } from "./shell/calls_of_shell.ts";
 import { recordingBarAction } from "./shell/recording_bar.ts";

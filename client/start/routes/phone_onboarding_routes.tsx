@@ -87,6 +87,6 @@ async function turnOnReminders({ days, hour, minute }: StudyReminderSchedule): P
   await studyReminders.hour.set(hour, NOT_FOR_UNDO);
   await studyReminders.minute.set(minute, NOT_FOR_UNDO);
   await studyReminders.isOn.set(true, NOT_FOR_UNDO);
-  const { registerPushNotifications } = await import("#client/pages/notifications/push_permission.ts");
+  const { registerPushNotifications } = await import("#client/pages/phone/push_permission.ts");
   await registerPushNotifications({ displayMode: "none" });
 }

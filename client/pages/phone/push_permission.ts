@@ -2,7 +2,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { incrementRequestAlertCount, mayAskForNotifications } from "#client/settings/usage/significant_events.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { type PermissionAnswer, phoneShell } from "../phone/shell/shell.ts";
+import { type PermissionAnswer, phoneShell } from "./shell/shell.ts";
 
 /** "indeterminate": the person puts it off, or the phone has answered neither. */
 export type PermissionResult = "granted" | "denied" | "indeterminate";
