@@ -43,11 +43,11 @@ export class DatabaseCommands {
   }
 
   private async read(dbName: string, queries: QueryBatch) {
-    const file = this.databases.fileForOthers(dbName);
-    const result =
-      queries.type === "usual" && queries.aside && file !== undefined
-        ? await this.sideReads.run(file, queries.values)
-        : await this.databases.getDbRunner(dbName).runQueries(queries);
+    const aside = queries.type === "usual" && queries.aside ? queries.values : undefined;
+    const file = aside && this.databases.fileForOthers(dbName);
+    const result = file
+      ? await this.sideReads.run(file, aside)
+      : await this.databases.getDbRunner(dbName).runQueries(queries);
     return { result, performance: { blockTime: -1 } };
   }
 
