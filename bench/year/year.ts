@@ -48,6 +48,9 @@ export async function measureYear(run: BenchRun): Promise<Result[]> {
     PATH: `${folder}:${process.env.PATH}`,
   });
   page.setDefaultTimeout(120_000);
+  // Offered now and then after an exam was planned.
+  const offer = page.locator("[data-test=PractiseReminderDialog]");
+  await page.addLocatorHandler(offer, () => page.keyboard.press("Escape"));
   const others: Application[] = [];
   try {
     await importDeck(page);
