@@ -36,7 +36,7 @@ export async function measureCanvas(run: BenchRun): Promise<Result[]> {
     const opened = await page.evaluate(() => (globalThis as unknown as { firstStrokes: Promise<number> }).firstStrokes);
     await page.waitForTimeout(SETTLED_MS);
 
-    await application.startAgain();
+    await application.openWindow();
     const bare = (await application.windows(2))[1]!;
     // Not before its own page is there, which would take the place of this one.
     await bare.getByText("All notes", { exact: true }).first().waitFor();

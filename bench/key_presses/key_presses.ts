@@ -101,7 +101,7 @@ async function withBothEditors(
   const application = await Application.start({ env: { KESSARO_HOME: homeFolder } });
   try {
     const ours = await openEditor(await application.window(), ["Alt+Shift+ArrowDown", "Alt+Shift+ArrowUp"]);
-    await application.startAgain();
+    await application.openWindow();
     const [, second] = await application.windows(2);
     await second!.locator("main").waitFor();
     await second!.evaluate(await buildCodeMirror());
@@ -277,9 +277,11 @@ async function openEditor(page: Page, moveKeys: string[]): Promise<Editor> {
 }
 
 async function showInApplication(page: Page, knowledgeBaseId: string, { id, name }: LongDocument): Promise<void> {
+  // The first start reads every note, and until its screen is there the window still writes down its own address.
+  await page.locator("aside").first().waitFor({ timeout: 600_000 });
+  await page.waitForTimeout(REST_MS);
   await page.goto(new URL(`/d/${knowledgeBaseId}/${id}`, page.url()).href);
-  // The first start reads every note.
-  await page.locator(".outline-title", { hasText: name }).waitFor({ timeout: 600_000 });
+  await page.locator(".outline-title", { hasText: name }).waitFor();
   await page.locator(".outline-line").first().waitFor();
   await page.waitForTimeout(3 * REST_MS);
 }

@@ -99,7 +99,7 @@ export async function searchAsYouType(page: Page): Promise<number[]> {
 
 /** Another window changes every line of a document, again and again: the heavy worker has them to write and to index. */
 async function whileWriting<T>(application: Application, documentId: string, act: () => Promise<T>): Promise<T> {
-  await application.startAgain();
+  await application.openWindow();
   const writer = (await application.windows(2))[1]!;
   await writer.waitForFunction(() => "Zib" in globalThis);
   const rewriting = writer.evaluate(rewriteLines, documentId);

@@ -213,7 +213,7 @@ async function makeCourse(page: Page, name: string): Promise<void> {
 }
 
 async function writeInSecondWindow(application: Application, text: string): Promise<void> {
-  await application.startAgain();
+  await application.openWindow();
   const second = (await application.windows(2))[1]!;
   await second.waitForFunction(() => !("earlyKeys" in window));
   await second.keyboard.press("Control+n");
