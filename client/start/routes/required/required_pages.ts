@@ -52,26 +52,24 @@ export class RequiredPages {
 
   /** Resolves when the window shows what the user wanted to see. */
   async waitUntilNoneIsRequired(): Promise<void> {
-    await new Promise<void>((resolve) => {
-      Tracker.autorun((wait) => {
-        if (this.findRequired()) return;
-        wait.stop("over");
-        resolve();
-      }, "waitUntilNoPageIsRequired");
-    });
+    await this.waitUntil(() => !this.findRequired());
     this.showWhatIsDue();
   }
 
   /** Resolves when the window shows one of them. */
   async waitUntilOneIsRequired(): Promise<void> {
-    await new Promise<void>((resolve) => {
+    await this.waitUntil(() => !!this.findRequired());
+    this.check();
+  }
+
+  private waitUntil(isSo: () => boolean): Promise<void> {
+    return new Promise((resolve) => {
       Tracker.autorun((wait) => {
-        if (!this.findRequired()) return;
+        if (!isSo()) return;
         wait.stop("over");
         resolve();
-      }, "waitUntilPageIsRequired");
+      }, "waitUntilRequiredPagesChange");
     });
-    this.check();
   }
 
   private showWhatIsDue(): void {
