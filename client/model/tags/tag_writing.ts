@@ -4,6 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { groupsInSlices, TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import { toasts } from "../needs.ts";
 import { clearedSlots } from "../powerups/powerup_writing.ts";
 import { powerupOnlyProgrammaticTagging } from "../powerups/registry.ts";
@@ -127,6 +128,7 @@ async function addPlainTag(tag: ZibObject, zibs: readonly ZibObject[]): Promise<
   const tagged: ZibObject[] = [];
   for (const zib of zibs) if (await mayBeTagged(zib, tag, false, Number.POSITIVE_INFINITY)) tagged.push(zib);
   const set = { [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true };
+  for (const { _id } of tagged) zibChanges().emitZibChanged(_id);
   await getZibCollection(tag.owner).updateMany(tagged.map(({ _id }) => ({ _id, set })));
   for (const zib of tagged) {
     await zib.markTemplateInstanceAsChangedAfterCreation();

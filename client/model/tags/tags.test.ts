@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { GenerateCards } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { localStore } from "#client/storage/jobs/needs.ts";
+import { zibChanges } from "#client/storage/tinygraph/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { toasts } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
@@ -39,7 +40,13 @@ test("notes that get a tag together get all that one alone would", async () => {
   const notes = lines.map((line) => zib(line));
   const changed = vi.fn();
   const stop = propertiesChanged.addListener(({ zibId }) => changed(zibId));
-  for (const tag of ["plain", "asking"]) await zib(tag).addTypeChildren(notes);
+  const heardByPlugins = vi.spyOn(zibChanges(), "emitZibChanged");
+  for (const tag of ["plain", "asking"]) {
+    heardByPlugins.mockClear();
+    await zib(tag).addTypeChildren(notes);
+    expect(heardByPlugins.mock.calls.flat()).toEqual(expect.arrayContaining(idsOf(notes)!));
+  }
+  heardByPlugins.mockRestore();
   stop();
   expect(new Set(notes.map((note) => note.typeParentIds().join()))).toEqual(new Set(["plain,asking"]));
   expect(changed).toHaveBeenCalledTimes(2 * notes.length);
