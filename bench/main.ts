@@ -87,20 +87,22 @@ export async function main(words: string[]): Promise<number> {
   );
   const results = [...resultsByName.values()].flat();
   console.log(`${toTable(results)}\n\n${machine}`);
-  for (const [name, failure] of failures) console.error(`\n"${name}" could not be measured:`, failure);
-  return failures.size > 0 || results.some(isMissed) ? 1 : 0;
+  if (failures.length > 0) console.error(`\nNot measured: ${failures.join(", ")}`);
+  return failures.length > 0 || results.some(isMissed) ? 1 : 0;
 }
 
 async function measure(names: string[], run: BenchRun, onMeasured: (name: string, rows: Result[]) => void) {
   const resultsByName = new Map<string, Result[]>();
-  const failures = new Map<string, unknown>();
+  const failures: string[] = [];
   for (const name of names) {
     try {
       const rows = await measurements[name]!(run);
       resultsByName.set(name, rows);
       onMeasured(name, rows);
     } catch (error) {
-      failures.set(name, error);
+      failures.push(name);
+      // At once: the others may take an hour.
+      console.error(`bench: "${name}" could not be measured:`, error);
     }
     run.removeCopies();
   }

@@ -123,9 +123,13 @@ test.each(seeds)(
     expect(
       {
         withoutParent: rows.filter(({ parent }) => lost(parent)).map(({ _id, parent }) => [_id, parent]),
+        unreachable: rows.filter(({ _id }) => !(_id in seen[0]!.lines)).map(({ _id, parent }) => [_id, parent]),
         orphans: ids.has(name) ? texts.filter((text) => text?.includes("Orphan")) : [],
         deadReferences: rows.flatMap(({ _id, key }) =>
-          key.filter((item: any) => item._id && merged.has(item._id)).map((item: any) => [_id, item._id]),
+          key
+            // What one window removes and the other one merges keeps its name.
+            .filter((item: any) => item._id && merged.has(item._id) && !item.textOfDeletedZib)
+            .map((item: any) => [_id, item._id]),
         ),
         deadTags: rows.flatMap(({ _id, type_parents }) =>
           Object.entries<any>(type_parents ?? {})
@@ -141,6 +145,7 @@ test.each(seeds)(
       logs.map((log) => log.slice(-5).join("\n")).join("\n\n"),
     ).toEqual({
       withoutParent: [],
+      unreachable: [],
       orphans: [],
       deadReferences: [],
       deadTags: [],

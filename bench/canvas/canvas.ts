@@ -128,11 +128,12 @@ function watchForStrokes(): void {
   const startedAt = new Promise<number>((resolve) =>
     addEventListener("pointerdown", ({ timeStamp }) => resolve(timeStamp), { once: true, capture: true }),
   );
-  const isInkThere = () =>
-    [...document.querySelectorAll<HTMLCanvasElement>(".drawing-canvas .isolate canvas")].some(({ width }) => width > 0);
+  // The tiles of the ink. The sheet above them, for the stroke in progress, is there from the beginning, and has a class.
+  const isInkThere = () => !!document.querySelector(".drawing-canvas canvas:not([class])");
+  const isTooLate = (start: number) => performance.now() - start > 60_000;
   (globalThis as any).firstStrokes = startedAt.then(async (start) => {
     do await new Promise((resolve) => requestAnimationFrame(resolve));
-    while (!isInkThere());
+    while (!isInkThere() && !isTooLate(start));
     await new Promise((resolve) => setTimeout(resolve));
     return performance.now() - start;
   });

@@ -23,7 +23,7 @@ export async function measureGraphView(run: BenchRun): Promise<Result[]> {
     const page = await application.window();
     await openFirstLine(page, longDocuments[1].name);
     run.say(`the graph view of ${notes.toLocaleString("en")} notes`);
-    await application.startAgain();
+    await application.openWindow();
     const empty = (await application.windows(2))[1]!;
     // Else the application's page, still on its way, takes the place of the empty one.
     await empty.goto("about:blank");

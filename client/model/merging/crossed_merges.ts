@@ -19,8 +19,12 @@ const { KEY_REFERENCE, TAG, VALUE_REFERENCE, VALUE_TEXT_LINK } = LinkType;
 export async function settleCrossedMerges(
   collection: ClientCollection<ZibObject>,
   graph: TinyGraph,
-  { changed, whole }: TakenChanges,
+  { changed, whole, removed, before }: TakenChanges,
 ): Promise<{ _id: string; set: ChangeSet }[]> {
+  for (const document of removed) {
+    const mergedIds = [document, before.get(document._id) ?? {}].flatMap(mergedIdsIn);
+    for (const mergedId of mergedIds) lastSurvivorIds.set(mergedId, document._id);
+  }
   const lostIdsByNaming = new Map<string, Set<string>>();
   const note = (namingId: string, lostId: string) => {
     if (!collection.isStagedForDeletion(lostId) || collection.isStagedForDeletion(namingId)) return;
@@ -69,16 +73,20 @@ async function namesOf({ graph, zibIdToNumberIdMapper }: TinyGraph, mergedId: st
   return ids.filter((id) => id !== undefined);
 }
 
-/** It may have been merged itself since. */
+/** Where each went whose survivor is gone too. The graph only knows what those have taken in that are still there. */
+const lastSurvivorIds = new Map<string, string>();
+
+/** It may have been merged itself since. One that was removed still counts: it may come back from the trash. */
 async function findSurvivor(
   collection: ClientCollection<ZibObject>,
   graph: TinyGraph,
   lostId: string,
 ): Promise<string | undefined> {
-  let id = await graph.findZibThisWasMergedInto(lostId);
-  for (const met = new Set([lostId]); id && !met.has(id) && collection.isStagedForDeletion(id); ) {
+  const met = new Set<string>();
+  let id = lostId;
+  while (collection.isStagedForDeletion(id) && !met.has(id)) {
     met.add(id);
-    id = await graph.findZibThisWasMergedInto(id);
+    id = (await graph.findZibThisWasMergedInto(id)) ?? lastSurvivorIds.get(id) ?? id;
   }
-  return id && !collection.isStagedForDeletion(id) ? id : undefined;
+  return id === lostId ? undefined : id;
 }

@@ -74,6 +74,19 @@ test.each<[what: string, edit: Change, after: string]>([
   }
 });
 
+test("a line comes back to the document when two windows have removed what it stands in as parts of each other", async () => {
+  const worker = await openWorker(OUTLINE);
+  for (const [_id, parent] of [
+    ["a", "z"],
+    ["z", "a"],
+  ] as const) {
+    const [removed] = worker.removal(_id).removed!;
+    await worker.send({ removed: [{ ...removed!, [PARENT]: parent }] }, parent);
+  }
+  await worker.send(moveTo("x", "a"));
+  expect(worker.lines()).toBe("x\np\n p1\ny\n");
+});
+
 test("of two moves that put lines below each other the later one does not count", async () => {
   const worker = await openWorker(OUTLINE);
   await worker.send(moveTo("x", "y"));
@@ -125,4 +138,20 @@ test("whatever has crossed in one message is settled: texts, moves, lost places 
   await worker.send({ changed: [mine, ...moveTo("y", "x").changed!, ...moveTo("z", "p1").changed!, tagged] });
   expect(worker.lines()).toBe("a\nz\ny\n x\n");
   expect(worker.tagsOf("z")).toMatchObject({ low: { t: false }, tag: { t: true } });
+});
+
+test("a tag that was joined with others, one after the other, leads to the last one, also when that was removed since", async () => {
+  const worker = await openWorker({ ...OUTLINE, low: null, middle: null, high: null });
+  for (const [survivor, merged] of [
+    ["middle", "low"],
+    ["high", "middle"],
+  ] as const) {
+    const changed = [{ _id: survivor, set: { [`${MERGE_HISTORY}.${merged}.m`]: { d: 1 } } }];
+    await worker.send({ changed, ...worker.removal(merged) }, "other");
+  }
+  const tag = (_id: string): Change => ({ changed: [{ _id, set: { [`${TYPE_PARENT_DICT}.low.t`]: true } }] });
+  await worker.send(tag("x"));
+  await worker.send(worker.removal("high"), "other");
+  await worker.send(tag("y"));
+  for (const id of ["x", "y"]) expect(worker.tagsOf(id)).toMatchObject({ low: { t: false }, high: { t: true } });
 });

@@ -90,6 +90,7 @@ async function settleCrossedMoves(
   staysWithoutParent = async (_id: string) => true,
 ): Promise<Edit[]> {
   const { whole, changed, removed, before } = taken;
+  notePlaces(removed, before);
   const moved = changed.flatMap(({ _id, set }) => (PARENT in set && collection.findOneRaw(_id) ? _id : []));
   if (changed.length + whole.length + removed.length === 0) return [];
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
@@ -128,9 +129,9 @@ async function settleCrossedMoves(
   for (const { zibId, childIds } of joins) {
     const removed = await findRemoved(collection, zibId);
     // Now all other writes are held up, and it takes one to insert something.
-    const placeOf = (zib: ZibObject) => placeOfReturning(collection, zib);
+    const settle = (line: ZibObject) => settleReturning(collection, line);
     if (removed)
-      void import("./undone_joins.ts").then(({ undoJoin }) => undoJoin(collection, removed, childIds, placeOf));
+      void import("./undone_joins.ts").then(({ undoJoin }) => undoJoin(collection, removed, childIds, settle));
   }
   return edits.length > 0 ? edits : settleCrossedMerges(collection, graph, taken);
 }
@@ -175,13 +176,44 @@ function isBelowItself({ graph: { forest }, zibIdToNumberIdMapper }: TinyGraph, 
   return number !== undefined && forest.parent[forest.path(number)[0]!] === number;
 }
 
-/** Where a removed line belongs that comes back: its own place, or that of what it stood in. */
-async function placeOfReturning(collection: ZibStore, zib: ZibObject): Promise<ChangeSet> {
-  const parentId = zib[PARENT];
-  if (!parentId || !collection.isStagedForDeletion(parentId)) return {};
+/**
+ * What a removed line needs that comes back. It stands in its own place, or in that of what it stood in. What it names may have
+ * been merged meanwhile.
+ */
+async function settleReturning(collection: ZibStore, zib: ZibObject): Promise<ChangeSet> {
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
-  const [edit] = await inPlaceOf(collection, graph, parentId, [zib]);
-  return edit?.set ?? {};
+  const [names] = await settleCrossedMerges(collection, graph, {
+    ...{ clientId: "", whole: [zib], changed: [], removed: [], before: new Map() },
+  });
+  const parentId = zib[PARENT];
+  const isLost = parentId && collection.isStagedForDeletion(parentId);
+  const [place] = isLost ? await inPlaceOf(collection, graph, parentId, [zib]) : [];
+  return { ...names?.set, ...place?.set };
+}
+
+interface Place {
+  [PARENT]?: string;
+  [PARENT_FRACTIONAL_INDEX]?: string;
+}
+
+const MOST_PLACES = 10_000;
+/**
+ * Where those stood that were removed last. Their own documents say where the window that has removed them took them to be. Of
+ * two windows these may stand in each other.
+ */
+const lastPlaces = new Map<string, Place>();
+
+function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["before"]): void {
+  for (const { _id } of removed) {
+    const place = before.get(_id);
+    if (!place) continue;
+    const { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: key } = place as Place;
+    lastPlaces.set(_id, { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: key });
+  }
+  for (const id of lastPlaces.keys()) {
+    if (lastPlaces.size <= MOST_PLACES) break;
+    lastPlaces.delete(id);
+  }
 }
 
 /** Where the removed Zib stood, or what it stood in if that is gone too. */
@@ -191,11 +223,11 @@ async function inPlaceOf(
   lostId: string,
   lines: readonly ZibObject[],
 ): Promise<Edit[]> {
-  let lost = await findRemoved(collection, lostId);
-  const met = new Set<string>();
-  while (lost?.[PARENT] && collection.isStagedForDeletion(lost[PARENT]) && !met.has(lost._id)) {
-    met.add(lost._id);
-    lost = await findRemoved(collection, lost[PARENT]);
+  let lost = await placeOfRemoved(collection, lostId);
+  const met = new Set([lostId]);
+  while (lost?.[PARENT] && collection.isStagedForDeletion(lost[PARENT]) && !met.has(lost[PARENT])) {
+    met.add(lost[PARENT]);
+    lost = await placeOfRemoved(collection, lost[PARENT]);
   }
   const parentId = lost?.[PARENT];
   const parent = parentId && (await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(parentId));
@@ -207,7 +239,7 @@ async function inPlaceOf(
     return [];
   }
   const { forest } = graph.graph;
-  const lostKey: string = lost![PARENT_FRACTIONAL_INDEX] ?? FIRST_ORDER_KEY;
+  const lostKey = lost![PARENT_FRACTIONAL_INDEX] ?? FIRST_ORDER_KEY;
   const keysThere = forest.orderedChildren(parent).map((child) => forest.orderKeyOf(child) ?? FIRST_ORDER_KEY);
   const keys = keysBetween(
     lostKey,
@@ -218,6 +250,10 @@ async function inPlaceOf(
     compareOrderKeys(a.getDirectFractionalIndex(), b.getDirectFractionalIndex()),
   );
   return inOrder.map(({ _id }, i) => ({ _id, set: { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: keys[i] } }));
+}
+
+async function placeOfRemoved(collection: ZibStore, id: string): Promise<Place | undefined> {
+  return lastPlaces.get(id) ?? ((await findRemoved(collection, id)) as Place | undefined);
 }
 
 async function findRemoved(collection: ZibStore, id: string) {

@@ -17,16 +17,20 @@ export async function undoJoin(
   collection: ClientCollection<ZibObject>,
   removed: StoredDocument,
   childIds: readonly string[],
-  placeOf: (line: ZibObject) => Promise<ChangeSet>,
+  settle: (line: ZibObject) => Promise<ChangeSet>,
 ): Promise<void> {
   const { _id } = removed;
   await withLock(`undoJoin:${_id}`, async () => {
     if (await collection.findOneAsync(_id)) return;
     await writeGuarantee("undoJoin", async () => {
       const line = await collection.insert(withoutRemoval(removed), NOT_FOR_UNDO);
-      const place = await placeOf(line);
-      if (Object.keys(place).length > 0) await collection.update(_id, { $set: place }, NOT_FOR_UNDO);
-      for (const id of childIds) await collection.update(id, { $set: { [ZibFieldKeys.PARENT]: _id } }, NOT_FOR_UNDO);
+      const changes = await settle(line);
+      if (Object.keys(changes).length > 0) await collection.update(_id, { $set: changes }, NOT_FOR_UNDO);
+      for (const child of await collection.findManyAsync([...childIds])) {
+        // The line may have stood in the other one, too, and be back in what stood beside it.
+        if (await line.isDescendantOfAsync(child)) continue;
+        await collection.update(child._id, { $set: { [ZibFieldKeys.PARENT]: _id } }, NOT_FOR_UNDO);
+      }
     });
   });
 }
