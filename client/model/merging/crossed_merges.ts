@@ -21,10 +21,6 @@ export async function settleCrossedMerges(
   graph: TinyGraph,
   { changed, whole, removed, before }: TakenChanges,
 ): Promise<{ _id: string; set: ChangeSet }[]> {
-  for (const document of removed) {
-    const mergedIds = [document, before.get(document._id) ?? {}].flatMap(mergedIdsIn);
-    for (const mergedId of mergedIds) lastSurvivorIds.set(mergedId, document._id);
-  }
   const lostIdsByNaming = new Map<string, Set<string>>();
   const note = (namingId: string, lostId: string) => {
     if (!collection.isStagedForDeletion(lostId) || collection.isStagedForDeletion(namingId)) return;
@@ -36,7 +32,15 @@ export async function settleCrossedMerges(
     const document = collection.findOneRaw(_id);
     for (const id of document ? getZibOutgoingLinkedIds(document) : []) note(_id, id);
   }
-  for (const mergedId of changed.flatMap(({ set }) => mergedIdsIn(set))) {
+  const histories: { _id: string; set: ChangeSet }[] = [
+    ...changed,
+    ...removed.map((document) => ({ _id: document._id, set: document })),
+    ...removed.map(({ _id }) => ({ _id, set: before.get(_id) ?? {} })),
+  ];
+  for (const { _id, set } of histories.filter((each) => !collection.findOneRaw(each._id))) {
+    for (const mergedId of mergedIdsIn(set)) lastSurvivorIds.set(mergedId, _id);
+  }
+  for (const mergedId of new Set(histories.flatMap(({ set }) => mergedIdsIn(set)))) {
     for (const namingId of await namesOf(graph, mergedId)) note(namingId, mergedId);
   }
   const edits = [...lostIdsByNaming].map(async ([_id, lostIds]) => {
