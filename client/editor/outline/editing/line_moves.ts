@@ -106,8 +106,9 @@ export class LineMoves {
     const parent = nodes[0].parentNode;
     const outer = parent?.parentNode;
     if (!parent || !outer || !this.leadsOut(nodes)) return;
-    const isAnswer = ({ zibId, portalId }: EditorTreeNode) => notes.look(zibId, portalId).isCardItem === true;
-    if (nodes.some(isAnswer) || outer.childrenNodes.some(isAnswer)) notes.answersOutdented();
+    const look = ({ zibId, portalId }: EditorTreeNode) => notes.look(zibId, portalId);
+    // Not by a look at each line there: they may be thousands.
+    if (look(outer).isAnsweredBelow || nodes.some((node) => look(node).isCardItem)) notes.answersOutdented();
     const last = nodes.at(-1)!;
     const following = parent.childrenNodes.slice(last.nodePositionAmongstSiblings + 1);
     const behind = parent.nodePositionAmongstSiblings + 1;
@@ -116,7 +117,7 @@ export class LineMoves {
       return;
     }
     // A list ends there, unless the line that held it is of the same kind. To-dos with words stay what they are.
-    const isTodo = ({ zibId, portalId }: EditorTreeNode) => notes.look(zibId, portalId).todo !== undefined;
+    const isTodo = (node: EditorTreeNode) => look(node).todo !== undefined;
     const numbered = notes.isNumbered(parent.zibId) ? [] : nodes.filter(({ zibId }) => notes.isNumbered(zibId));
     const todos = isTodo(parent) ? [] : nodes.filter((node) => texts.isEmpty(node.zibId) && isTodo(node));
     const idsOf = (lines: readonly EditorTreeNode[]) => lines.map(({ zibId }) => zibId);
