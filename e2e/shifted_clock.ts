@@ -29,7 +29,7 @@ export async function setClockAhead(page: Page, milliseconds: number): Promise<v
 }
 
 /** The application reads the time through a class that forwards to whatever stands in the place of `Date`. */
-function shiftClock(offset: number): void {
+export function shiftClock(offset: number): void {
   const scope = globalThis as unknown as { Date: DateConstructor; platformDate?: DateConstructor };
   scope.platformDate ??= scope.Date;
   const PlatformDate = scope.platformDate;

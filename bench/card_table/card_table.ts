@@ -23,7 +23,9 @@ export async function measureCardTable(run: BenchRun): Promise<Result[]> {
     await page.locator('[data-test="Card Row"]').first().waitFor();
     run.say(`the table of the cards of ${run.notes.toLocaleString("en")} notes`);
     // Without its document the filter leaves all cards.
-    const all = await page.evaluate(timePress, '[data-test="Document Filter"]');
+    await page.locator('[data-test="Document Filter"]').click();
+    await page.getByRole("list", { name: "Chosen" }).getByRole("button").waitFor();
+    const all = await page.evaluate(timePress, "[aria-label=Chosen] button");
     const sorted: number[] = [];
     for (let i = 0; i < TIMES; i++) sorted.push(await page.evaluate(timePress, '[data-test="Sort by due"]'));
     const cards = Number(await page.locator("table[aria-rowcount]").getAttribute("aria-rowcount"));
