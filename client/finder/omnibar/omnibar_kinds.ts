@@ -84,6 +84,7 @@ export function emptyTexts(
 ): { title: string; description?: string } {
   if (parentContextId && !hasQuery) return { title: translate("No children") };
   if (kind !== "add-documents-to-exam-deck") {
+    if (!hasQuery && kind !== "remove-tag") return { title: translate("Type to search") };
     return { title: translate("No results"), description: hasQuery ? translate("Try a different search.") : undefined };
   }
   return hasQuery
