@@ -19,7 +19,7 @@ const { KEY_REFERENCE, TAG, VALUE_REFERENCE, VALUE_TEXT_LINK } = LinkType;
 export async function settleCrossedMerges(
   collection: ClientCollection<ZibObject>,
   graph: TinyGraph,
-  { changed, whole, removed, before }: TakenChanges,
+  taken: TakenChanges,
 ): Promise<{ _id: string; set: ChangeSet }[]> {
   const lostIdsByNaming = new Map<string, Set<string>>();
   const note = (namingId: string, lostId: string) => {
@@ -28,19 +28,12 @@ export async function settleCrossedMerges(
     if (lostIds) lostIds.add(lostId);
     else lostIdsByNaming.set(namingId, new Set([lostId]));
   };
-  for (const { _id } of [...changed, ...whole]) {
+  for (const { _id } of [...taken.changed, ...taken.whole]) {
     const document = collection.findOneRaw(_id);
     for (const id of document ? getZibOutgoingLinkedIds(document) : []) note(_id, id);
   }
-  const histories: { _id: string; set: ChangeSet }[] = [
-    ...changed,
-    ...removed.map((document) => ({ _id: document._id, set: document })),
-    ...removed.map(({ _id }) => ({ _id, set: before.get(_id) ?? {} })),
-  ];
-  for (const { _id, set } of histories.filter((each) => !collection.findOneRaw(each._id))) {
-    for (const mergedId of mergedIdsIn(set)) lastSurvivorIds.set(mergedId, _id);
-  }
-  for (const mergedId of new Set(histories.flatMap(({ set }) => mergedIdsIn(set)))) {
+  for (const { survivorId, mergedId } of mergesIn(taken)) {
+    if (!collection.findOneRaw(survivorId)) lastSurvivorIds.set(mergedId, survivorId);
     for (const namingId of await namesOf(graph, mergedId)) note(namingId, mergedId);
   }
   const edits = [...lostIdsByNaming].map(async ([_id, lostIds]) => {
@@ -61,6 +54,19 @@ export async function settleCrossedMerges(
     return { _id, set };
   });
   return (await Promise.all(edits)).filter(({ set }) => Object.keys(set).length > 0);
+}
+
+/** Also those that are known of survivors which are removed now. */
+function mergesIn({ changed, removed, before }: TakenChanges): { survivorId: string; mergedId: string }[] {
+  const histories = [
+    ...changed.map(({ _id, set }) => ({ _id, history: set })),
+    ...removed.flatMap((document) =>
+      [document, before.get(document._id) ?? {}].map((history) => ({ _id: document._id, history })),
+    ),
+  ];
+  return histories.flatMap(({ _id, history }) =>
+    mergedIdsIn(history).map((mergedId) => ({ survivorId: _id, mergedId })),
+  );
 }
 
 async function namesOf({ graph, zibIdToNumberIdMapper }: TinyGraph, mergedId: string): Promise<string[]> {
