@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { IndexProgress } from "#client/editor/menus/index_progress.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -6,7 +7,6 @@ import { heavyWorkerFunctions } from "#client/storage/worker/heavy_worker_functi
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { IndexProgress } from "./omnibar/index_progress.tsx";
 
 /** For somebody who misses a note in the results that is there. */
 export function ReloadSearchCache(): ReactElement {
@@ -34,7 +34,7 @@ export function ReloadSearchCache(): ReactElement {
       >
         {translate("It can be prepared again from all of your notes. You can go on working meanwhile.")}
       </EmptyState>
-      <IndexProgress />
+      <IndexProgress className="mt-3 px-1" />
     </div>
   );
 }

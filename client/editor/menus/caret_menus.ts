@@ -53,6 +53,7 @@ function noteMenu(
   const searchOptions = { knowledgeBaseId, addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
   return new SearchMenu({
     label: translate("Notes"),
+    isOfNotes: true,
     lookup,
     search: new LookupSession<SearchHit>(
       (query) =>

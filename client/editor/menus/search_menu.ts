@@ -15,6 +15,7 @@ export type Choice<Hit> = (typed: Lookup, found: Promise<Hit | undefined>, known
 
 interface SearchMenuOptions<Hit extends { text: string }> {
   label: string;
+  isOfNotes?: boolean;
   lookup: InlineLookup;
   search: LookupSession<Hit>;
   toSuggestion(hit: Hit): Suggestion;
@@ -89,9 +90,10 @@ export class SearchMenu<Hit extends { text: string }> implements LookupPopup {
       hideAtCaret();
       return;
     }
-    const { label, lookup, toSuggestion } = this.options;
+    const { label, isOfNotes, lookup, toSuggestion } = this.options;
     const content = createElement(HitList, {
       label,
+      isOfNotes,
       suggestions: hits.map(toSuggestion),
       activeIndex: this.activeIndex,
       onActivate: (index: number) => this.activate(index),

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactElement, useEffect, useId, useMemo, useRef, useState } from "react";
+import { IndexProgress } from "#client/editor/menus/index_progress.tsx";
 import { whenRecentWritingCanBeFound } from "#client/editor/menus/recent_writing.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
@@ -10,7 +11,6 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { moveActiveIndex, SuggestionList } from "#client/ui/popups/suggestion_list.tsx";
 import { suggestionOf } from "./entry_suggestion.tsx";
-import { IndexProgress } from "./index_progress.tsx";
 import { choose, type OpeningOptions } from "./omnibar_choices.ts";
 import { findEntries, type OmnibarEntry } from "./omnibar_entries.ts";
 import { OmnibarFooter } from "./omnibar_footer.tsx";
@@ -130,7 +130,7 @@ export function Omnibar({
         onKeyDown={onKeyDown}
       />
       <OmnibarZibList zibIds={request.zibIds ?? scopeIds} className="mt-2 px-1" />
-      <IndexProgress />
+      <IndexProgress className="mt-3 px-1" />
       <div
         className="zq__search_omnibar--results -mx-1.5 mt-2 min-h-0 flex-1 overflow-y-auto text-ui"
         data-answered={answered}

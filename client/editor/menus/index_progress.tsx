@@ -5,7 +5,7 @@ import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 
 /** After an import, or when the index is built anew: what is missing in the results may only be late. */
-export function IndexProgress(): ReactElement | null {
+export function IndexProgress({ className }: { className: string }): ReactElement | null {
   const progress = useReactive(
     () => (TabSyncedSession.searchLoading.get() ? (TabSyncedSession.searchLoadingProgress.get() ?? 0) : undefined),
     [],
@@ -14,7 +14,7 @@ export function IndexProgress(): ReactElement | null {
   if (progress === undefined) return null;
   const text = translate("Search is being prepared. Some notes can't be found yet.");
   return (
-    <div role="status" className="mt-3 px-1 text-sm zq-clr-content-secondary">
+    <div role="status" className={`text-sm zq-clr-content-secondary ${className}`}>
       {text}
       <ProgressBar percentage={progress * 100} aria-label={text} className="mt-1.5" />
     </div>
