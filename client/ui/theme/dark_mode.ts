@@ -1,10 +1,20 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { readLocalStorage } from "#libs/shared/local_storage.ts";
 import { useReactive } from "../hooks/use_reactive.ts";
 
 export type Theme = "light" | "dark" | "system";
 
-const theme = new ReactiveVar<Theme>("system", Object.is, "theme");
+/** What the page's first script has shown stays until the settings have loaded: another theme would flash between them. */
+function themeOfLastStart(): Theme {
+  try {
+    return JSON.parse(readLocalStorage("theme")!) ?? "system";
+  } catch {
+    return "system";
+  }
+}
+
+const theme = new ReactiveVar<Theme>(themeOfLastStart(), Object.is, "theme");
 const isSystemDark = new ReactiveVar<boolean>(false, Object.is, "isSystemDark");
 
 /** Shows the light theme while it is set, whatever the user's theme: for printing. */
