@@ -3,11 +3,11 @@ import type { Page } from "playwright-core";
 export const DAY_MS = 86_400_000;
 
 /**
- * Lets a window believe that it is some days later, or earlier. Its clock runs on, and its timers are not touched.
- * The page is loaded anew, as after a start on that day.
+ * Lets a window believe that it is some days later, or earlier, and those that open after it. Their clocks run on, and their
+ * timers are not touched. The page is loaded anew, as after a start on that day.
  */
 export async function moveToDay(page: Page, days: number): Promise<void> {
-  await page.addInitScript(shiftClock, days * DAY_MS);
+  await page.context().addInitScript(shiftClock, days * DAY_MS);
   await page.reload();
 }
 
@@ -29,7 +29,7 @@ export async function setClockAhead(page: Page, milliseconds: number): Promise<v
 }
 
 /** The application reads the time through a class that forwards to whatever stands in the place of `Date`. */
-export function shiftClock(offset: number): void {
+function shiftClock(offset: number): void {
   const scope = globalThis as unknown as { Date: DateConstructor; platformDate?: DateConstructor };
   scope.platformDate ??= scope.Date;
   const PlatformDate = scope.platformDate;

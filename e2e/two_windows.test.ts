@@ -126,10 +126,7 @@ test.each(seeds)(
         unreachable: rows.filter(({ _id }) => !(_id in seen[0]!.lines)).map(({ _id, parent }) => [_id, parent]),
         orphans: ids.has(name) ? texts.filter((text) => text?.includes("Orphan")) : [],
         deadReferences: rows.flatMap(({ _id, key }) =>
-          key
-            // What one window removes and the other one merges keeps its name.
-            .filter((item: any) => item._id && merged.has(item._id) && !item.textOfDeletedZib)
-            .map((item: any) => [_id, item._id]),
+          key.filter((item: any) => item._id && merged.has(item._id)).map((item: any) => [_id, item._id]),
         ),
         deadTags: rows.flatMap(({ _id, type_parents }) =>
           Object.entries<any>(type_parents ?? {})

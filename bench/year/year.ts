@@ -7,7 +7,7 @@ import { startSignedInApplication } from "../../e2e/backend/signed_in_applicatio
 import { TestBackend } from "../../e2e/backend/test_backend.ts";
 import { recorderOf, withMicrophone } from "../../e2e/microphone.ts";
 import { press } from "../../e2e/press.ts";
-import { DAY_MS, setClockAhead, shiftClock } from "../../e2e/shifted_clock.ts";
+import { DAY_MS, moveToDay, setClockAhead } from "../../e2e/shifted_clock.ts";
 import { storedColumn } from "../../e2e/stored_notes.ts";
 import { writtenPdf } from "../../e2e/written_pdf.ts";
 import type { BenchRun } from "../bench_run.ts";
@@ -100,8 +100,7 @@ const { now } = Date;
 /** All windows, their workers and the server, which runs in this process, believe in one time. */
 async function moveOn(page: Page, days: number): Promise<void> {
   Date.now = () => now() + days * DAY_MS;
-  await page.context().addInitScript(shiftClock, days * DAY_MS);
-  await page.reload();
+  await moveToDay(page, days);
   await setClockAhead(page, days * DAY_MS);
 }
 

@@ -1,7 +1,7 @@
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
-import type { ChangeSet, TakenChanges } from "#client/storage/documents/made_changes.ts";
+import { type ChangeSet, nothingTaken, type TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
@@ -182,9 +182,7 @@ function isBelowItself({ graph: { forest }, zibIdToNumberIdMapper }: TinyGraph, 
  */
 async function settleReturning(collection: ZibStore, zib: ZibObject): Promise<ChangeSet> {
   const graph = (await collection.getTinyGraphLinker())!.tinyGraph;
-  const [names] = await settleCrossedMerges(collection, graph, {
-    ...{ clientId: "", whole: [zib], changed: [], removed: [], before: new Map() },
-  });
+  const [names] = await settleCrossedMerges(collection, graph, { ...nothingTaken(), whole: [zib] });
   const parentId = zib[PARENT];
   const isLost = parentId && collection.isStagedForDeletion(parentId);
   const [place] = isLost ? await inPlaceOf(collection, graph, parentId, [zib]) : [];

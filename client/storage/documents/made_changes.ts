@@ -37,6 +37,14 @@ export interface TakenChanges extends Pick<MadeChanges, "clientId" | "whole" | "
   before: Map<string, ChangeSet>;
 }
 
+export const nothingTaken = (): TakenChanges => ({
+  clientId: "",
+  whole: [],
+  changed: [],
+  removed: [],
+  before: new Map(),
+});
+
 /** What the heavy worker tells all windows, the one that made the changes too: how things stand after merging. */
 export interface MergedChanges {
   knowledgeBaseId: KnowledgeBaseId;

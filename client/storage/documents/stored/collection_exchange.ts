@@ -19,6 +19,7 @@ import {
   type ChangeSet,
   type MadeChanges,
   type MergedChanges,
+  nothingTaken,
   SET_IN_REMOVED,
   type TakenChanges,
 } from "../made_changes.ts";
@@ -322,8 +323,6 @@ export class CollectionExchange {
     }
   }
 }
-
-const nothingTaken = (): TakenChanges => ({ clientId: "", whole: [], changed: [], removed: [], before: new Map() });
 
 function withoutTimes(document: StoredDocument): StoredDocument {
   return { ...document, [Y_LAST_LOCAL_TIME]: 0, [P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER]: 0 };
