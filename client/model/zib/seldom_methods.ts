@@ -1,4 +1,4 @@
-/** Families that no key press and no first screen needs. `zib_methods.ts` announces their methods. */
+/** Families that no first screen needs: they load right behind it. `zib_methods.ts` announces their methods. */
 import "../decks/deck_cards.ts";
 import "../decks/learning_state.ts";
 import "../lines/columns.ts";
@@ -13,6 +13,7 @@ import "../payloads/drawing_saves.ts";
 import "../payloads/inline_sounds.ts";
 import "../payloads/learning_content.ts";
 import "../portals/portal_making.ts";
+import "../powerups/powerup_writing.ts";
 import "../properties/property_writing.ts";
 import "../references/export_closure.ts";
 import "../removal/removal.ts";

@@ -34,7 +34,6 @@ import "../portals/portal_context.ts";
 import "../portals/portal_items.ts";
 import "../portals/portal_writing.ts";
 import "../powerups/powerup_reading.ts";
-import "../powerups/powerup_writing.ts";
 import "../properties/missing_properties.ts";
 import "../properties/property_reading.ts";
 import "../properties/slots.ts";
@@ -61,6 +60,7 @@ announceZibMethods(
     "_innerSetDrawingItemsDirectly",
     "addEmbeddedSearch",
     "addOrReplaceInlineAudio",
+    "addPowerupByCode",
     "addTypeChildren",
     "addTypeParent",
     "allCardIdsInDeck",
@@ -69,6 +69,7 @@ announceZibMethods(
     "cardsThatWillBecomeDueInAnHourCount",
     "changeLearningContent",
     "changePortalType",
+    "checkDeletePowerupPropertyAndAssociatedPowerup",
     "childrenZibsWithKeyAsync",
     "clearDrawingTrash",
     "clearOldDrawingTrash",
@@ -110,6 +111,7 @@ announceZibMethods(
     "practicedTodayCounts",
     "pullSiblingsBelowUnderneathOnCollapse",
     "remove",
+    "removePowerupByCode",
     "removeTypeParent",
     "removeUsedAsTagPowerupIfNoTypeChildren",
     "replaceInPlaceWithPortal",
@@ -118,10 +120,16 @@ announceZibMethods(
     "setDrawingItems__RUNS_IN_WORKER__",
     "setExtraDrawingInfo",
     "setParentMove",
+    "setPluginPowerupUserVisibleProperty",
+    "setPowerupDict",
+    "setPowerupProperty",
+    "setPowerupPropertyAsEnum",
+    "setPowerupPropertyAsId",
     "setSlotValue",
     "setZibTypeAndCardDirectionForSlotInstance",
     "siblingZibsWithMatchingKey",
     "sortChildren",
+    "togglePowerup",
     "updateThisInstanceToMatchTemplate",
   ],
   () => import("./seldom_methods.ts"),
