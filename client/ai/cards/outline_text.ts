@@ -1,5 +1,5 @@
-import { sharedName, sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { sharedName, sharedText } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";

@@ -1,5 +1,6 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
-import { findSharedNote, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";

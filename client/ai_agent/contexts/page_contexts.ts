@@ -1,10 +1,5 @@
-import {
-  findSharedNote,
-  idTag,
-  readSharedOutline,
-  sharedLine,
-  sharedName,
-} from "#client/editor/note_views/shared_notes.ts";
+import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";

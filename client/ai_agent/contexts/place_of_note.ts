@@ -1,4 +1,5 @@
-import { idTag, isShared, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 

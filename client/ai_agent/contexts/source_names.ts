@@ -1,4 +1,5 @@
-import { idTag, isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { idTag } from "#client/editor/note_views/shared_notes.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 

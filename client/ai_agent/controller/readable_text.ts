@@ -1,5 +1,5 @@
 import { stripRememberAndConceptTags } from "#client/ai_calls/replies/tagged_sections.ts";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import type { AgentConversation } from "./agent_conversation.ts";
 
 const reference = /<zib(?:[-_]pin)?>\s*\$?(\d+)\s*<\/zib(?:[-_]pin)?>/gi;

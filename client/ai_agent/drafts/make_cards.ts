@@ -1,8 +1,8 @@
 import type { CardSection } from "#client/ai/cards/card_run.ts";
 import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { findSharedNote, sharedLine, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { addressesIn } from "../controller/url_sources.ts";
 import { isOneLine, readyLines } from "../drafts/write_card.ts";

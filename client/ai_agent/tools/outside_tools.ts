@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { linesToText } from "#client/editor/clipboard/copied_lines.ts";
 import { htmlToLineTree } from "#client/editor/clipboard/html/html_lines.ts";
-import { findSharedNote, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedName } from "#client/model/zib/shared_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";

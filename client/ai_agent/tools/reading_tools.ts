@@ -1,16 +1,10 @@
 import { z } from "zod";
 import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
-import {
-  findSharedNote,
-  idTag,
-  isShared,
-  readSharedOutline,
-  sharedLine,
-  sharedName,
-} from "#client/editor/note_views/shared_notes.ts";
+import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { getOrCreateDailyDocument, today } from "#client/model/daily/daily_documents.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { singletonKey } from "#client/model/zib/derived_fields.ts";
+import { findSharedNote, isShared, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import { findZibsBySingletonKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { findSharedNote, readSharedOutline, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { screensWithActions } from "#client/ui/registries/screen_actions.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { convertImageToText } from "#client/ai/cards/read_image.ts";
-import { findSharedNote, isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { findSharedNote, isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";

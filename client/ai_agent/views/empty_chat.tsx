@@ -1,5 +1,5 @@
 import { type ReactElement, useRef, useState } from "react";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";

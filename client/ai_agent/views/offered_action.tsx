@@ -1,5 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { findSharedNote } from "#client/editor/note_views/shared_notes.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";

@@ -1,6 +1,5 @@
 import { z } from "zod";
 import type { ArticleVersion } from "#client/cards/article_cards.ts";
-import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import {
   isBuiltInPowerupCode,
@@ -8,6 +7,7 @@ import {
   powerupSlotDefinitions,
   powerupSlotKey,
 } from "#client/model/powerups/registry.ts";
+import { textToPublish } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -93,7 +93,7 @@ export async function notesToPublish(root: ZibObject): Promise<Entries[]> {
     text?.map((item): RichTextItem => {
       const [id] = namedNoteOf(item);
       // Others can't open it: they get its name, unless it is private.
-      if (id && !ids.has(id)) return sharedText(root, [item]);
+      if (id && !ids.has(id)) return textToPublish(root, [item]);
       return withPublicAddress(item);
     });
   return notes.map((note) => {

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { ensureStudyPlan } from "#client/learning/plan/pipeline/plan_runs.ts";
 import { learnPdfPageGetSectionsInOrder } from "#client/learning/plan/state/plan_sections.ts";
+import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -21,7 +21,7 @@ export async function outlineToShare(file: ZibObject) {
     .join(" ")
     .split(/\s+/).length;
   return {
-    title: sharedName(file).trim() || translate("Untitled document"),
+    title: nameToPublish(file).trim() || translate("Untitled document"),
     totalWordCount,
     sections: sections.map(contentOf),
   };

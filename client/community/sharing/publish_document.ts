@@ -1,5 +1,5 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
@@ -33,7 +33,7 @@ export async function publishFolderOrDocument(
   void recordUsage("PublishArticle");
   await flushAllTextCaches();
   const zib = await notesToPublish(document);
-  const title = sharedName(document).trim() || translate("Untitled document");
+  const title = nameToPublish(document).trim() || translate("Untitled document");
   const ownSchool = publishingLevel === PublishingLevel.PUBLIC ? SignInStore.get()?.user.institutionId : undefined;
   const place = { publishingLevel, institutionId: institutionId ?? ownSchool };
   const articleId = await publishVersion({ ...place, zibId: document._id, title, zib });

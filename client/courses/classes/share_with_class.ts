@@ -2,7 +2,8 @@ import { z } from "zod";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
-import { confirmNoPrivateChildren, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
+import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -151,7 +152,7 @@ async function checkBeforeSharing(
   }
   // Its own earlier version bears the same title.
   if (isFile || sharedAs) return undefined;
-  const title = sharedName(zib).trim() || translate("Untitled document");
+  const title = nameToPublish(zib).trim() || translate("Untitled document");
   try {
     if (!(await findClassItemByTitle(classRecord._id, title))) return undefined;
   } catch (error) {
@@ -186,7 +187,7 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
 /** So that others find its summary, cards and questions ready. Nobody waits for it. */
 function primeStudyContent(zib: ZibObject, articleId: string, sourceMarkdown: string | null): void {
   if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.LearnPDF))) return;
-  primeArticle(articleId, { articleTitle: sharedName(zib), sourceMarkdown }).catch((error) =>
+  primeArticle(articleId, { articleTitle: nameToPublish(zib), sourceMarkdown }).catch((error) =>
     console.error("[SharedStudyPrimer] Failed to start shared article study primer", articleId, error),
   );
 }

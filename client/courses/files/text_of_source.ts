@@ -1,6 +1,6 @@
-import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
+import { textToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { courseTools } from "../needs.ts";
@@ -27,7 +27,7 @@ async function linesOf(zib: ZibObject): Promise<string[]> {
   const below = await Promise.all(
     children.map(async (child) => {
       await loadReferencedZibs(child.getText(), child.owner);
-      return [sharedText(child, child.getText()), ...(await linesOf(child))];
+      return [textToPublish(child, child.getText()), ...(await linesOf(child))];
     }),
   );
   return below.flat();

@@ -2,16 +2,11 @@ import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_wr
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
-import {
-  findSharedNote,
-  idTag,
-  isShared,
-  readSharedOutline,
-  sharedName,
-} from "#client/editor/note_views/shared_notes.ts";
+import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { findSharedNote, isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";

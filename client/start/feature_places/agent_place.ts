@@ -8,9 +8,9 @@ import {
 } from "#client/ai_agent/open_chat.ts";
 import { speechSettings } from "#client/audio/speech/speech_settings.ts";
 import { learningSession } from "#client/courses/session/session_store.ts";
-import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
 import { openExamSetup } from "#client/exams/provide_exams.ts";
 import { sourceOnScreen, sourceReading } from "#client/learning/needs.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { tutorChat } from "#client/queue/practice/needs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";

@@ -1,6 +1,6 @@
 import type { CourseText } from "#client/ai_agent/needs.ts";
 import { loadCourseItems } from "#client/courses/record/course_items.ts";
-import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
 /** A course for the tutor's model, without what is private in it. */

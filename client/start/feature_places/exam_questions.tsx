@@ -1,9 +1,9 @@
 import { textOfSource } from "#client/courses/files/text_of_source.ts";
 import type { ExamPlan } from "#client/courses/needs.ts";
-import { sharedText } from "#client/editor/note_views/shared_notes.ts";
 import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
 import { stylesOfAnyText } from "#client/learning/quizzes/writing/quiz_options.ts";
+import { sharedText } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

@@ -1,4 +1,4 @@
-import { sharedText } from "#client/editor/note_views/shared_notes.ts";
+import { sharedText } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type LearnPdfSection, notBegun } from "#client/records/learning_source.ts";

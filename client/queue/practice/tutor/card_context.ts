@@ -1,4 +1,4 @@
-import { isShared, sharedName } from "#client/editor/note_views/shared_notes.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
 import { ancestorsOf, hiddenAncestorOf } from "../card/card_hierarchy.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";

@@ -1,5 +1,5 @@
-import { hidesPrivate, isShared } from "#client/editor/note_views/shared_notes.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { hidesPrivate, isShared } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type GradeWord, gradeOf, grades } from "#client/records/grades.ts";
 import type { GradeName } from "#client/records/repetition_scores.ts";

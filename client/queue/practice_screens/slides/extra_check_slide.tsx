@@ -1,5 +1,5 @@
 import { type ReactElement, useState } from "react";
-import { isShared } from "#client/editor/note_views/shared_notes.ts";
+import { isShared } from "#client/model/zib/shared_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, CloseIcon } from "#client/ui/icons/icons.ts";

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { isShared, sharedName, sharedText } from "#client/editor/note_views/shared_notes.ts";
+import { isShared, sharedName, sharedText } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
