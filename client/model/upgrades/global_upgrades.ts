@@ -73,10 +73,13 @@ import {
 } from "./tags_and_templates.ts";
 import type { GlobalUpgrade } from "./upgrade_step.ts";
 
-/** Steps that nobody needs any more. They only hold their numbers. 84 does what 45, 63 and 71 did. */
+/**
+ * Steps that nobody needs any more. They only hold their numbers. 84 does what 45, 63 and 71 did, and 129 what 128 did: many
+ * knowledge bases say that they have had that one, and have not.
+ */
 const retired = [
   22, 23, 24, 31, 35, 36, 39, 40, 42, 43, 45, 51, 52, 53, 55, 56, 61, 63, 64, 65, 66, 68, 69, 70, 71, 72, 73, 77, 78,
-  89, 90, 100, 102, 103, 104,
+  89, 90, 100, 102, 103, 104, 127, 128,
 ];
 
 const steps: Record<number, GlobalUpgrade> = {
@@ -161,8 +164,7 @@ const steps: Record<number, GlobalUpgrade> = {
   },
   125: { name: "flagZibsOfNotYetLearnedCards", action: flagZibsOfNotYetLearnedCards },
   126: { name: "examLearningPlan", action: inCards("examLearningPlan") },
-  127: { name: "comparePicturesByAddress", action: recomputeDerivedFields },
-  128: { name: "cardsOfClozesInCells", action: inCards("checkCards") },
+  129: { name: "cardsOfClozesInCells", action: inCards("checkCards") },
 };
 
 for (const number of retired) steps[number] = { name: "retired", action: async () => {} };

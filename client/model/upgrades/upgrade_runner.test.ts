@@ -11,7 +11,7 @@ afterAll(async () => {
   await server.stop();
 });
 
-test("steps run once each, a failed one again at the next start, and none for notes of this version", async () => {
+test("steps run once each, a failed one again at the next start, and only newer ones for notes of an earlier version", async () => {
   const { createZib, flush } = await openModel(server);
   const { UserDataStore } = await import("#client/settings/user_data_store.ts");
   const { runUpgradeMigration } = await import("./upgrade_runner.ts");
@@ -25,20 +25,25 @@ test("steps run once each, a failed one again at the next start, and none for no
       ran.push(number);
     },
   });
-  const upgrades = new Map([19, 20, 49, 128].map((number) => [number, step(number)]));
+  const upgrades = new Map([19, 20, 49, 129].map((number) => [number, step(number)]));
   const start = async (owner: string) => {
     await runUpgradeMigration(owner, upgrades);
     const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner });
-    return [19, 20, 49, 128].filter(isDone);
+    return [19, 20, 49, 129].filter(isDone);
   };
 
   await createZib("userA", { v: 4 });
   await flush();
   expect(await start("userA")).toEqual([19]);
   fails = false;
-  expect(await start("userA")).toEqual([19, 20, 49, 128]);
-  expect(await start("other")).toEqual([128]);
-  expect(ran).toEqual([19, 20, 49, 128]);
+  expect(await start("userA")).toEqual([19, 20, 49, 129]);
+  expect(await start("other")).toEqual([129]);
+  expect(ran).toEqual([19, 20, 49, 129]);
+
+  // A version that knew no newer step made this one.
+  await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(true, { owner: "made earlier" });
+  expect(await start("made earlier")).toEqual([129]);
+  expect(ran).toEqual([19, 20, 49, 129, 129]);
 });
 
 test("the newest step is the one that says that all are done", async () => {

@@ -9,7 +9,9 @@ import { RECORD_VERSION } from "../zib/new_zib.ts";
 import { type GlobalUpgrade, linksToName } from "./upgrade_step.ts";
 
 /** The number of the newest step. A knowledge base that has it stored needs none of them. */
-export const GLOBAL_UPGRADE_VERSION = 128;
+export const GLOBAL_UPGRADE_VERSION = 129;
+/** The newest step of the first version that marked new knowledge bases with its newest step alone. */
+const FIRST_MARK = 126;
 /** Below that of the first step. Stored once the steps have begun: by then the records may look like new ones. */
 const BEGUN = 18;
 
@@ -58,28 +60,49 @@ async function runMissingIfOlder(
     await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: knowledgeBaseId, strictFirstSignup: true });
     await getZibCollection(knowledgeBaseId).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
     if (isDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId)) return;
-    if (!isDone(BEGUN, knowledgeBaseId) && !(await holdsOlderRecords(knowledgeBaseId))) {
-      await markDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId);
-      return;
+    const madeBy = versionThatMade(knowledgeBaseId);
+    if (!madeBy) {
+      if (!isDone(BEGUN, knowledgeBaseId) && !(await holdsOlderRecords(knowledgeBaseId))) {
+        await markDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId);
+        return;
+      }
+      await markDone(BEGUN, knowledgeBaseId);
     }
-    await markDone(BEGUN, knowledgeBaseId);
-    await runMissing(knowledgeBaseId, upgrades ?? (await import("./global_upgrades.ts")).globalUpgrades);
+    const steps = upgrades ?? (await import("./global_upgrades.ts")).globalUpgrades;
+    await runMissing(knowledgeBaseId, madeBy, steps);
   } catch (error) {
     console.error(`The upgrades of ${knowledgeBaseId} go on at the next start`, error);
   }
 }
 
-async function runMissing(knowledgeBaseId: string, upgrades: ReadonlyMap<number, GlobalUpgrade>): Promise<void> {
+/** A knowledge base that was new for an earlier version needs only the steps that came later. 0 for one that is older. */
+function versionThatMade(knowledgeBaseId: string): number {
+  if (isDone(BEGUN, knowledgeBaseId)) return 0;
+  for (let version = GLOBAL_UPGRADE_VERSION; version >= FIRST_MARK; version--) {
+    if (isDone(version, knowledgeBaseId)) return version;
+  }
+  return 0;
+}
+
+async function runMissing(
+  knowledgeBaseId: string,
+  madeBy: number,
+  upgrades: ReadonlyMap<number, GlobalUpgrade>,
+): Promise<void> {
+  if (!madeBy) await changePowerupFormat(knowledgeBaseId);
+  for (const [version, { action }] of upgrades) {
+    if (version <= madeBy || isDone(version, knowledgeBaseId)) continue;
+    await action({ knowledgeBaseId });
+    await markDone(version, knowledgeBaseId);
+  }
+}
+
+async function changePowerupFormat(knowledgeBaseId: string): Promise<void> {
   const { runMay2026CriticalPowerupMigrationOnDeviceIfNeeded } = await import("./powerup_format.ts");
   try {
     await runMay2026CriticalPowerupMigrationOnDeviceIfNeeded({ knowledgeBaseId });
   } catch (error) {
     console.error("may2026 critical migration at startup failed", error);
-  }
-  for (const [version, { action }] of upgrades) {
-    if (isDone(version, knowledgeBaseId)) continue;
-    await action({ knowledgeBaseId });
-    await markDone(version, knowledgeBaseId);
   }
 }
 
