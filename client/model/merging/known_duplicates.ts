@@ -1,6 +1,9 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichTextItem } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isBuiltInPowerupCode, powerupDontAllowMergingInstances } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { duplicateKeyStringFor } from "../zib/derived_fields.ts";
 import { dependOnFields, findZibsByFieldInMemory } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
@@ -14,19 +17,49 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends KnownDuplicates {}
 }
 
-const { DUPLICATE_KEY_STRING } = ZibFieldKeys;
+const { DUPLICATE_KEY_STRING, KEY } = ZibFieldKeys;
+const { Calendar, Todo } = BuiltInPowerupCode;
+/** The same is bought, paid or taught again on another day. */
+const momentSlots = [
+  ...(["DueDate", "DueTime", "StartDate", "StartTime"] as const).map((name) => [Todo, PowerupSlotCodes.Todo[name]]),
+  ...(["StartDate", "StartTime"] as const).map((name) => [Calendar, PowerupSlotCodes.Calendar[name]]),
+] as [string, string][];
 
 defineZibMethods<KnownDuplicates>(
   {},
   {
     hasSiblingZibsWithMatchingKey() {
-      dependOnFields(this, DUPLICATE_KEY_STRING);
+      dependOnFields(this, DUPLICATE_KEY_STRING, KEY);
       const text = this[DUPLICATE_KEY_STRING];
       if (!text || RichTextStore.empty(this.key) || isUnmergeableByTags(this)) return false;
-      return findZibsByFieldInMemory(this.owner, DUPLICATE_KEY_STRING, text).length > 1;
+      return twinsAmong(this, findZibsByFieldInMemory(this.owner, DUPLICATE_KEY_STRING, text)).length > 0;
     },
   },
 );
+
+/**
+ * The others of these that can become one with the Zib. They were found by their stored names, and those tell too little: older
+ * ones know pictures by their titles alone, and none knows what is drawn on a picture, or the day of a to-do.
+ */
+export function twinsAmong(zib: ZibObject, sameName: readonly ZibObject[]): ZibObject[] {
+  const others = sameName.filter(({ _id }) => _id !== zib._id);
+  if (others.length === 0) return [];
+  const own = differencesOf(zib);
+  return others.filter((other) => differencesOf(other) === own);
+}
+
+function differencesOf(zib: ZibObject): string {
+  const name = duplicateKeyStringFor(zib.key, undefined)?.toLowerCase();
+  const moment = momentSlots.map(([code, slot]) => zib.getPowerupProperty(code, slot) || "");
+  return JSON.stringify([name, moment, RichTextStore.getZibIdsFromRichText(zib.key), zib.key?.flatMap(drawnOn)]);
+}
+
+/** What stands in the text itself. All else that was drawn lies on Zibs which the text names. */
+function drawnOn(item: RichTextItem): unknown[] {
+  if (RichTextStore.isRichTextDrawingItem(item)) return [...(item.drawing?.items ?? []), ...(item.state?.items ?? [])];
+  if (!RichTextStore.isRichTextImageItem(item)) return [];
+  return [...(item.blocks ?? []), ...(item.drawing?.items ?? []), ...(item.drawingData?.items ?? [])];
+}
 
 /** Kinds of Zibs whose instances stand for something that cannot be two in one, such as a file. */
 export function isUnmergeableByTags(zib: ZibObject): boolean {

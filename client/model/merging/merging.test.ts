@@ -6,7 +6,6 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { mergeDialogs } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
-import { duplicateKeyStringFor } from "../zib/derived_fields.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 
 const to = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
@@ -51,10 +50,38 @@ test("everything that hangs on the merged ones passes to the survivor", async ()
   expect(zib("a").zibIdsMergedIntoThis()).toEqual(["b", "c"]);
 });
 
-test("two pictures of one name are no duplicates, and the same one twice is", () => {
-  const picture = (url: string) => [{ i: RichTextElementKind.IMAGE, title: "image.png", url }];
-  const compared = ["a.png", "b.png", "a.png"].map((url) => duplicateKeyStringFor(picture(url), "doc"));
-  expect([compared[0] === compared[1], compared[0] === compared[2]]).toEqual([false, true]);
+const picture = (url: string, fields = {}) => ({ i: RichTextElementKind.IMAGE, title: "image.png", url, ...fields });
+const slot = (v: string) => ({ v: { v: [v], s: v } });
+const on = (day: string) => ({ powerup_slots: { t_s: slot("Unfinished"), t_dd: slot(day) } });
+test.each([
+  ["the same words", {}, {}, true],
+  ["one picture", { key: [picture("a.png")] }, { key: [picture("a.png")] }, true],
+  ["two pictures of one name", { key: [picture("a.png")] }, { key: [picture("b.png")] }, false],
+  [
+    "a picture that was covered later",
+    { key: [picture("a.png")] },
+    { key: [picture("a.png", { drawingData: { items: [{ _id: "cover", type: "rect" }] } })] },
+    false,
+  ],
+  ["to-dos of two days", on("2027-02-01"), on("2027-03-01"), false],
+  ["to-dos of one day", on("2027-02-01"), on("2027-02-01"), true],
+])("which of two lines count as duplicates: %s", async (_, a, b, expected) => {
+  // The name as an earlier version has stored it.
+  const named = { key: ["same"], dup_key: "doc.image.png" };
+  const zib = await openOutline(OUTLINE, { a: { ...named, ...a }, b: { ...named, ...b } });
+  expect([zib("a"), zib("b")].map((each) => each.hasSiblingZibsWithMatchingKey())).toEqual([expected, expected]);
+});
+
+test("who merges to-dos by hand keeps the state and the day of the first", async () => {
+  const zib = await openOutline(OUTLINE);
+  const set = async (id: string, slots: Record<string, string>) => {
+    for (const [code, text] of Object.entries(slots)) await zib(id).setPowerupPropertyAsEnum("t", code, text);
+  };
+  await set("a", { s: "Unfinished", dd: "2027-03-01" });
+  await set("b", { s: "Finished", dd: "2027-02-01", dt: "10:00", r: "Monthly", sd: "2027-01-20", st: "08:00", p: "1" });
+  await zib("a").merge(zib("b"));
+  const held = ["s", "dd", "dt", "r", "sd", "st", "p"].map((code) => zib("a").getPowerupProperty("t", code));
+  expect(held).toEqual(["Unfinished", "2027-03-01", undefined, undefined, "2027-01-20", "08:00", "1"]);
 });
 
 test("a merge that is refused or given up leaves everything as it was", async () => {

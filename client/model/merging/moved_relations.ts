@@ -1,4 +1,4 @@
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
@@ -24,7 +24,7 @@ const {
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
 } = ZibFieldKeys;
-const { MultiLineCard, Sources } = BuiltInPowerupCode;
+const { Calendar, MultiLineCard, Sources, Todo } = BuiltInPowerupCode;
 
 /** With what their slots hold. A slot that was cleared takes nothing away from the survivor. */
 export async function movePowerups(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
@@ -35,15 +35,40 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
     const codes = [...zib.getAppliedPowerupCodes(), ...ofPlugins].filter(
       (code) => code !== Sources && moves(code, zib, survivor),
     );
+    const slots = Object.entries(zib[POWERUP_SLOTS] ?? {}).flatMap(([slotKey, entry]) => {
+      const code = codes.find((each) => isStoredSlotKeyOfPowerup(each, slotKey));
+      const slot = code && slotKey.slice(code.length + 1);
+      return slot && entry?.v?.v && !isPlanned(survivor, code, slot) ? [{ code, slot, ...entry.v }] : [];
+    });
     for (const code of codes) {
       if (!survivor.hasPowerup(code)) await survivor.addPowerupByCode(code);
     }
-    const slots = Object.entries(zib[POWERUP_SLOTS] ?? {});
-    for (const [slotKey, entry] of slots) {
-      const code = codes.find((each) => isStoredSlotKeyOfPowerup(each, slotKey));
-      if (!code || !entry?.v?.v) continue;
-      await survivor.setPowerupProperty(code, slotKey.slice(code.length + 1), entry.v.v, {}, entry.v.s);
-    }
+    for (const { code, slot, v, s } of slots) await survivor.setPowerupProperty(code, slot, v, {}, s);
+  }
+}
+
+/** To-dos and events keep their state and their days. A time, and how often it repeats, means nothing on another day. */
+function isPlanned(survivor: ZibObject, code: string, slot: string): boolean {
+  const has = (...slots: string[]) => slots.some((each) => survivor.getPowerupProperty(code, each));
+  if (code === Calendar) return has(PowerupSlotCodes.Calendar.StartDate);
+  if (code !== Todo) return false;
+  const codes = PowerupSlotCodes.Todo;
+  switch (slot) {
+    case codes.Status:
+      return survivor.hasPowerup(Todo);
+    case codes.DueTime:
+    case codes.DueDuration:
+    case codes.DueTimeZone:
+      return has(codes.DueDate);
+    case codes.StartTime:
+    case codes.StartDuration:
+    case codes.StartTimeZone:
+      return has(codes.StartDate);
+    case codes.Recurrence:
+    case codes.RecurrenceRule:
+      return has(codes.DueDate, codes.StartDate);
+    default:
+      return has(slot);
   }
 }
 
