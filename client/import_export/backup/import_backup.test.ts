@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { zipOf } from "../anki/test_packages.ts";
@@ -235,4 +236,25 @@ test("the sound of recordings is among the files of a backup", async () => {
     .ReactiveStore.everyRawDoc()
     .find(({ _id }) => _id === recording._id)!;
   expect([...new Set(soundFilesOf(stored))]).toEqual(names);
+});
+
+test("styles of somebody else change nothing, whichever page they stand on and whatever they repeat", async () => {
+  const { CustomCSS, Todo } = BuiltInPowerupCode;
+  const daily = { [`${Todo}_${PowerupSlotCodes.Todo.Recurrence}`]: { v: { v: ["Daily"], s: "Daily" } } };
+  const [page, second, here] = ["p", "q", "r"].map(idOf) as [string, string, string];
+  const styles = (letters: string, parents: string[]) =>
+    parents.map((parent, at) => note(idOf(letters[at]!), { parent, powerup_slots: daily }));
+  const pages = [note(page, { rcrt: CustomCSS }), note(second, { rcrt: CustomCSS })];
+  await backups.mergeBackup(await backupOf({ zib: [...pages, ...styles("st", [page, second])] }), owner);
+  const { findExistingZibForPowerup } = await import("#client/model/powerups/powerup_zibs.ts");
+  const own = (await findExistingZibForPowerup(CustomCSS, owner))!;
+  await backups.mergeBackup(await backupOf({ zib: styles("uv", [own._id, here]) }), owner);
+  const { findZibsByField } = await import("#client/model/zib/zib_lookup.ts");
+  const { taskOfZib } = await import("#client/model/todos/tasks.ts");
+  const stateOf = async (letter: string) => {
+    const [line] = await findZibsByField(owner, ZibFieldKeys.SRC_ZIB_ID, idOf(letter));
+    return [line!.getTodoStatus(), taskOfZib(line!).recurrence];
+  };
+  const states = await Promise.all([..."stuv"].map(stateOf));
+  expect(states).toEqual([...Array(3).fill(["Finished", "None"]), [undefined, "Daily"]]);
 });

@@ -3,6 +3,7 @@ import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { toasts } from "#client/model/needs.ts";
 import { findExistingZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
+import { setTaskRecurrence } from "#client/model/todos/tasks.ts";
 import { upgradeZib } from "#client/model/upgrades/powerup_format.ts";
 import { isOfOlderVersion } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -45,6 +46,7 @@ export interface BackupImportResult {
   plugins?: string[];
 }
 
+const { CustomCSS } = BuiltInPowerupCode;
 const { PARENT, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
 const GROUP = 1000;
 /** The stored key of the setting that names it. */
@@ -129,13 +131,15 @@ async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () =
     let done = 0;
     const older: string[] = [];
     const styles: string[] = [];
-    const stylePage = notes.find(({ rcrt }) => rcrt === BuiltInPowerupCode.CustomCSS)?._id;
+    const pagesOfStyles = notes.flatMap(({ _id, rcrt }) => (rcrt === CustomCSS ? ids.get(_id)! : []));
+    const ownStyles = await findExistingZibForPowerup(CustomCSS, knowledgeBaseId);
+    const stylePages = new Set(ownStyles ? [ownStyles._id, ...pagesOfStyles] : pagesOfStyles);
     for await (const batch of backup.documents("zib.json")) {
       const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
       const schedulerIdOf = (id: string) => plan.idsHere.get(id);
       const made = fresh.map((note) => translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source }));
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
-      if (stylePage) styles.push(...fresh.flatMap(({ _id, parent }) => (parent === stylePage ? ids.get(_id)! : [])));
+      styles.push(...made.flatMap(({ _id, parent }) => (parent && stylePages.has(parent) ? _id : [])));
       await writer.add({ notes: made });
       done += batch.length;
       setImportProgress("writing", done / notes.length);
@@ -305,7 +309,10 @@ async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Pr
 /** Somebody else's styles are kept beside one's own, and change nothing until they are wanted. */
 async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<void> {
   for (const style of await getZibCollection(knowledgeBaseId).findManyAsync(styles)) {
-    if (!style.isEmpty()) await style.setTodoStatus("Finished");
+    if (style.isEmpty()) continue;
+    // A to-do that repeats would be open again a moment later.
+    await setTaskRecurrence(style, "None", undefined);
+    await style.setTodoStatus("Finished");
   }
 }
 
