@@ -37,9 +37,9 @@ export function prepareField(field: string): PreparedField {
   return { html: withClozeMarkers(html), media };
 }
 
-/** Small and raised, beside the words that they belong to. */
+/** Small and raised, beside the words that they belong to. Looked for at the starts of words only: a picture may be one long word. */
 export const withRaisedReadings = (field: string): string =>
-  field.replaceAll("&nbsp;", " ").replace(/ ?([^ >[\]]+)\[(?!sound:)([^\]]+)\]/g, "$1<sup>$2</sup>");
+  field.replaceAll("&nbsp;", " ").replace(/ ?(?<![^ >[\]])([^ >[\]]+)\[(?!sound:)([^\]]+)\]/g, "$1<sup>$2</sup>");
 
 function withUsualFormulas(field: string): string {
   return field

@@ -24,6 +24,11 @@ test("readings stand small beside their words", () => {
   );
 });
 
+test("a picture within the text with readings holds nothing up", () => {
+  const picture = `<img src="data:image/png;base64,${"a".repeat(200_000)}">`;
+  expect(withRaisedReadings(`${picture}本[ほん]`)).toBe(`${picture}本<sup>ほん</sup>`);
+});
+
 test("a number is the answer where no other field has words", () => {
   const type = typeOf("{{Front}}", "{{Order}}{{Picture}}", ["Front", "Order", "Picture"]);
   const plan = planNote(
