@@ -258,3 +258,35 @@ test("styles of somebody else change nothing, whichever page they stand on and w
   const states = await Promise.all([..."stuv"].map(stateOf));
   expect(states).toEqual([...Array(3).fill(["Finished", "None"]), [undefined, "Daily"]]);
 });
+
+test("beside another knowledge base, what the account has for all of them stays", async () => {
+  const { provide } = await import("#libs/shared/service.ts");
+  const { knowledgeBaseLists } = await import("#client/storage/needs.ts");
+  const { getSettingsCollection } = await import("#client/storage/documents/settings_stores.ts");
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const { currentlyInstalled, pluginData } = UserDataStore.installedPlugins;
+  const settings = getSettingsCollection("Sync") as unknown as ClientCollection;
+  const exam = (zibId: string, of?: string) => ({ zibId, owner: of });
+  const storedAs = (wanted: string) => settings.findAllNonReactive().find(({ key }) => key === wanted)?.value;
+  const records = [owner, "userB"].map((_id) => ({ _id, name: "", type: "a" as const }));
+  const user_data = [
+    { _id: idOf("g"), key: "upcomingExams", value: [exam(country, "userC"), exam(city)] },
+    { _id: idOf("i"), key: "installedPluginsInstalled", value: {} },
+  ];
+  const backup = await backupOf({ zib: [note(country)], user_data });
+  for (const known of [records, records.slice(0, 1)]) {
+    provide(knowledgeBaseLists, { synced: () => [], local: () => known as never });
+    for (const { _id } of settings.findAllNonReactive()) await settings.remove(_id);
+    await settings.insert({ key: "upcomingExams", value: [exam("old", owner), exam("b", "userB"), exam("c")] });
+    for (const key of ["plugin|p|k", "leechThreshold"]) await settings.insert({ key, value: 7 });
+    await currentlyInstalled.set({ p: { v: true } });
+    await pluginData.set({ p: { v: { baseUrl: "https://p/" } } });
+    await backups.replaceWithBackup(backup, owner);
+    expect(storedAs("upcomingExams")).toEqual([exam("b", "userB"), exam("c"), exam(country, owner)]);
+    const isShared = known.length > 1;
+    const kept = [storedAs("plugin|p|k"), storedAs("leechThreshold"), currentlyInstalled.getNonReactive()];
+    expect(kept).toEqual([7, isShared ? 7 : undefined, isShared ? { p: { v: true } } : {}]);
+    await model.flush();
+  }
+  provide(knowledgeBaseLists, { synced: () => [], local: () => [] });
+});

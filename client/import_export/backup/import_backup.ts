@@ -20,7 +20,6 @@ import { getSettingsCollection } from "#client/storage/documents/settings_stores
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { stopImports } from "../writing/import_sessions.ts";
 import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_writer.ts";
 import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
@@ -28,6 +27,7 @@ import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { ReadableRecords } from "./readable_records.ts";
 import { withoutRightsOfPlugins } from "./restored_plugins.ts";
+import { hasOtherKnowledgeBases, restoreSettings, restoreSettingsOfAccount } from "./restored_settings.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
 import { removeUnpackedDatabase } from "./unpacked_database.ts";
 
@@ -51,8 +51,6 @@ const { PARENT, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
 const GROUP = 1000;
 /** The stored key of the setting that names it. */
 const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
-/** The account's list of knowledge bases is about this computer. */
-const OWN_LIST = "knowledgeBases";
 
 interface Contents {
   notes: Pick<ZibDocument, "_id" | "srcZibId" | "rcrt" | "singleton_key">[];
@@ -195,7 +193,8 @@ async function replace(
   const { notes, firstDocument } = await readContents(backup);
   const ids = new Set(notes.map(({ _id }) => _id));
   const { settings: ofAccount, plugins } = await withoutRightsOfPlugins(
-    (await backup.allDocuments("user_data.json")).filter(({ key }) => key !== OWN_LIST),
+    await backup.allDocuments("user_data.json"),
+    await hasOtherKnowledgeBases(knowledgeBaseId),
   );
   const ofKnowledgeBase = await backup.allDocuments("knowledge_base_data.json");
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
@@ -224,8 +223,8 @@ async function replace(
   };
   const restoreAllSettings = async () => {
     try {
-      await restoreSettings(getSettingsCollection("Sync") as ClientCollection, ofAccount);
-      await restoreSettings(getSettingsCollection("SyncKB", knowledgeBaseId) as ClientCollection, ofKnowledgeBase);
+      await restoreSettingsOfAccount(ofAccount, knowledgeBaseId, ids);
+      await restoreSettings(getSettingsCollection("SyncKB", knowledgeBaseId), ofKnowledgeBase);
     } catch (error) {
       // The notes are stored: the import has not failed.
       console.error("Settings of a backup were not restored", error);
@@ -319,20 +318,4 @@ async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<void>
 /** Their numbers and times of storing are those of another database. */
 function withoutBookkeeping<D extends StoredDocument>({ owner, x, y, o, p, s, z, ...document }: D): StoredDocument {
   return document as unknown as StoredDocument;
-}
-
-/** Those that the backup doesn't name are at their defaults again. A backup of one document has none at all. */
-async function restoreSettings(collection: ClientCollection, documents: readonly StoredDocument[]): Promise<void> {
-  if (documents.length === 0) return;
-  await collection.waitUntilReactiveStoreLoaded();
-  const keys = new Set([OWN_LIST, ...documents.map(({ key }) => key)]);
-  await writeGuarantee("restoreSettings", { pauseUndoRedo: true }, async () => {
-    for (const { key, value } of documents) {
-      const own = collection.findOne({ key }, { useIndex: "key" }) as StoredDocument | undefined;
-      if (own) await collection.update(own._id, { $set: { value }, key });
-      else await collection.insert({ key, value });
-    }
-    const others = collection.findAllNonReactive().filter(({ key }) => !keys.has(key));
-    for (const { _id } of others) await collection.remove(_id);
-  });
 }

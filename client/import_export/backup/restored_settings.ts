@@ -1,0 +1,64 @@
+import type { UpcomingExam } from "#client/cards/exams/exam_dates.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
+import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
+import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
+import { getSettingsCollection } from "#client/storage/documents/settings_stores.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { knowledgeBaseLists } from "#client/storage/needs.ts";
+
+/** The account's list of knowledge bases is about this computer. */
+const OWN_LIST = "knowledgeBases";
+/** What they have stored is in no list, and may be worth more than any setting. */
+const isOfPlugin = (key: string) => key.startsWith("plugin|") || key.startsWith("pluginSetting.");
+
+/** All of them share the settings of the account. */
+export async function hasOtherKnowledgeBases(knowledgeBaseId: string): Promise<boolean> {
+  await UserDataStoreUtils.waitUntilLoaded({ stores: ["Local", "Sync"] });
+  const { synced, local } = knowledgeBaseLists();
+  return [...accountKnowledgeBases(), ...synced(), ...local()].some(({ _id }) => _id !== knowledgeBaseId);
+}
+
+/** `notes`: the ids of those that the backup has brought to this knowledge base. */
+export async function restoreSettingsOfAccount(
+  documents: readonly StoredDocument[],
+  knowledgeBaseId: string,
+  notes: ReadonlySet<string>,
+): Promise<void> {
+  const isShared = await hasOtherKnowledgeBases(knowledgeBaseId);
+  const { upcomingExams } = coreUserSettings;
+  const restored = documents.flatMap((setting) => {
+    if (setting.key === OWN_LIST) return [];
+    if (setting.key !== upcomingExams.keyInDb) return setting;
+    const ofBackup = ((setting.value ?? []) as UpcomingExam[]).filter(({ zibId }) => notes.has(zibId));
+    const ofOthers = (upcomingExams.getNonReactive() as UpcomingExam[]).filter(({ owner, zibId }) =>
+      owner ? owner !== knowledgeBaseId : !notes.has(zibId),
+    );
+    return { ...setting, value: [...ofOthers, ...ofBackup.map((exam) => ({ ...exam, owner: knowledgeBaseId }))] };
+  });
+  const mayRemove = (key: string) => !isShared && key !== OWN_LIST && !isOfPlugin(key);
+  await restoreSettings(getSettingsCollection("Sync"), restored, mayRemove);
+}
+
+/** Those that the backup doesn't name are at their defaults again. A backup of one document has none at all. */
+export async function restoreSettings(
+  settings: DocumentCollection,
+  documents: readonly StoredDocument[],
+  mayRemove: (key: string) => boolean = () => true,
+): Promise<void> {
+  if (documents.length === 0) return;
+  const collection = settings as ClientCollection;
+  await collection.waitUntilReactiveStoreLoaded();
+  const keys = new Set(documents.map(({ key }) => key));
+  await writeGuarantee("restoreSettings", { pauseUndoRedo: true }, async () => {
+    for (const { key, value } of documents) {
+      const own = collection.findOne({ key }, { useIndex: "key" }) as StoredDocument | undefined;
+      if (own) await collection.update(own._id, { $set: { value }, key });
+      else await collection.insert({ key, value });
+    }
+    const others = collection.findAllNonReactive().filter(({ key }) => !keys.has(key) && mayRemove(key));
+    for (const { _id } of others) await collection.remove(_id);
+  });
+}
