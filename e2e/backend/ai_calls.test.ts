@@ -37,7 +37,7 @@ function hurry(): void {
   vi.spyOn(globalThis, "setTimeout").mockImplementation(sooner as typeof setTimeout);
 }
 
-const prompt = { promptName: "grade_answer", promptVersion: 1, args: { question: "?" }, about: [] };
+const prompt = { promptName: "grade_answer", promptVersion: 1, args: { question: "?" }, about: "no note" as const };
 
 test("a prompt's text grows, and comes whole with what the backend tells of it", async () => {
   backend.reply("grade_answer", "The nucleus holds\nthe DNA. ");
@@ -101,7 +101,7 @@ test("small calls of one prompt go together, and one that goes wrong takes none 
   });
   const ask = (concept: string) =>
     queueBulkAiCall({
-      ...{ promptName: "standardize_concept_name", promptVersion: 1, args: { concept }, about: [] },
+      ...{ promptName: "standardize_concept_name", promptVersion: 1, args: { concept }, about: "no note" },
       errorHandlers: { "invalid-params": tell },
     }).then(
       ({ response }) => response,
@@ -122,7 +122,12 @@ test("a procedure waits while the backend is busy, and for the job that it turns
   backend.reply("getYoutubeTranscript", await callServerApi("/long_polling_jobs", { method: "POST", data }));
   backend.disturb("getYoutubeTranscript", { kind: "refuse", code: "LONG_POLLING_JOB_BUSY", times: 2 });
   backend.disturb("youtube_transcript", { kind: "loseAnswer", times: 2 });
-  const call = { name: "getYoutubeTranscript", feature: AiFeature.SummarizeYouTube, body: {}, about: [] };
+  const call = {
+    name: "getYoutubeTranscript",
+    feature: AiFeature.SummarizeYouTube,
+    body: {},
+    about: "no note" as const,
+  };
   expect((await runRpcCallAsCurrentUser(call)).data).toEqual({ transcript: [] });
   expect(backend.calls("getYoutubeTranscript")).toHaveLength(3);
 });
@@ -147,17 +152,21 @@ test("a procedure that is written once runs at the server, and the page makes so
   const runAtServer = findServerRpcCall("countWords")!;
   const reply = await runAtServer({ text: "The cell wall" }, { userId: "userA", ip: null });
   backend.reply("countWords", reply.data);
-  expect(await count({ text: "The cell wall" }, [])).toBe("3 words for 5");
+  expect(await count({ text: "The cell wall" }, "no note")).toBe("3 words for 5");
   expect(backend.calls("countWords")[0].body.body).toEqual({ text: "The cell wall" });
 });
 
 test("of a private note nothing is sent, and nobody is told", async () => {
-  const about = [{ getHasAncestorWithPrivatePowerup: () => true } as unknown as ZibObject];
+  const zib = { getHasAncestorWithPrivatePowerup: () => true, async getTinyGraphAsync() {} };
+  const about = [zib as unknown as ZibObject] as const;
   const [before, tell] = [backend.calls().length, vi.fn()];
   const call = runAIPromptCallAsync({ ...prompt, about, errorHandlers: { "feature-disabled": tell } });
   await expect(call).rejects.toMatchObject({ type: "feature-disabled" });
   const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about });
   await expect(run.runUntilDone()).rejects.toMatchObject({ code: "feature-disabled" });
+  const { addressOfImageForAi, sendFile } = await import("#client/ai_calls/calls/sent_files.ts");
+  expect(await sendFile(new Blob(["a scan"]), about, { fileName: "scan.pdf" })).toBeUndefined();
+  expect(await addressOfImageForAi("data:image/png;base64,AAAA", about)).toBeUndefined();
   expect(backend.calls()).toHaveLength(before);
   expect(tell).not.toHaveBeenCalled();
 });
@@ -184,7 +193,7 @@ test("a decision of a feature that is switched off is not asked for", async () =
   const { setAiFeaturesEnabled } = await import("#client/settings/ai_features.ts");
   const feature = AiFeature.FlashcardGrading;
   const decide = () =>
-    runAIDecisionCallAsync({ promptName: "queue_back_of_card_speech", feature, args: {}, about: [] });
+    runAIDecisionCallAsync({ promptName: "queue_back_of_card_speech", feature, args: {}, about: "no note" });
   expect((await decide()).answers.intent.choice).toBe("next");
   await setAiFeaturesEnabled([feature], false);
   await expect(decide()).rejects.toMatchObject({ type: "feature-disabled" });
@@ -234,7 +243,7 @@ test("a run's output is right at every moment, wherever lines break and however 
   backend.reply("ai-flashcards", steps.toSpliced(40, 0, "interrupt").toSpliced(20, 0, "interrupt"));
   backend.reply("present", { ops: [{ op: "set", path: ["requested"], value: 1 }], value: "yes" });
   const before = backend.calls("/prompt_pipelines/ai-flashcards/runs").length;
-  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: "no note" });
   const drafts: string[] = [];
   run.store.subscribe(() => drafts.push((run.store.output as { draft?: string })?.draft ?? ""));
   for (const [n, how] of (["clean", "inside", "broken"] as const).entries()) {
@@ -254,7 +263,7 @@ test("a run's output is right at every moment, wherever lines break and however 
 
 test("a run may go on under its old name: whoever has it continued waits until its end", async () => {
   backend.reply("ai-flashcards", steps.toSpliced(20, 0, "pause"));
-  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: "no note" });
   run.start();
   await vi.waitFor(() => expect(run.store.status).toBe("failed"));
   await run.continueInterrupted("auto");
@@ -265,10 +274,10 @@ test("a run may go on under its old name: whoever has it continued waits until i
 test("whoever waits for a run hears of its failure, and an abort ends it at the backend", async () => {
   backend.reply("ai-flashcards", steps);
   backend.disturb("ai-flashcards", { kind: "refuse", code: "out-of-ai-credits", times: 1 });
-  const failed = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  const failed = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: "no note" });
   await expect(failed.runUntilDone()).rejects.toMatchObject({ type: "out-of-ai-credits" });
 
-  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: [] });
+  const run = new PromptPipelineRunConnection("ai-flashcards", { input: {}, about: "no note" });
   const end = expect(run.runUntilDone()).rejects.toMatchObject({ name: "AbortError" });
   await run.cancel();
   await end;

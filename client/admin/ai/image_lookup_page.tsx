@@ -20,7 +20,7 @@ export function AiImageLookup(): ReactElement {
     try {
       const body = { text, kind: "fast" };
       setReply(
-        await runRpcCallAsCurrentUser({ name: "getImageFromText", feature: AiFeature.AiTutor, body, about: [] }),
+        await runRpcCallAsCurrentUser({ name: "getImageFromText", feature: AiFeature.AiTutor, body, about: "no note" }),
       );
     } catch (error) {
       console.error("Looking up an image failed", error);

@@ -1,3 +1,4 @@
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfLine } from "#client/editor/line/line_text.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
@@ -63,6 +64,11 @@ export class AskedNotes {
 
   get zibs(): ZibObject[] {
     return [...this.byNumber.values()].map(({ zib }) => zib);
+  }
+
+  get about(): AboutNotes {
+    const [first = this.parent, ...others] = this.zibs;
+    return [first, ...others];
   }
 
   /** Then a model that is asked for more of them answers with cards. Elsewhere their signs are text. */
@@ -274,7 +280,7 @@ export async function runAskAiAssistant(
     promptName: "ai_assistant",
     promptVersion: 1,
     args: { input: asked.input, prompt, partialSelection: asked.selectedWords !== undefined },
-    about: asked.zibs,
+    about: asked.about,
     signal,
     onMessage: (reply) => onMessage(read(reply.output)),
   });

@@ -122,7 +122,7 @@ const hasText = (lines: readonly ReplyLine[]): boolean =>
 async function routeOf(command: string, asked: AskedNotes): Promise<string | undefined> {
   const promptName = "ask_ai_command_route";
   try {
-    const call = { promptName, feature: AiFeature.AskAi, args: { command }, about: asked.zibs };
+    const call = { promptName, feature: AiFeature.AskAi, args: { command }, about: asked.about };
     return (await runAIDecisionCallAsync(call)).answers.route?.choice ?? "edit";
   } catch (error) {
     dispatchAiCallError(toAiCallError(error), { promptName });

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getAiModelLabel } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -44,7 +45,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
   const parts = useMemo(() => smallestParts(sections), [sections]);
   // Of a book people want a chapter or two.
   const [chosen, setChosen] = useState<ReadonlySet<CardSection>>(() => new Set(parts.length > 1 ? [] : parts));
-  const about = useMemo(() => [source, place.parent], [source, place.parent]);
+  const about = useMemo((): AboutNotes => [source, place.parent], [source, place.parent]);
   const [run] = useState(() => new CardRun(about));
   const results = run.results.useHook();
   const [isSettingUp, setSettingUp] = useState(true);

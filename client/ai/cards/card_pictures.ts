@@ -1,5 +1,5 @@
 import { type FoundImage, getImagesForText } from "#client/ai_calls/calls/image_lookup.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -13,7 +13,7 @@ const LOOKUPS_AT_ONCE = 4;
 /** By the ids of the cards. Those for which nothing fits, or nobody could look, have none. */
 export async function findCardPictures(
   cards: readonly { id: string; item: GeneratedCardItem }[],
-  about: readonly ZibObject[],
+  about: AboutNotes,
 ): Promise<Map<string, CardPicture>> {
   const found = new Map<string, CardPicture>();
   await someAtOnce(LOOKUPS_AT_ONCE, cards, async ({ id, item }) => {

@@ -1,7 +1,7 @@
 import { getStandardAiErrorMessage, isAiCallErrorType, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { stripCodeFences } from "#client/ai_calls/replies/partial_json.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -55,7 +55,7 @@ export class CardRun {
   private stopping = new AbortController();
 
   /** `about`: the notes from which the texts come. */
-  constructor(private readonly about: readonly ZibObject[]) {}
+  constructor(private readonly about: AboutNotes) {}
 
   write(parts: readonly CardSection[], options: CardOptions): void {
     if (this.stopping.signal.aborted) this.stopping = new AbortController();
@@ -110,7 +110,7 @@ export class CardRun {
     };
     try {
       // Anew each time: an image that could not be sent may go now.
-      const { imageUrls, ...sent } = await sendImages(part, this.about[0]?.owner, signal);
+      const { imageUrls, ...sent } = await sendImages(part, this.about, signal);
       this.change(id, sent);
       if (sent.section.text.trim() === "") {
         const problem = translate("There is no text here that flashcards could be made of.");

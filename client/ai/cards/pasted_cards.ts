@@ -1,4 +1,5 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
@@ -38,13 +39,14 @@ async function makeCardsOfPaste(lines: readonly CopiedLine[], parentId: string):
   const pasted = await findPasted(lines, parentId);
   const images: ImageElement[] = [];
   const text = await outlineTextOf(pasted, images);
-  if (!text) {
+  const [first, ...others] = pasted;
+  if (!first || !text) {
     toast.warning(translate("The pasted lines have changed meanwhile."));
     return;
   }
   toast.info(translate("Making flashcards…"), { id: OFFER, autoClose: false });
   try {
-    const cards = await convert(text, images, pasted);
+    const cards = await convert(text, images, [first, ...others]);
     const isUnchanged = (await outlineTextOf(await findPasted(lines, parentId), [])) === text;
     if (cards.length > 0 && isUnchanged) await replace(pasted, cards);
     else toast.warning(translate("No flashcards could be made of these lines. They are as they were."));
@@ -69,11 +71,11 @@ async function findPasted(lines: readonly CopiedLine[], parentId: string): Promi
 async function convert(
   written: string,
   writtenImages: readonly ImageElement[],
-  about: readonly ZibObject[],
+  about: AboutNotes,
 ): Promise<CardToSave[]> {
   const { section, imageUrls } = await sendImages(
     { title: "", text: written, images: writtenImages },
-    about[0]!.owner,
+    about,
     new AbortController().signal,
   );
   const { text, images } = section;

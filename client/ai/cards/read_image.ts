@@ -1,6 +1,6 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { type PromptCall, runAIPromptCallWithFallback } from "#client/ai_calls/calls/prompt_runner.ts";
-import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
+import { addressOfImageForAi } from "#client/ai_calls/calls/sent_files.ts";
 import { extractTaggedSections } from "#client/ai_calls/replies/tagged_sections.ts";
 
 type ReadCall = Pick<PromptCall, "about" | "signal" | "errorHandlers">;
@@ -11,8 +11,7 @@ export async function convertImageToText(
   call: ReadCall,
   onText?: (html: string) => void,
 ): Promise<string | undefined> {
-  const [zib] = call.about;
-  const address = await addressOfImageForAi(url, zib?.owner, call.signal);
+  const address = await addressOfImageForAi(url, call.about, call.signal);
   if (!address) throw new Error("The server cannot see this picture.");
   const { output, wasCut } = await runAIPromptCallWithFallback({
     ...{ errorHandlers: silentAiErrors, ...call },

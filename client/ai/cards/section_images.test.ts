@@ -8,7 +8,7 @@ test("what the text names are the images that are sent, also when one of them ca
     (url) => ({ i: RichTextElementKind.IMAGE, url }) as const,
   );
   const text = "<img1>\nA leaf:\n<img2>\n<img3>";
-  const { section, imageUrls } = await sendImages({ title: "", text, images }, undefined, new AbortController().signal);
+  const { section, imageUrls } = await sendImages({ title: "", text, images }, "no note", new AbortController().signal);
   expect(section).toMatchObject({ text: "\nA leaf:\n<img1>\n", images: [images[1]] });
   expect(imageUrls).toEqual(["https://a.example/leaf.png"]);
 });

@@ -1,4 +1,5 @@
-import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
+import { addressOfImageForAi, knowledgeBaseOf } from "#client/ai_calls/calls/sent_files.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
@@ -25,15 +26,15 @@ export function imageAlone(image: ImageElement): ImageElement {
  */
 export async function sendImages(
   section: CardSection,
-  owner: string | undefined,
+  about: AboutNotes,
   signal: AbortSignal,
 ): Promise<{ section: CardSection; imageUrls: string[] }> {
   const { images = [], text } = section;
   if (images.length === 0) return { section, imageUrls: [] };
   type Sent = { url?: string; words?: string };
   const found = await someAtOnce(SENT_AT_ONCE, images.slice(0, MOST_IMAGES), async (image): Promise<Sent> => {
-    const url = await addressOfImageForAi(image.url, owner, signal);
-    const sent = url ? { url } : { words: await wordsIn(image, owner) };
+    const url = await addressOfImageForAi(image.url, about, signal);
+    const sent = url ? { url } : { words: await wordsIn(image, knowledgeBaseOf(about)) };
     signal.throwIfAborted();
     return sent;
   });
@@ -51,7 +52,7 @@ export async function sendImages(
   return { section: { ...section, text: written, images: sent }, imageUrls };
 }
 
-async function wordsIn({ url }: ImageElement, owner: string | undefined): Promise<string> {
+async function wordsIn({ url }: ImageElement, owner: string): Promise<string> {
   try {
     const { convertSingleImageToText } = await import("#client/search/images/image_text.ts");
     return (await convertSingleImageToText(await readStoredFile(url, owner))).replace(/\s+/g, " ").trim();

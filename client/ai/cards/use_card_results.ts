@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useRef, useState } from "react";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { type CardProblem, checkCardsCorrectness } from "#client/ai_calls/grading/check_cards.ts";
 import { AiModelId } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -24,7 +25,7 @@ export interface CardsToKeep {
   run: CardRun;
   place: CardPlace;
   source: ZibObject;
-  about: readonly ZibObject[];
+  about: AboutNotes;
   options: CardOptions;
 }
 
@@ -79,7 +80,7 @@ function useKeptCards(cards: readonly WrittenCard[]) {
   return { kept: cards.filter(({ id }) => !leftOut.has(id)), leftOut, press };
 }
 
-function usePictures(kept: readonly WrittenCard[], about: readonly ZibObject[]) {
+function usePictures(kept: readonly WrittenCard[], about: AboutNotes) {
   const [pictures, setPictures] = useState<ReadonlyMap<string, CardPicture>>(new Map());
   const pictureSearch = useAsyncAction(async () => {
     const wanted = kept.filter(({ id, isOfQuiz }) => !isOfQuiz && !pictures.has(id));
@@ -167,11 +168,7 @@ function useDiscardQuestion(count: number, isQuiz: boolean, isSaving: boolean): 
 }
 
 /** Empty when nobody could look: that is no reason to keep people from their cards. */
-async function checkCards(
-  items: readonly GeneratedCardItem[],
-  text: string,
-  about: readonly ZibObject[],
-): Promise<Checks> {
+async function checkCards(items: readonly GeneratedCardItem[], text: string, about: AboutNotes): Promise<Checks> {
   try {
     const found = await checkCardsCorrectness(items.map(toQuestionAndAnswer), text, about);
     return new Map(items.map(({ card }, i) => [card, found.get(i)]));

@@ -1,6 +1,7 @@
 import { isCutOff } from "#client/ai_calls/calls/ai_call.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import {
   AiModelId,
@@ -8,7 +9,6 @@ import {
   getModelSelectionForPrompt,
 } from "#client/ai_calls/models/model_choice.ts";
 import { PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import type { CardOptions } from "./card_options.ts";
@@ -21,7 +21,7 @@ export interface CardsRequest {
   imageUrls: readonly string[];
   options: CardOptions;
   /** The notes from which the text comes. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   signal: AbortSignal;
   /** Gets all that is written so far. */
   onOutput(output: string): void;

@@ -1,8 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { z } from "zod";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -30,7 +29,7 @@ const LEAST_PROBABILITY = 0.5;
 async function fetchMedicalVendorDefinition(
   concept: string,
   context: string,
-  about: readonly ZibObject[],
+  about: AboutNotes,
   signal: AbortSignal,
 ): Promise<MedicalVendorDefinition | undefined> {
   // The term itself is a word of the note.
@@ -57,7 +56,7 @@ async function fetchMedicalVendorDefinition(
 interface MedicalVendorDefinitionTabProps {
   term: string;
   contextText: string;
-  about: readonly ZibObject[];
+  about: AboutNotes;
 }
 
 export function MedicalVendorDefinitionTab({

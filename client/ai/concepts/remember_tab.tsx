@@ -45,7 +45,7 @@ export function HelpMeRememberTab({
   const call = {
     promptVersion: 1,
     aiArea: "Chat" as const,
-    about: note ? [note] : [],
+    about: note ? ([note] as const) : ("no note" as const),
     bucket: getPromptBucketForLessonSource(note),
   };
   const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());

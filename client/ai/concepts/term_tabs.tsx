@@ -3,7 +3,7 @@ import { QuickCards } from "#client/ai/cards/quick_cards.tsx";
 import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { getStandardAiErrorMessage, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
@@ -80,7 +80,7 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
   ];
   const [chosen, setChosen] = useState<Tab | undefined>(wantsExample ? "example" : undefined);
   const tab = tabs.some(({ value }) => value === chosen) ? chosen : tabs[0]?.value;
-  const about = note ? [note] : [];
+  const about: AboutNotes = note ? [note] : "no note";
   const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
   const call = {
     promptName: "flashcard_insight_explanation",

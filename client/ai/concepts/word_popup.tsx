@@ -191,7 +191,7 @@ async function expandWordToConcept(
     promptName: "expand_word_to_concept_in_sentence_1",
     promptVersion: 1,
     args: { sentence: markedSentence },
-    about: note ? [note] : [],
+    about: note ? [note] : "no note",
     bucket: getPromptBucketForLessonSource(note),
     errorHandlers: silentAiErrors,
     signal,

@@ -28,7 +28,7 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
       if (!url.startsWith(LOCAL_FILE_PLACEHOLDER) && !isKnownUrl(url)) {
         return makeToolErrorResult("Only read images that the user, a note or a source has shown.");
       }
-      const html = await convertImageToText(url, { about: [], signal });
+      const html = await convertImageToText(url, { about: "no note", signal });
       return html ? { result: { ok: true, text: html } } : makeToolErrorResult("There is no text in this image.");
     },
     sourceTexts: ({ text }) => [text],

@@ -90,8 +90,8 @@ async function detectLanguage(text: string): Promise<string> {
     promptVersion: 1,
     args: { text, languageCodes: AiLanguages.map(({ iso }) => iso).join(", ") },
     aiArea: "Chat",
-    // The lesson was given to AI when it was written.
-    about: [],
+    // What the tutor is told of the screen holds nothing private.
+    about: "no note",
     errorHandlers: silentAiErrors,
   });
   return output;

@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isArticleKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { Env } from "#libs/shared/env.ts";
 import type { AiErrorTelling } from "./ai_call_error.ts";
+import type { AboutNotes } from "./may_use_ai.ts";
 
 /** What kind of feature calls. */
 export type AiArea =
@@ -26,7 +27,7 @@ export interface AiPromptRequest extends AiErrorTelling {
   promptVersion: number;
   args: Record<string, unknown>;
   /** The notes from which the texts in `args` come. When one of them is private, nothing is sent. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   /** The variant of the prompt, which decides on the model. */
   modelType?: string;
   bucket?: AiPromptBucket;

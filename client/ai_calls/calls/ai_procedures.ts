@@ -1,8 +1,8 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { AiContext, type RpcContext } from "./ai_context.ts";
+import type { AboutNotes } from "./may_use_ai.ts";
 import { type RpcReply, runRpcCallAsCurrentUser } from "./procedures.ts";
 
 type Arguments = Record<string, unknown>;
@@ -32,7 +32,7 @@ export function defineAiRpcCall<Args extends Arguments, Reply extends object, Re
   feature,
   runOnServer,
   runOnClient,
-}: AiProcedure<Args, Reply, Result>): (args: Args, about: readonly ZibObject[]) => Promise<Result> {
+}: AiProcedure<Args, Reply, Result>): (args: Args, about: AboutNotes) => Promise<Result> {
   registerServerRpcCall(name, async (args: Args, context) => {
     const aiContext = AiContext.fromRpcContext(context);
     const result = await runOnServer(args, aiContext, context);

@@ -18,7 +18,7 @@ vi.mock("#client/storage/backend/backend_request.ts", async (original) => ({
   callServerApi: vi.fn(),
 }));
 
-const call = { promptName: "explain", promptVersion: 1, args: { word: "liver", level: 2 }, about: [] };
+const call = { promptName: "explain", promptVersion: 1, args: { word: "liver", level: 2 }, about: "no note" as const };
 Object.assign(UserDataStore.devToolsOpen, { get: () => true });
 const statuses = () => aiCallRecords.getNonReactive().map(({ outcome }) => outcome.status);
 
@@ -57,7 +57,7 @@ test("what a developer wrote answers the calls that it was written for, and the 
   await runAIPromptCallAsync({ ...call, args: { word: "liver", level: 3 } });
   expect(readEventStream).toHaveBeenCalledOnce();
 
-  const decision = { promptName: "is_question", feature: "SummarizePdf", args: {}, about: [] } as never;
+  const decision = { promptName: "is_question", feature: "SummarizePdf", args: {}, about: "no note" as const } as never;
   expect(await runAIDecisionCallAsync(decision)).toEqual({ answers: { question: { noul: 0.9 } } });
   expect(callServerApi).not.toHaveBeenCalled();
 });

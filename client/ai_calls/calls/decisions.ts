@@ -1,5 +1,4 @@
 import { z } from "zod";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -9,7 +8,7 @@ import { type AiPromptBucket, stubQuery } from "./ai_call.ts";
 import { toAiCallError } from "./ai_call_error.ts";
 import { recordAiCall } from "./call_records.ts";
 import { stubbedResponse } from "./call_stubs.ts";
-import { isAnyPrivate } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
 
 export interface AiDecisionCall {
   promptName: string;
@@ -17,7 +16,7 @@ export interface AiDecisionCall {
   feature: AiFeature;
   args: Record<string, unknown>;
   /** The notes from which the texts and images come. When one of them is private, nothing is sent. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   /** As data URLs. */
   images?: readonly string[];
   bucket?: AiPromptBucket;

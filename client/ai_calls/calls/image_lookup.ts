@@ -1,6 +1,6 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { AiFeature } from "#client/settings/ai_features.ts";
 import type { AiContext } from "./ai_context.ts";
+import type { AboutNotes } from "./may_use_ai.ts";
 import { type RpcReply, runRpcCallAsCurrentUser } from "./procedures.ts";
 
 export interface ImageForTextRequest {
@@ -31,7 +31,7 @@ export interface ImageLookupNoResult {
 interface LookupOptions {
   feature: AiFeature;
   /** The notes from which the texts come. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   signal?: AbortSignal;
   context?: AiContext;
   onNoResult?(reason: ImageLookupNoResult): void;

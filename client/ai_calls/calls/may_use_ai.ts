@@ -2,12 +2,19 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
+/**
+ * The notes from which what is sent comes: texts, pictures, files or sound. It can't be left empty by mistake. "no note" is for what
+ * comes from none, such as words that were just typed into a dialog.
+ */
+export type AboutNotes = readonly [ZibObject, ...ZibObject[]] | "no note";
+
 /** Whether a feature may be offered for these notes. Reactive in the switches. */
 export function mayUseAi(zibs: readonly ZibObject[], feature?: AiFeature): boolean {
   return enableAIFeatures(feature) && !isAnyPrivate(zibs);
 }
 
 /** What stands below a private note is given to no model. */
-export function isAnyPrivate(zibs: readonly ZibObject[]): boolean {
+export function isAnyPrivate(zibs: readonly ZibObject[] | "no note"): boolean {
+  if (zibs === "no note") return false;
   return Tracker.nonreactive(() => zibs.some((zib) => zib.getHasAncestorWithPrivatePowerup()));
 }

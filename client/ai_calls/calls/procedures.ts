@@ -1,4 +1,3 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
@@ -12,7 +11,7 @@ import {
   waitForLongPollingJob,
 } from "#client/storage/backend/long_polling_jobs.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { isAnyPrivate } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
 
 export interface RpcCall {
   name: string;
@@ -20,7 +19,7 @@ export interface RpcCall {
   feature: AiFeature;
   body: Record<string, unknown>;
   /** The notes from which the texts in `body` come. When one of them is private, nothing is sent. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   signal?: AbortSignal;
 }
 

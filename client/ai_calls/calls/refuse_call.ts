@@ -1,17 +1,16 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { refuseWithoutBackend } from "#client/storage/backend/backend_request.ts";
 import { type AiErrorTelling, dispatchAiCallError, makeAiCallError, toAiCallError } from "./ai_call_error.ts";
-import { isAnyPrivate } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
 
 /**
  * Before anything is sent. Features ask whether AI is on before they offer something, so a call that comes here with AI off is a
  * fault; one about a private note is not, and says nothing.
  */
-export function refuseIfAiIsOff(call: AiErrorTelling & { about: readonly ZibObject[] }): void {
+export function refuseIfAiIsOff(call: AiErrorTelling & { about: AboutNotes }): void {
   try {
     refuseWithoutBackend();
   } catch (thrown) {

@@ -1,8 +1,8 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { extractTaggedSections } from "../replies/tagged_sections.ts";
 import { silentAiErrors } from "./ai_call_error.ts";
 import type { AiContext, RpcContext } from "./ai_context.ts";
 import { getAiGenerationLanguage } from "./language_spec.ts";
+import type { AboutNotes } from "./may_use_ai.ts";
 import type { RpcReply } from "./procedures.ts";
 import { runAIPromptCallAsync } from "./prompt_runner.ts";
 
@@ -85,7 +85,7 @@ export async function getAdditionalRightAnswers(request: {
   question: string;
   answer: string;
   aiContext?: AiContext;
-  about: readonly ZibObject[];
+  about: AboutNotes;
 }): Promise<{ goodAnswers: string[] }> {
   const { question, answer, aiContext: context, about } = request;
   const { output } = await runAIPromptCallAsync({

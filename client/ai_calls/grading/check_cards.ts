@@ -1,8 +1,8 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { silentAiErrors } from "../calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "../calls/language_spec.ts";
+import type { AboutNotes } from "../calls/may_use_ai.ts";
 import { type PromptCall, runAIPromptCallAsync } from "../calls/prompt_runner.ts";
 import { jsonOfReply } from "../replies/partial_json.ts";
 
@@ -19,7 +19,7 @@ export interface CardProblem {
 export async function checkCardsCorrectness(
   cards: readonly ({ question: string; answer: string } | undefined)[],
   sourceText: string,
-  about: readonly ZibObject[],
+  about: AboutNotes,
   options: Pick<PromptCall, "aiArea" | "signal"> = {},
 ): Promise<Map<number, CardProblem>> {
   const flashcards = cards.map((card, index) => ({ index, ...card }));

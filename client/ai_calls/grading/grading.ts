@@ -11,8 +11,9 @@ import type { AiPromptBucket } from "../calls/ai_call.ts";
 import { type AiCallError, makeAiCallError, silentAiErrors } from "../calls/ai_call_error.ts";
 import { runAIDecisionCallAsync } from "../calls/decisions.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "../calls/language_spec.ts";
+import type { AboutNotes } from "../calls/may_use_ai.ts";
 import { type PromptCall, runAIPromptCallAsync } from "../calls/prompt_runner.ts";
-import { addressOfImageForAi } from "../calls/sent_images.ts";
+import { addressOfImageForAi } from "../calls/sent_files.ts";
 import {
   type AnswerExplanation,
   decideLocally,
@@ -89,7 +90,7 @@ export async function gradeAnswerWithAI(call: GradeCall): Promise<GradeResult> {
 /** Shows the grader the image of the question too, where there is one. */
 export async function gradeAnswerWithImage(call: GradeCall): Promise<GradeResult> {
   const { payload, questionImageUrl } = await buildGradingPayload(call);
-  const url = questionImageUrl && (await addressOfImageForAi(questionImageUrl, call.knowledgeBaseId, call.signal));
+  const url = questionImageUrl && (await addressOfImageForAi(questionImageUrl, [call.contextZib], call.signal));
   if (!url) return grade(call, { promptName: "grade_answer", args: payload, aiArea: "Image" });
   const { correct_answer, student_answer, context, languageSpec } = payload;
   const args = { correct_answer, question_image_url: url, student_answer, context, languageSpec };
@@ -199,7 +200,8 @@ function reportMalformed({ category, detail }: { category: string; detail: strin
 }
 
 interface SpokenCall {
-  contextZib?: ZibObject;
+  /** "no note" for what the application itself says. */
+  contextZib: ZibObject | "no note";
   bucket?: AiPromptBucket;
   signal?: AbortSignal;
 }
@@ -234,14 +236,15 @@ export async function decideQueueAnswerOrQuestion(
 /** What somebody wants who speaks while the answer is shown: "next", "question", a grade, or "other". */
 export async function classifyBackOfCardSpeech(
   args: { question: string; referenceAnswer: string; speech: string },
-  call: SpokenCall = {},
+  call: SpokenCall,
 ): Promise<string> {
   return (await decide("queue_back_of_card_speech", args, call)).answers.intent?.choice ?? "other";
 }
 
 function decide(promptName: string, args: Record<string, unknown>, { contextZib, bucket, signal }: SpokenCall) {
   const feature = AiFeature.FlashcardGrading;
-  return runAIDecisionCallAsync({ promptName, feature, args, about: contextZib ? [contextZib] : [], bucket, signal });
+  const about: AboutNotes = contextZib === "no note" ? contextZib : [contextZib];
+  return runAIDecisionCallAsync({ promptName, feature, args, about, bucket, signal });
 }
 
 const NOTICE_PAUSE_MS = 300_000;

@@ -1,6 +1,5 @@
 import { z } from "zod";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
@@ -11,7 +10,7 @@ import { idInPath, NO_BACKEND, refuseWithoutBackend } from "#client/storage/back
 import { BROKEN_STREAM, readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { getLongPollingRetryDelayMs, LONG_POLLING_JOB_BUSY } from "#client/storage/backend/long_polling_jobs.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { isAnyPrivate } from "../calls/may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate } from "../calls/may_use_ai.ts";
 import { applyPipelineOutputPatch, type OutputOperation } from "./pipeline_output.ts";
 import {
   getPromptPipelineFeature,
@@ -27,7 +26,7 @@ import { type RunState, RunStore } from "./run_store.ts";
 
 /** What a new run begins with, or the run that is there already. */
 export type RunOptions = (
-  | { input: Record<string, unknown> /** The notes from which its texts come. */; about: readonly ZibObject[] }
+  | { input: Record<string, unknown> /** The notes from which its texts come. */; about: AboutNotes }
   | { attachRunId: string }
 ) & {
   /** The lesson for which it runs. */
@@ -261,7 +260,7 @@ export class PromptPipelineRunConnection {
       const data = { by: this.continueInterruptedBy };
       answer = await requestFromPipeline(this.runPath("continue"), { ...request, data });
     } else {
-      const { input, about } = this.options as { input: unknown; about: readonly ZibObject[] };
+      const { input, about } = this.options as { input: unknown; about: AboutNotes };
       if (isAnyPrivate(about)) {
         throw new PipelineError(translate("Private notes are not given to AI."), { code: "feature-disabled" });
       }

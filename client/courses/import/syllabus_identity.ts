@@ -133,7 +133,8 @@ async function extractSyllabusCourseIdentity(content: string): Promise<SyllabusC
     promptName: "extract_course_identity_from_syllabus",
     promptVersion: 2,
     args: { text: excerptOfSyllabus(content) },
-    about: [],
+    // The file is on its way into the notes.
+    about: "no note",
     errorHandlers: silentAiErrors,
   });
   return identityReply.parse(jsonOfReply(output));

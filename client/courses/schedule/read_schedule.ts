@@ -1,5 +1,6 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { type PromptReply, runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -74,7 +75,7 @@ export function analyzeCourseSchedule(
 export function askForDates(
   text: string,
   extractionMode: "schedule" | "upcoming",
-  about: readonly ZibObject[],
+  about: AboutNotes,
   recordedAt?: Date,
 ): Promise<PromptReply> {
   return runAIPromptCallAsync({

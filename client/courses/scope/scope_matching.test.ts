@@ -10,7 +10,7 @@ beforeEach(() => {
 
 const own = { text: "Who found it", sourceQuestion: " Who found penicillin? " };
 const other = { text: "Years", sourceQuestion: "" };
-const match = (question: string) => matchCourseScopeRules({ question, answer: "x" }, [other, own], []);
+const match = (question: string) => matchCourseScopeRules({ question, answer: "x" }, [other, own], "no note");
 
 test("the rule that was made from a question covers it, also when AI fails, which is then asked again", async () => {
   ask.mockRejectedValueOnce(new Error("offline"));
@@ -37,7 +37,7 @@ test("of 30 rules six are checked at a time", async () => {
     return { answers: {} };
   });
   const rules = Array.from({ length: 30 }, (_, index) => ({ text: `${index}`, sourceQuestion: "" }));
-  await matchCourseScopeRules({ question: "Many?", answer: "" }, rules, []);
+  await matchCourseScopeRules({ question: "Many?", answer: "" }, rules, "no note");
   expect([most, ask.mock.calls.length]).toEqual([6, 30]);
 });
 

@@ -1,5 +1,5 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { Semaphore } from "#client/runtime/waiting/some_at_once.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -21,7 +21,7 @@ const matchesByQuestion = new PromiseMap<string, number[]>();
 
 export function suggestCourseScopeCategories(
   args: AskedQuestion & { courseName: string },
-  about: readonly ZibObject[],
+  about: AboutNotes,
 ): Promise<string[]> {
   return categoriesByQuestion.getOrAsk(JSON.stringify(args), async () => {
     const call = { promptName: "course_scope_categories", feature: AiFeature.LearnPDF, args, about };
@@ -36,7 +36,7 @@ export function suggestCourseScopeCategories(
 export function matchCourseScopeRules(
   { answer, question }: AskedQuestion,
   rules: readonly MatchedRule[],
-  about: readonly ZibObject[],
+  about: AboutNotes,
 ): Promise<number[]> {
   const key = JSON.stringify([question, answer, rules]);
   return matchesByQuestion.getOrAsk(key, async () => {

@@ -21,6 +21,8 @@ export interface PictureOptions {
   hasFormulaStyles?: boolean;
   /** Else what they hide is seen. */
   hasCovers?: boolean;
+  /** Documents that lie on the canvas are left out, with their names: they may be private where the canvas is not. */
+  withoutDocuments?: boolean;
   /** Without the pages of the PDF: they are put behind the pictures. Markers are told apart, to be seen through there. */
   onPdf?: "ink" | "markers";
 }
@@ -32,12 +34,13 @@ export interface PictureOptions {
 export async function picturesOfCanvas(
   controller: DrawingCanvasController,
   boxes: readonly Box[],
-  { isDark, hasCovers, hasFormulaStyles, onPdf }: PictureOptions,
+  { isDark, hasCovers, hasFormulaStyles, onPdf, withoutDocuments }: PictureOptions,
 ): Promise<string[]> {
   const { store, options } = controller;
   const all = store
     .getItemsSortedByZIndex()
-    .filter((item) => (hasCovers || !item.occlusionCard) && (!onPdf || isMarker(item) === (onPdf === "markers")));
+    .filter((item) => (hasCovers || !item.occlusionCard) && (!onPdf || isMarker(item) === (onPdf === "markers")))
+    .filter(({ type }) => !withoutDocuments || type !== "document_embed");
   const isSeen = (item: DrawingItem) => boxes.some((box) => doBoxesMeet(drawnBox(item), box));
   const seen = all.filter(isSeen);
   const [addresses, documents, pages] = await Promise.all([

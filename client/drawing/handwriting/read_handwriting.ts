@@ -1,8 +1,8 @@
-import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
+import { makeAiCallError, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { sendFile, whyFileStays } from "#client/ai_calls/calls/sent_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { cleanHtml } from "#client/ui/clean_html.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { picturesOfCanvas } from "../export/canvas_pictures.ts";
@@ -28,10 +28,14 @@ export async function readHandwriting(request: HandwritingRequest): Promise<stri
   await controller.whenLoaded;
   const boxes = boxesToRead(controller, request.pages);
   if (boxes.length === 0) return "";
-  const svgs = await picturesOfCanvas(controller, boxes, { isDark: false });
+  const svgs = await picturesOfCanvas(controller, boxes, { isDark: false, withoutDocuments: true });
   const imageUrls: string[] = [];
   for (const [i, svg] of svgs.entries()) {
-    imageUrls.push(await send(await toPng(svg, boxes[i]!, false, PIXELS_A_UNIT), document.owner, signal));
+    const picture = await toPng(svg, boxes[i]!, false, PIXELS_A_UNIT);
+    const url = await sendFile(picture, [document], { fileName: `handwriting-${crypto.randomUUID()}.png`, signal });
+    // Without an answer the page would count as read, and empty.
+    if (!url) throw makeAiCallError("feature-disabled", whyFileStays([document]) ?? "");
+    imageUrls.push(url);
   }
   const { output } = await runAIPromptCallAsync({
     promptName: "convert_handwriting_to_html",
@@ -49,16 +53,11 @@ export async function readHandwriting(request: HandwritingRequest): Promise<stri
 
 /** Pages with something on them. A canvas without pages is one picture. */
 function boxesToRead(controller: DrawingCanvasController, pages: readonly number[] | undefined): Box[] {
-  const written = controller.store.getItemsArray().map(drawnBox);
+  const items = controller.store.getItemsArray().filter(({ type }) => type !== "document_embed");
+  const written = items.map(drawnBox);
   const rects = controller.getBoundedPagesWorkspaceFrameRects();
   if (rects.length === 0) return [boxOfContent(written)].flatMap((box) => box ?? []);
   return rects.filter((rect, i) => (!pages || pages.includes(i)) && written.some((box) => doBoxesMeet(box, rect)));
-}
-
-function send(picture: Blob, knowledgeBaseId: string, signal: AbortSignal): Promise<string> {
-  const fileName = `handwriting-${crypto.randomUUID()}.png`;
-  const names = { fileName, knowledgeBaseId };
-  return uploadFile(UploadRoute.Upload, picture, names, signal);
 }
 
 /** What a model has written is foreign: only formatting comes through. */

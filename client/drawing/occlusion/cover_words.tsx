@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
-import { addressOfImageForAi } from "#client/ai_calls/calls/sent_images.ts";
+import { addressOfImageForAi } from "#client/ai_calls/calls/sent_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -41,7 +41,7 @@ export function CoverWordsButton({
   const cover = async () => {
     setAsking(true);
     try {
-      const url = await addressOfImageForAi(image.url, zib.owner);
+      const url = await addressOfImageForAi(image.url, [zib]);
       if (!url) throw new Error("The server cannot see this picture.");
       const { output } = await runAIPromptCallAsync({
         promptName: "detect_text_blocks",

@@ -93,7 +93,7 @@ async function classifyOnboardingSubject(topicTitle: string): Promise<Readonly<R
         sourceText: `A student is studying for: ${topicTitle}`,
         languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
       },
-      about: [],
+      about: "no note",
     });
     return answers.subject_area?.probabilities ?? {};
   } catch (error) {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { sendFile, whyFileStays } from "#client/ai_calls/calls/sent_files.ts";
 import { isFileWithinReach, nameOfStoredFile, readStoredFile, saveFile } from "#client/model/files/stored_files.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,7 +10,7 @@ import { ipcFetchHttpFile } from "#client/runtime/window/desktop_host.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
-import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { UploadRoute } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
@@ -50,7 +51,7 @@ function setStatus(zibId: string, status: OcrJobStatus["status"]): void {
  * the file of before can be brought back.
  */
 export async function runPdfOcr(pdfZib: ZibObject, options: { forceOcr?: boolean } = {}): Promise<void> {
-  refuseWhereNotPossible();
+  refuseWhereNotPossible(pdfZib);
   const url = readSlot(pdfZib, "URL");
   if (!url)
     throw new DomainError({ statusCode: 400, code: "no_pdf_url", message: "No PDF URL found", ignoreSentry: true });
@@ -107,8 +108,10 @@ async function copyInCloud(pdfZib: ZibObject, url: string): Promise<string> {
     throw new Error(translate(text));
   }
   const file = await readStoredFile(url, pdfZib.owner);
-  const names = { fileName: nameOfStoredFile(url)!, fileType: "application/pdf", knowledgeBaseId: pdfZib.owner };
-  return uploadFile(UploadRoute.UploadPDF, file, names);
+  const names = { fileName: nameOfStoredFile(url)!, fileType: "application/pdf", route: UploadRoute.UploadPDF };
+  const address = await sendFile(file, [pdfZib], names);
+  if (!address) throw new Error(whyFileStays([pdfZib]));
+  return address;
 }
 
 /** The backend keeps what a job has made for a short time only. */
@@ -134,6 +137,8 @@ async function keepResult(url: string, knowledgeBaseId: string): Promise<string>
 
 /** On opening: goes on with what was interrupted, or begins where the PDF needs it. */
 export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => Promise<string[]>): Promise<void> {
+  // Without the graph, nobody knows whether it stands below something private.
+  await pdfZib.getTinyGraphAsync();
   const url = readSlot(pdfZib, "URL");
   if (jobs.get(keyOf(pdfZib))?.url === url) return;
   setStatus(pdfZib._id, "not_started");
@@ -144,7 +149,7 @@ export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => P
   }
   // A PDF without text says so also where nobody can recognise it.
   const isKnown = readSlot(pdfZib, "HasNoTextLayer") !== "";
-  if (!isOffered() && (mode || isKnown)) return;
+  if (!isOffered(pdfZib) && (mode || isKnown)) return;
   try {
     if (mode) {
       await runPdfOcr(pdfZib, { forceOcr: mode === "force" });
@@ -155,7 +160,7 @@ export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => P
     const { hasNoTextLayer, run } = ocrNeedOf(pageTexts, readSlot(pdfZib, "HasNoTextLayer") === "true");
     await writeSlots(pdfZib, { HasNoTextLayer: String(hasNoTextLayer) });
     if (readSlot(pdfZib, "DidOCR") === "true") setStatus(pdfZib._id, "completed");
-    else if (run && isOffered()) await runPdfOcr(pdfZib, run);
+    else if (run && isOffered(pdfZib)) await runPdfOcr(pdfZib, run);
   } catch (error) {
     console.error("Error running PDF OCR:", error);
   }
@@ -197,26 +202,30 @@ export async function replacePdfAfterSupportUpload(zibId: string, expectedUrl: s
 
 const keyOf = ({ owner, _id }: ZibObject) => `${owner}:${_id}`;
 
-const isOffered = () =>
+/** Of a PDF that lies on the web, the backend would get the address. */
+const isOffered = (pdfZib: ZibObject) =>
+  !whyFileStays([pdfZib]) &&
   Tracker.nonreactive(() => isBackendInReach() && !isSignedOut() && enableAIFeatures(AiFeature.PDFOCR));
 
 /** Tells the user why text cannot be recognised now, and answers that. Nothing where it can be. */
-export function tellOcrRefusal(): string | undefined {
-  if (isOffered()) return undefined;
-  const { message, options } = Tracker.nonreactive(reasonForRefusal);
+export function tellOcrRefusal(pdfZib: ZibObject): string | undefined {
+  if (isOffered(pdfZib)) return undefined;
+  const { message, options } = Tracker.nonreactive(() => reasonForRefusal(pdfZib));
   toast.error(message, options);
   return message;
 }
 
-function refuseWhereNotPossible(): void {
-  const message = tellOcrRefusal();
+function refuseWhereNotPossible(pdfZib: ZibObject): void {
+  const message = tellOcrRefusal(pdfZib);
   if (message === undefined) return;
   console.warn("Not running OCR");
   throw new DomainError({ statusCode: 400, code: "not_running_ocr", message, ignoreSentry: true });
 }
 
-function reasonForRefusal(): { message: string; options?: Parameters<typeof toast.error>[1] } {
+function reasonForRefusal(pdfZib: ZibObject): { message: string; options?: Parameters<typeof toast.error>[1] } {
   if (!backendBaseUrl) return { message: translate("Recognizing text needs a server, and none is set up.") };
+  const reason = whyFileStays([pdfZib]);
+  if (reason) return { message: reason };
   if (isSignedOut()) return { message: translate("Log in to use OCR") };
   if (enableAIFeatures(AiFeature.PDFOCR)) {
     return { message: translate("No internet connection. Please check your connection and try again.") };

@@ -96,7 +96,7 @@ async function setPdfTheme(pdfZib: ZibObject, theme: string): Promise<void> {
 }
 
 async function recogniseAll(tools: PdfReadingTools): Promise<void> {
-  if (tellOcrRefusal() !== undefined) return;
+  if (tellOcrRefusal(tools.pdf.pdfZib) !== undefined) return;
   const hasText = pdfHasTextLayer(tools.pdf.pdfZib);
   if (hasText && !(await confirmReplaceWithOcrCopy())) return;
   await recogniseText(tools, { forceOcr: true });

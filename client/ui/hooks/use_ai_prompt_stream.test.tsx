@@ -18,7 +18,13 @@ vi.mock("#client/ai_calls/calls/prompt_runner.ts", () => ({
 beforeAll(stubDocument);
 
 function Answer({ question }: { question: string }): ReactNode {
-  const call = { promptName: "explain", promptVersion: 1, args: { question }, about: [], shouldRun: question !== "" };
+  const call = {
+    promptName: "explain",
+    promptVersion: 1,
+    args: { question },
+    about: "no note" as const,
+    shouldRun: question !== "",
+  };
   const { text, done, error } = useAIPromptStream(call);
   return `${text}${done ? "." : ""}${error ? "!" : ""} `;
 }

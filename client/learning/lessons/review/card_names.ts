@@ -29,9 +29,9 @@ export function checkClusterTitleGivesAway(
     questions: questions.map(({ question }) => question),
     answers: questions.map(({ answer }) => answer),
   };
-  const call = { promptName: "learn_cluster_title_gives_away", feature: AiFeature.LearnPDF, args, about: [source.zib] };
+  const call = { promptName: "learn_cluster_title_gives_away", feature: AiFeature.LearnPDF, args };
   const asked = answers.getOrAsk(JSON.stringify(args), async () => {
-    const { gives_away } = (await runAIDecisionCallAsync(call)).answers;
+    const { gives_away } = (await runAIDecisionCallAsync({ ...call, about: [source.zib] })).answers;
     return gives_away?.noul !== undefined && gives_away.noul >= 0.5;
   });
   return asked.catch((error) => {

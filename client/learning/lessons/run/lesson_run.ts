@@ -143,7 +143,7 @@ export class InteractiveLearnLessonRun {
     const { storage, source, lessonKey } = this.parts;
     const { PromptPipelineRunConnection } = await loadConnection();
     this.closed.signal.throwIfAborted();
-    const given = attachRunId ? { attachRunId } : { input: { ...input }, about: [source.zib] };
+    const given = attachRunId ? { attachRunId } : { input: { ...input }, about: [source.zib] as const };
     const connection = new PromptPipelineRunConnection(LESSON_PIPELINE, { ...given, lessonKey });
     const isFirst = !this.state.getNonReactive().isBeingReplaced;
     let hasBegun = false;

@@ -1,4 +1,4 @@
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { SpokenWordTargets } from "./voice/transcript_routing.ts";
 
 /** A question on a slide. */
@@ -29,7 +29,7 @@ export interface LessonTutorSlide {
 /** What an open lesson tells its tutor. */
 export interface InteractiveLessonTutor {
   /** Notes whose words are in it. Nothing of private ones is sent. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   getCurrentSlide(): LessonTutorSlide | undefined;
   /** Fields that take spoken words, while the student is at them. */
   spokenWords?: SpokenWordTargets;

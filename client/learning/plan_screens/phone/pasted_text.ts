@@ -33,7 +33,7 @@ async function titleOfPastedText(message: string): Promise<string | undefined> {
       promptVersion: 1,
       args: { message, languageSpec: getLanguageSpecForConfiguredUserDataStoreLanguage() },
       // It stands in no note yet.
-      about: [],
+      about: "no note",
       errorHandlers: silentAiErrors,
     });
     return output.trim() || undefined;

@@ -21,7 +21,7 @@ import { formatOf, type OralExamSetup, oralExamDifficulties, oralExamLengths } f
 
 export interface OralExamMaterial {
   title: string;
-  sources: ZibObject[];
+  sources: readonly [ZibObject, ...ZibObject[]];
   sections: OralExamSection[];
 }
 
@@ -31,20 +31,22 @@ export interface OralExamSection extends LearnPdfSection {
 
 /** What is asked about. Fails with words for the user. */
 export async function loadOralExamMaterial(sourceIds: readonly string[]): Promise<OralExamMaterial> {
-  const material: OralExamMaterial = { title: "", sources: [], sections: [] };
+  const found: ZibObject[] = [];
+  const sections: OralExamSection[] = [];
   for (const id of sourceIds) {
     const source = await findSource(id);
     if (!source) throw new Error(translate("This material is no longer available."));
     await source.getAncestorsAsync();
     if (isAnyPrivate([source])) throw new Error(translate("AI cannot use PDFs marked Super Private."));
-    material.sources.push(source);
-    const sections = (await learnPdfPageGetSectionsInOrder(id)) ?? [];
-    material.sections.push(...sections.map((section) => ({ ...section, sourceId: id })));
+    found.push(source);
+    const its = (await learnPdfPageGetSectionsInOrder(id)) ?? [];
+    sections.push(...its.map((section) => ({ ...section, sourceId: id })));
   }
-  if (material.sections.length === 0) {
+  const [first, ...others] = found;
+  if (!first || sections.length === 0) {
     throw new Error(translate("This material has no study outline yet. Open it in Learn first, then try again."));
   }
-  return { ...material, title: material.sources.map((source) => source.getKeyAsString()).join(", ") };
+  return { sections, sources: [first, ...others], title: found.map((source) => source.getKeyAsString()).join(", ") };
 }
 
 const text = z.string().catch("");
@@ -150,7 +152,7 @@ export async function mapOralExamQuestionsToBullets(
   // Topics may have been left out since the questions were written.
   const outlineText = sectionsOf(setup, material).flatMap((section) => section.outlineText);
   const outline = buildNumberedOutlineForLinking(outlineText).slice(0, LONGEST_OUTLINE);
-  const { output } = await runLearningPrompt(material.sources[0]!, {
+  const { output } = await runLearningPrompt(material.sources[0], {
     ...{ promptName: "oral_exam_map_bullets", promptVersion: 1, about: material.sources },
     args: {
       outline,

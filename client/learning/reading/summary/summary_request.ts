@@ -20,7 +20,7 @@ const requestOf = ({ source, outline, summaryVariant }: SummaryRequest, language
   promptVersion: 1,
   modelType: summaryVariant === "compact" ? "compact" : "default",
   args: { outline, languageSpec },
-  about: [source],
+  about: [source] as const,
   // The page shows the failure in the text's place.
   errorHandlers: silentAiErrors,
 });

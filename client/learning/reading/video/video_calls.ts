@@ -41,9 +41,8 @@ async function fetchTranscript(source: ZibObject, videoId: string, isUnplayable:
   for (let attempt = 0; ; attempt++) {
     if (isUnplayable()) throw new Error("Video is unplayable");
     try {
-      const feature = AiFeature.VideoSummary;
-      const call = { name: "getYoutubeTranscript", feature, body: { videoId }, about: [source] };
-      const { data } = await runRpcCallAsCurrentUser(call);
+      const call = { name: "getYoutubeTranscript", feature: AiFeature.VideoSummary, body: { videoId } };
+      const { data } = await runRpcCallAsCurrentUser({ ...call, about: [source] });
       return makeCues(data.transcript);
     } catch (error) {
       const failure = videoTextErrorOf(error);

@@ -158,8 +158,7 @@ export async function findInsightImages(
   signal: AbortSignal,
 ): Promise<ImageElement[]> {
   const request = { text: `${question}\n${answer}`, kind: "fast", question, answer };
-  const options = { feature: AiFeature.FlashcardInsightsCore, about: [about], signal };
-  const found = await getImagesForText(request, options);
+  const found = await getImagesForText(request, { feature: AiFeature.FlashcardInsightsCore, about: [about], signal });
   return found.map((image) => ({ ...image, i: RichTextElementKind.IMAGE }));
 }
 

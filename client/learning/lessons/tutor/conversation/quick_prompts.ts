@@ -1,7 +1,7 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 
 /*
@@ -10,7 +10,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 
 interface QuickPrompt {
   /** Notes whose words stand in the arguments. */
-  about: readonly ZibObject[];
+  about: AboutNotes;
   /** All that has come so far. */
   onPartial?(text: string): void;
   signal?: AbortSignal;

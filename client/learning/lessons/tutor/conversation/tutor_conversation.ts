@@ -10,8 +10,8 @@ import { ConversationVoice, type SpokenPlace } from "#client/ai_agent/voice/conv
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
 import type { RoutedTurn } from "#client/ai_agent/voice/voice_agent_session.ts";
 import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -95,8 +95,10 @@ export class TutorConversation {
     return this.place.spokenWords ?? this.lesson?.spokenWords;
   }
 
-  private get about(): readonly ZibObject[] {
-    return this.lesson?.about ?? [];
+  /** Quick answers are about what a lesson shows. */
+  private get about(): AboutNotes {
+    if (!this.lesson) throw new Error("No lesson is open here.");
+    return this.lesson.about;
   }
 
   get isListening(): boolean {
@@ -201,7 +203,7 @@ export class TutorConversation {
     return this.askHidden(task, translate("Explain more"));
   }
 
-  /** `instead`: somebody else may answer where this fails, but for lack of credits. */
+  /** `instead`: somebody else may answer where this fails, but for lack of credits or for what may not be sent. */
   private async replyQuickly(
     userMessage: string,
     run: (onPartial: (text: string) => void) => Promise<string>,
@@ -218,7 +220,7 @@ export class TutorConversation {
     } catch (error) {
       const failure = toAiCallError(error);
       reportErrorToSentry("Tutor quick reply failed", { extra: { lessonId: this.place.id, error: failure.type } });
-      if (instead && failure.type !== "out-of-ai-credits") await instead();
+      if (instead && !["out-of-ai-credits", "feature-disabled"].includes(failure.type)) await instead();
       else this.notice.set(getStandardAiErrorMessage(failure));
       return undefined;
     } finally {

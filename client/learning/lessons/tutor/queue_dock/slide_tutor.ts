@@ -58,7 +58,8 @@ export class SlideTutor {
   private async take(speech: string): Promise<void> {
     const { text: question } = this.slide();
     // Where nobody can tell, it is a question.
-    const intent = await classifyBackOfCardSpeech({ question, referenceAnswer: "", speech }).catch(() => "question");
+    const said = { question, referenceAnswer: "", speech };
+    const intent = await classifyBackOfCardSpeech(said, { contextZib: "no note" }).catch(() => "question");
     const { input } = this.conversation;
     if (this.isOver || input.getNonReactive().trim() !== speech) return;
     if (intent !== "next") return this.countdown.checkAfterQuiet(() => void this.submit());

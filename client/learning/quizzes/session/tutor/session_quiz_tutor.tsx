@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
@@ -41,7 +42,7 @@ export function SessionQuizTutor(props: SessionQuizTutorProps): ReactElement | n
   useEffect(() => {
     const id = `quiz:${examId}`;
     const unregister = registerInteractiveLessonTutor(id, {
-      get about() {
+      get about(): AboutNotes {
         return [latest.current.source];
       },
       getCurrentSlide() {

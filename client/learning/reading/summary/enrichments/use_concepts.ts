@@ -18,7 +18,7 @@ const COUNT_AFTER_MS = 500;
 export function useConcepts(source: ZibObject, outline: string, isReady: boolean): SummaryConcepts | undefined {
   const key = isReady && outline ? JSON.stringify([source._id, outline]) : undefined;
   return useAsked("Summary concept matching failed", key, async (signal): Promise<SummaryConcepts> => {
-    const ask = { promptVersion: 1, about: [source], errorHandlers: silentAiErrors, signal };
+    const ask = { promptVersion: 1, about: [source] as const, errorHandlers: silentAiErrors, signal };
     const [noteNames, { output }] = await Promise.all([
       conceptNamesInNotes(source),
       runAIPromptCallAsync({

@@ -1,0 +1,57 @@
+import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
+
+/** Why files of these notes may not go to the backend, where AI would read them. Nothing where they may. */
+export function whyFileStays(about: AboutNotes): string | undefined {
+  if (isAnyPrivate(about)) return translate("Private notes are not given to AI.");
+  if (!isLocalKnowledgeBase(knowledgeBaseOf(about))) return undefined;
+  return translate("AI can’t read this: the files of this knowledge base stay on this computer.");
+}
+
+export const knowledgeBaseOf = (about: AboutNotes): string =>
+  about === "no note" ? currentKnowledgeBaseId() : about[0].owner;
+
+interface SentFile {
+  fileName: string;
+  fileType?: string;
+  route?: UploadRoute;
+  signal?: AbortSignal;
+}
+
+/** Sends a file to the backend and answers its address there, by which AI finds it. Nothing where it may not leave this computer. */
+export async function sendFile(
+  file: Blob,
+  about: AboutNotes,
+  { route = UploadRoute.Upload, signal, ...names }: SentFile,
+): Promise<string | undefined> {
+  // Without the graph, nobody knows what stands below something private.
+  if (about !== "no note") await about[0].getTinyGraphAsync();
+  if (whyFileStays(about)) return undefined;
+  return uploadFile(route, file, { ...names, knowledgeBaseId: knowledgeBaseOf(about) }, signal);
+}
+
+/**
+ * The address under which the backend finds an image of a note. Images lie on this computer, and are sent there first. Nothing when that
+ * fails, or when the image may not leave this computer: the call then goes without it.
+ */
+export async function addressOfImageForAi(
+  url: string,
+  about: AboutNotes,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const isDrawnNow = url.startsWith("data:image/");
+  const fileName = isDrawnNow ? `picture-${crypto.randomUUID()}` : nameOfStoredFile(url);
+  if (fileName === undefined) return /^https?:\/\//i.test(url) ? url : undefined;
+  try {
+    const file = isDrawnNow ? await (await fetch(url)).blob() : await readStoredFile(url, knowledgeBaseOf(about));
+    return await sendFile(file, about, { fileName, signal });
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.warn("An image goes without being sent to AI", error);
+    return undefined;
+  }
+}
