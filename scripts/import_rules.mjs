@@ -4,7 +4,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { readCode } from "./code_files.mjs";
+import { IMPORT, readCode } from "./code_files.mjs";
 import { findWrongSlotLines } from "./filled_slots.mjs";
 import { findImportsAgainstGroups } from "./group_rules.mjs";
 import { root } from "./prepare.mjs";
@@ -140,12 +140,35 @@ if (unlisted.length > 0) {
   }
 }
 
+/** Whoever sends a file for another reason than that AI reads it. All others go through the first, which asks whether they may. */
+const mayUpload = [
+  "client/ai_calls/calls/sent_files.ts",
+  "client/ai_agent/controller/added_images.ts",
+  "client/ai_agent/controller/support.ts",
+  "client/audio/recording/queued_recordings.ts",
+  "client/audio/transcripts/transcript_files.ts",
+  "client/import_export/uploads/background_uploads.ts",
+  "client/support/message_support.tsx",
+];
+
+function findUploads(texts) {
+  return [...texts].flatMap(([file, text]) => {
+    const name = path.relative(root, file).split(path.sep).join("/");
+    const uploads = [...text.matchAll(IMPORT)].some(
+      ([, names, from]) => /\buploadFile\b/.test(names) && from.endsWith("/file_uploads.ts"),
+    );
+    return uploads && !mayUpload.includes(name)
+      ? `${name}: send files with \`sendFile\`, which spares private notes.`
+      : [];
+  });
+}
+
 const texts = readCode();
 const rightTexts = findWrongSlotLines(texts);
 if (process.argv.includes("--write")) {
   for (const [file, text] of rightTexts) writeFileSync(file, text);
 } else {
-  const complaints = [...findImportsAgainstGroups(texts), ...findUnusedExports(texts)];
+  const complaints = [...findImportsAgainstGroups(texts), ...findUnusedExports(texts), ...findUploads(texts)];
   for (const file of rightTexts.keys()) {
     complaints.push(`${path.relative(root, file)}: its slots are filled elsewhere than it says. Run \`npm run fix\`.`);
   }

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { service } from "#libs/shared/service.ts";
@@ -115,8 +116,8 @@ export interface TextsToRead {
   onText?(index: number): void;
   /** What shows the text, and maybe more: the word or formula that is being said is marked there. */
   showIn?(index: number): Element | null | undefined;
-  /** The texts must not leave this computer. */
-  isPrivate?: boolean;
+  /** Whose words these are. Those of private notes never leave this computer. */
+  about: AboutNotes;
   /** The tutor says it: on a computer it has a voice of its own. */
   isTutor?: boolean;
   /** It ends with the last source on screen (`registries/speech_sources.ts`). */
@@ -154,8 +155,8 @@ export type ConceptSurface = "editor" | "queue" | "ai-chat" | "ai-explanation" |
 
 export interface ExplainedText {
   surface: ConceptSurface;
-  /** The note that the text belongs to. */
-  zib?: ZibObject;
+  /** The note that the text comes from. Nothing for a text of the chat, or where `noteAt` tells. */
+  zib: ZibObject | undefined;
   /** Tells more than the text itself what it is about: of a card, both sides. */
   contextText?: string;
   /** Terms to be underlined in place of those that are known everywhere. */
@@ -190,6 +191,8 @@ export interface SpeechListeners {
 
 export type SpeechRecognizer = (
   language: string,
+  /** Into which the words go. Of private ones nothing is sent to be heard. */
+  about: AboutNotes,
   listeners: Required<Omit<SpeechListeners, "onNoSpeech">>,
 ) => { stop(): void };
 

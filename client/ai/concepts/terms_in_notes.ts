@@ -17,7 +17,9 @@ export function underlineTermsInNotes({ controller, view }: OutlineOnScreen): Ou
   const following = Tracker.autorun(() => {
     detach();
     const isOn = UserDataStore.showConceptUnderlinesInEditor.get();
-    detach = isOn ? textExplanations().attach(view.element, () => ({ surface: "editor", noteAt })) : () => {};
+    detach = isOn
+      ? textExplanations().attach(view.element, () => ({ surface: "editor", zib: undefined, noteAt }))
+      : () => {};
   }, "underlineTermsInNotes");
   return {
     dispose() {

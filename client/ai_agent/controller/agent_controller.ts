@@ -317,6 +317,8 @@ async function speakAnswer(conversation: AgentConversation): Promise<void> {
     key: answer.id,
     label: translate("AI Tutor"),
     texts: [text],
+    // It comes from the server.
+    about: "no note",
     isTutor: true,
     needsSpeechSource: true,
   });

@@ -174,7 +174,7 @@ const Message = memo(function Message(props: MessageProps): ReactElement {
   );
 });
 
-const explainedInChat = { surface: "ai-chat" } as const;
+const explainedInChat = { surface: "ai-chat", zib: undefined } as const;
 
 /** What somebody wants to have explained, as it stood where they saw it. */
 function ExplainPrompt({ thingToExplain, extraQuestion }: { thingToExplain: string; extraQuestion?: string }) {

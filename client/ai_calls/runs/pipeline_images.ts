@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { messageOf } from "#client/runtime/values/message_of.ts";
+import { type AboutNotes, isAnyPrivate } from "../calls/may_use_ai.ts";
 import { pipelinePath, requestFromPipeline } from "./pipeline_requests.ts";
 
 const PROMPT_PIPELINE_IMAGE_LIMIT_BYTES = 3 * 1024 * 1024;
@@ -18,13 +19,18 @@ export interface PipelineImage {
   contentType: string;
 }
 
-/** Sends a picture and answers the id that stands for it in the input of a run. Nothing for one that cannot be made to fit. */
+/**
+ * Sends a picture and answers the id that stands for it in the input of a run. Nothing for one that
+ * cannot be made to fit, or comes from a private note.
+ */
 export async function uploadPipelineImage(
   pipelineId: string,
   address: string,
+  about: AboutNotes,
   imageIndex: number,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
+  if (isAnyPrivate(about)) return undefined;
   const image = await loadPipelineImageBytes(address, imageIndex);
   if (!image) return undefined;
   const data = new Blob([image.bytes], { type: image.contentType });

@@ -1,10 +1,12 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
-/** What belongs to private notes is heard by no server. Its notes are the documents that have it as a source. */
-export async function isPrivateRecording(recording: ZibObject): Promise<boolean> {
-  return isAnyPrivate([recording, ...(await recording.documentsThisIsASourceOfAsync())]);
-}
+/** A recording with its notes: the documents that have it as a source. What belongs to private ones is heard by no server. */
+export const aboutRecording = async (recording: ZibObject) =>
+  [recording, ...(await recording.documentsThisIsASourceOfAsync())] as const;
+
+export const isPrivateRecording = async (recording: ZibObject): Promise<boolean> =>
+  isAnyPrivate(await aboutRecording(recording));
 
 /** Reactive. */
 export function isShownAsPrivate(recording: ZibObject): boolean {

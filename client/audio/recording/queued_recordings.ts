@@ -1,4 +1,4 @@
-import { isFileThere } from "#client/model/files/stored_files.ts";
+import { fileKept, isFileThere } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
@@ -14,6 +14,7 @@ import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingWords } from "../needs.ts";
 import { failProcessing, setRecordingProcessingState } from "../transcripts/processing.ts";
 import { recordingOf } from "./open_recording.ts";
+import { isPrivateRecording } from "./private_recordings.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
 import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
 import { LectureRecordingSession } from "./recording_session.ts";
@@ -81,9 +82,24 @@ async function findToUpload(): Promise<QueuedRecording[]> {
   for (const entry of await listOfThisKnowledgeBase()) {
     if (!entry.uploadReady || entry.isUploaded || running.includes(entry.audioFileName)) continue;
     // Nobody wants to read what was deleted. It waits, should it come back from the trash.
-    if (await recordingOf(entry)) toUpload.push(entry);
+    const recording = await recordingOf(entry);
+    if (!recording) continue;
+    if (await isPrivateRecording(recording)) await keepUnheard(entry);
+    else toUpload.push(entry);
   }
   return toUpload;
+}
+
+/** Its notes have become private. It stays a file like any other, which an account brings to its other devices. */
+async function keepUnheard({
+  audioFileName,
+  audioRecordingDocumentId: id,
+  knowledgeBaseId,
+  shouldAutoTranscribe,
+}: QueuedRecording): Promise<void> {
+  await recordingQueue.remove(audioFileName);
+  fileKept.dispatchEvent({ url: urlOfAudioFile(audioFileName), knowledgeBaseId });
+  if (id && shouldAutoTranscribe) failProcessing(id, translate("Private notes are not given to AI."));
 }
 
 /** Another one may belong to another account, whose server has nothing to do with it. */

@@ -223,6 +223,11 @@ class RecordingController {
     return this.options.transcriptionMode ?? "none";
   }
 
+  /** The notes have become private. The recording goes on, also after a pause, and nobody hears it. */
+  stopTranscription(): void {
+    this.options = { ...this.options, transcriptionMode: "none" };
+  }
+
   getElapsedSecondsForDeleteCopy(): number {
     return session.elapsedSeconds.getNonReactive();
   }

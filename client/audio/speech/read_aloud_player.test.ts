@@ -34,7 +34,13 @@ const spoken = async (text: string) => {
 test("texts are read one after the other, and the progress follows the words", async () => {
   const player = new ReadAloudPlayer();
   const onDone = vi.fn();
-  player.play({ key: "card", label: "Card", blocks: [{ text: "one two" }, { text: " " }, { text: "three" }], onDone });
+  player.play({
+    key: "card",
+    about: "no note",
+    label: "Card",
+    blocks: [{ text: "one two" }, { text: " " }, { text: "three" }],
+    onDone,
+  });
   const first = await spoken("one two");
   first.onboundary!({ name: "word", charIndex: 4, charLength: 3 });
   expect(player.readStatus()).toMatchObject({ status: "playing", progress: 4 / 7 / 2 });
@@ -49,7 +55,7 @@ test("without a voice the whole reading ends with one message", async () => {
   const player = new ReadAloudPlayer();
   const tell = vi.spyOn(toast, "error").mockReturnValue("");
   const onDone = vi.fn();
-  player.play({ key: "card", label: "Card", blocks: [{ text: "one" }, { text: "two" }], onDone });
+  player.play({ key: "card", about: "no note", label: "Card", blocks: [{ text: "one" }, { text: "two" }], onDone });
   (await spoken("one")).onerror!({ error: "synthesis-failed" });
   expect(player.readStatus()).toMatchObject({ status: "error", progress: 0 });
   expect([tell.mock.calls.length, onDone.mock.calls.length, said.length]).toEqual([1, 1, 1]);
@@ -57,7 +63,7 @@ test("without a voice the whole reading ends with one message", async () => {
 
 test("what needs something on screen to silence it does not begin without", async () => {
   const player = new ReadAloudPlayer();
-  player.play({ key: "reply", label: "Reply", blocks: [{ text: "one" }], needsSpeechSource: true });
+  player.play({ key: "reply", about: "no note", label: "Reply", blocks: [{ text: "one" }], needsSpeechSource: true });
   expect([player.readStatus().status, currentSpeech.isSpeaking()]).toEqual(["idle", false]);
 });
 
@@ -65,7 +71,7 @@ test("a voice that never begins ends the reading", async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const tell = vi.spyOn(toast, "error").mockReturnValue("");
   const player = new ReadAloudPlayer();
-  player.play({ key: "card", label: "Card", blocks: [{ text: "one" }] });
+  player.play({ key: "card", about: "no note", label: "Card", blocks: [{ text: "one" }] });
   await spoken("one");
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
@@ -77,11 +83,11 @@ test("what speaks next silences what spoke before, and the end of that changes n
   const player = new ReadAloudPlayer();
   const stop = vi.fn(() => before.release());
   const before = currentSpeech.claim({ label: "Before", stop, togglePause() {} });
-  player.play({ key: "card", label: "Card", blocks: [{ text: "one" }] });
+  player.play({ key: "card", about: "no note", label: "Card", blocks: [{ text: "one" }] });
   expect(stop).toHaveBeenCalledOnce();
   expect(currentSpeech.read()?.label).toBe("Card");
   const replaced = await spoken("one");
-  player.play({ key: "next", label: "Next", blocks: [{ text: "two" }] });
+  player.play({ key: "next", about: "no note", label: "Next", blocks: [{ text: "two" }] });
   await spoken("two");
   replaced.onend!();
   expect(currentSpeech.read()?.label).toBe("Next");
@@ -102,9 +108,9 @@ test.each([
 test("the answers of the tutor have its own voice where the computer has it", async () => {
   speechSynthesis.getVoices = () => [voice("Samantha", "en-US"), voice("Daniel", "en-GB")];
   const player = new ReadAloudPlayer();
-  player.play({ key: "card", label: "Card", blocks: [{ text: "one" }] });
+  player.play({ key: "card", about: "no note", label: "Card", blocks: [{ text: "one" }] });
   expect((await spoken("one")).voice?.voiceURI).toBe("Samantha");
-  player.play({ key: "answer", label: "Answer", blocks: [{ text: "two" }], isTutor: true });
+  player.play({ key: "answer", about: "no note", label: "Answer", blocks: [{ text: "two" }], isTutor: true });
   expect((await spoken("two")).voice?.voiceURI).toBe("Daniel");
 });
 

@@ -1,3 +1,4 @@
+import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { isAnySpeechSourceVisible, watchSpeechSourceVisibility } from "#client/ui/registries/speech_sources.ts";
 import { currentSpeech, type SpeechPlaybackHandle } from "./current_speech.ts";
@@ -26,8 +27,8 @@ export interface ReadAloudRequest {
   key: string;
   label: string;
   blocks: readonly SpokenBlock[];
-  /** The texts must not leave this computer. */
-  isPrivate?: boolean;
+  /** Whose words these are. Those of private notes never leave this computer. */
+  about: AboutNotes;
   isTutor?: boolean;
   /** It ends when nothing is on screen any more that could silence it (`speech_sources.ts`). */
   needsSpeechSource?: boolean;
@@ -117,12 +118,12 @@ export class ReadAloudPlayer {
   }
 
   private speak(reading: Reading, voice: Speak = voiceFor(reading)): void {
-    const { index, isPrivate, isTutor, place: from } = reading;
+    const { about, index, isTutor, place: from } = reading;
     const { text, languageIso, onWord } = reading.blocks[index]!;
     const isCurrent = () => this.reading === reading && reading.index === index;
     reading.speech = voice(text.slice(from), {
       languageIso,
-      isPrivate,
+      isPrivate: isAnyPrivate(about),
       isTutor,
       ...chosenSound(),
       onStart: () => {
@@ -185,7 +186,7 @@ const chosenSound = () => {
   return { rate: textToSpeechRate.getNonReactive(), volume };
 };
 
-const voiceFor = ({ isPrivate }: Reading): Speak =>
-  !isPrivate && canUseServerVoice() ? speakFromServer : speakOnDevice;
+const voiceFor = ({ about }: Reading): Speak =>
+  !isAnyPrivate(about) && canUseServerVoice() ? speakFromServer : speakOnDevice;
 
 export const readAloudPlayer = new ReadAloudPlayer();

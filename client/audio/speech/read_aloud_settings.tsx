@@ -82,6 +82,7 @@ export const readAloudSettings = (): SettingsGroup[] => [
 const readSample = (): void =>
   readAloud({
     key: "sample",
+    about: "no note",
     label: translate("Listen"),
     texts: [translate("This is how your cards will sound.")],
   });

@@ -5,13 +5,13 @@ import { openAudioInput, stopInput } from "../recording/web_audio_capture.ts";
 import { openListeningLine } from "./listening_line.ts";
 
 /** Has the server write down what is said into the microphone, in place of the browser. */
-export const dictate: SpeechRecognizer = (language, listeners) => {
+export const dictate: SpeechRecognizer = (language, about, listeners) => {
   const end = new AbortController();
   const listen = async () => {
     const stream = await openAudioInput("microphone", recordingSettings.selectedAudioInputDeviceId.getNonReactive());
     let isSpeaking = false;
     try {
-      await openListeningLine(stream, language.split("-")[0]!, end.signal, {
+      await openListeningLine(stream, about, language.split("-")[0]!, end.signal, {
         onTurn({ end_of_turn: isFinal, transcript }) {
           // What comes after the stop was said before it.
           if (!isSpeaking) listeners.onSpeechStart();

@@ -11,6 +11,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { pdfWords } from "../needs.ts";
+import { aboutRecording } from "../recording/private_recordings.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
 
@@ -88,7 +89,7 @@ async function linkIfMatching(recording: ZibObject, pdf: ZibObject, outline: str
     promptName: "audio_transcript_map_bullets_to_pdf_pages",
     promptVersion: 1,
     args: { outline, pdfPagesText: (await pdfWords().read?.(pdf)) ?? "" },
-    about: [recording, pdf],
+    about: [pdf, ...(await aboutRecording(recording))],
     errorHandlers: silentAiErrors,
   });
   if (output.trim() !== "MATCHING") return false;

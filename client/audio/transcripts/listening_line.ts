@@ -1,3 +1,4 @@
+import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { readHeardSamples } from "#client/ui/sound/heard_samples.ts";
 import type { SentTurn } from "./live_turns.ts";
@@ -17,13 +18,15 @@ interface LineListener {
 
 const PIECE_MS = 50;
 
-/** Sends sound to a service that writes it down at once. Resolves when the connection has ended, after the last turn. */
+/** Sends sound to a service that writes it down at once, but never what is said for private notes. Resolves when the connection has ended, after the last turn. */
 export async function openListeningLine(
   stream: MediaStream,
+  about: AboutNotes,
   languageCode: string,
   end: AbortSignal,
   { onReady, onTurn }: LineListener,
 ): Promise<void> {
+  if (isAnyPrivate(about)) throw new Error("The sound of private notes is not sent");
   const { url, token, sampleRate } = await callServerApi<ListeningPlace>("/ai_agent/transcription_token", {
     method: "POST",
     data: { languageCode, useMultilingual: languageCode !== "en" },

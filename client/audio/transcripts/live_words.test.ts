@@ -1,33 +1,55 @@
 import { expect, test, vi } from "vitest";
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { listenToSegment } from "./live_words.ts";
+import { keepWords } from "./written_words.ts";
 
 const dropTranscription = vi.hoisted(() => vi.fn());
-const lines = vi.hoisted(() => ({ areOpen: true }));
+const stopTranscription = vi.hoisted(() => vi.fn());
+const lines = vi.hoisted(() => ({ areOpen: true, begun: 0, ended: 0 }));
+const notes = vi.hoisted(() => ({}) as { arePrivate: ReactiveVar<boolean> });
 vi.mock("../recording/recording_queue.ts", () => ({ recordingQueue: { dropTranscription } }));
+vi.mock("../recording/recording_controller.ts", () => ({ GlobalAudioRecordingController: { stopTranscription } }));
+vi.mock("../recording/private_recordings.ts", () => ({
+  aboutRecording: async () => "no note",
+  isPrivateRecording: async () => notes.arePrivate.getNonReactive(),
+  isShownAsPrivate: () => notes.arePrivate.get(),
+}));
 vi.mock("./written_words.ts", () => ({ keepWords: vi.fn(), markAsWritten: vi.fn(), outlineOf: async () => "" }));
 vi.mock("#client/model/zib/zib_lookup.ts", () => ({ getZibCollection: () => ({ findOneAsync: async () => ({}) }) }));
 vi.mock("./listening_line.ts", () => ({
-  async openListeningLine(_stream: unknown, _language: string, end: AbortSignal, { onReady, onTurn }: any) {
-    if (lines.areOpen) onReady();
-    onTurn({ transcript: "A cell has a membrane.", turn_order: 0, end_of_turn: true });
+  async openListeningLine(_stream: unknown, _about: unknown, _language: string, end: AbortSignal, given: any) {
+    lines.begun++;
+    if (lines.areOpen) given.onReady();
+    given.onTurn({ transcript: "A cell has a membrane.", turn_order: 0, end_of_turn: true });
     await new Promise((resolve) => end.addEventListener("abort", resolve));
+    lines.ended++;
   },
 }));
 
 test.each([
-  ["is not written down once more when all of it was heard", true, 1],
-  ["is written down afterwards when nobody listened", false, 0],
-])("what was said live %s", async (_, areOpen, dropped) => {
+  { what: "is not written down once more when all of it was heard", areOpen: true, dropped: 1 },
+  { what: "is written down afterwards when nobody listened", areOpen: false, dropped: 0 },
+  { what: "is all that is kept once the notes are private", areOpen: false, becomesPrivate: true, dropped: 1 },
+])("what was said live $what", async ({ areOpen, becomesPrivate = false, dropped }) => {
   const finished = vi.fn();
   vi.stubGlobal("navigator", {
     locks: { request: async (_name: string, run: () => unknown) => finished(await run()) },
   });
-  dropTranscription.mockClear();
-  lines.areOpen = areOpen;
+  vi.clearAllMocks();
+  Object.assign(lines, { areOpen, begun: 0, ended: 0 });
+  notes.arePrivate = new ReactiveVar(false);
   const listening = listenToSegment({ audioFileName: "a.webm", stream: {} as MediaStream });
+  await expect.poll(() => lines.begun).toBe(1);
+  if (becomesPrivate) {
+    notes.arePrivate.set(true);
+    // Nobody has stopped the recording.
+    await expect.poll(() => lines.ended).toBe(1);
+  }
+  expect(stopTranscription).toHaveBeenCalledTimes(becomesPrivate ? 1 : 0);
   await listening.stop();
   session.segmentStored.dispatchEvent({ zibId: "recording", revision: 1, fileName: "a.webm", durationSeconds: 60 });
   await expect.poll(() => finished.mock.calls.length).toBe(1);
   expect(dropTranscription).toHaveBeenCalledTimes(dropped);
+  expect(keepWords).toHaveBeenCalledTimes(dropped);
 });

@@ -1,10 +1,13 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
+import { aboutRecording, isPrivateRecording, isShownAsPrivate } from "../recording/private_recordings.ts";
+import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
@@ -39,7 +42,22 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
       return recording ? outlineOf(recording, said) : plainBullets(said);
     },
   );
-  const listening = stayConnected(stream, turns, elapsed, end.signal);
+  const listen = async () => {
+    const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
+    if (!recording || end.signal.aborted) return;
+    const endForPrivacy = () => {
+      if (end.signal.aborted) return;
+      end.abort();
+      outliner.stop();
+      GlobalAudioRecordingController.stopTranscription();
+      toast.info(translate("These notes are private now. Your recording goes on, but it is not written down."));
+    };
+    if (await isPrivateRecording(recording)) return endForPrivacy();
+    const watch = Tracker.autorun(() => isShownAsPrivate(recording) && endForPrivacy(), "listenToSegment");
+    await stayConnected(stream, recording, turns, elapsed, end.signal);
+    watch.stop();
+  };
+  const listening = listen();
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
@@ -68,8 +86,8 @@ async function finishWords(
   const recording = await findRecording(recordingId);
   if (!recording) return;
   logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
-  // Else the server listens to the file once the recording has ended.
-  if (!turns.isWhole()) return;
+  // Else the server listens to the file once the recording has ended. To that of private notes it never does.
+  if (!turns.isWhole() && !(await isPrivateRecording(recording))) return;
   if (turns.all.length > 0) {
     await keepWords(recording, audioFileName, turns.all, await outliner.finish());
     await markAsWritten(recording, turns.all);
@@ -79,13 +97,15 @@ async function finishWords(
 
 async function stayConnected(
   stream: MediaStream,
+  recording: ZibObject,
   turns: LiveTurns,
   elapsed: () => number,
   end: AbortSignal,
 ): Promise<void> {
   for (let attempt = 0; !end.aborted; attempt++) {
     try {
-      await openListeningLine(stream, Tracker.nonreactive(getRecordingLanguageCode) ?? "en", end, {
+      const languageCode = Tracker.nonreactive(getRecordingLanguageCode) ?? "en";
+      await openListeningLine(stream, await aboutRecording(recording), languageCode, end, {
         onReady() {
           attempt = 0;
           turns.connected(elapsed());

@@ -15,7 +15,7 @@ import { reportAudioError } from "../audio_log.ts";
 import { recordingSummaries } from "../needs.ts";
 import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
-import { isPrivateRecording } from "../recording/private_recordings.ts";
+import { aboutRecording, isPrivateRecording } from "../recording/private_recordings.ts";
 import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
@@ -167,7 +167,9 @@ export async function markAsWritten(recording: ZibObject, turns: readonly Transc
   const text = turns.map(({ transcript }) => transcript).join("\n");
   const startTime = turns[0]?.unixTimestampOfStartOfTurn;
   const recordedAt = startTime ? new Date(startTime) : undefined;
-  sourceAdded.dispatchEvent({ source: recording, text, sourceKey: `words ${startTime}`, recordedAt });
+  // A model looks for dates in it.
+  if (!(await isPrivateRecording(recording)))
+    sourceAdded.dispatchEvent({ source: recording, text, sourceKey: `words ${startTime}`, recordedAt });
   await keepSummary(recording).catch((error) =>
     reportAudioError("summary-cache", error, { recordingDocumentId: recording._id }, false),
   );
@@ -184,6 +186,8 @@ async function keepSummary(recording: ZibObject): Promise<void> {
 }
 
 async function hear(recording: ZibObject, audioFileName: string, startTime: number): Promise<TranscriptTurn[]> {
+  // Sending a long lecture takes a while.
+  if (await isPrivateRecording(recording)) throw new Error(translate("Private notes are not given to AI."));
   const languageCode = recording.getPowerupProperty(AudioRecording, TranscriptionLanguageCode) || undefined;
   try {
     const { language, turns } = await runLongPollingJob<{ language?: string; turns?: TranscriptTurn[] }>(
@@ -220,7 +224,7 @@ export async function outlineOf(recording: ZibObject, turns: readonly Transcript
         promptName: "audio_transcript_to_cleaned_bullets_step_2",
         promptVersion: 3,
         args: { transcript: numberedText(chunk) },
-        about: [recording],
+        about: await aboutRecording(recording),
         errorHandlers: silentAiErrors,
         dontReadCache: attempt > 0,
       }).catch(() => undefined);
@@ -243,7 +247,7 @@ async function generateRecordingTitle(recording: ZibObject, transcript: string):
     promptName: "generate_audio_recording_title",
     promptVersion: 1,
     args: { transcript: transcript.slice(0, MOST_TITLE_LETTERS) },
-    about: [recording],
+    about: await aboutRecording(recording),
     errorHandlers: silentAiErrors,
   });
   const title = output.replace(/["#*\n]+/g, " ").trim();

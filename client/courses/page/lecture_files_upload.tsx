@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -90,7 +91,10 @@ async function checkRow(rows: ReactiveMap<number, UploadRow>, index: number, cla
     const blocked = { kind: "blocked", message: refusal.text } as const;
     setStatus(rows, index, blocked);
     if (!refusal.isNoFit) return;
-    const others = Tracker.nonreactive(listCourses).filter(({ course }) => course._id !== zib!.parent);
+    const others = Tracker.nonreactive(listCourses).filter(
+      // A model reads their names.
+      ({ course }) => course._id !== zib!.parent && !isAnyPrivate([course]),
+    );
     const otherCourse = await findFittingCourse(zib!, others);
     if (otherCourse) setStatus(rows, index, { ...blocked, otherCourse });
   } catch (error) {

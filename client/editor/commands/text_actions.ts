@@ -1,3 +1,4 @@
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
@@ -67,7 +68,7 @@ export const textActions: CommandActions = {
   selectionToTag: { run: tagWithSelectedText },
   voiceTyping: {
     // The caret may also be in a cell of a table, where Enter means something else.
-    isOffered: ({ nodes }) => nodes.length > 0 && speechRecognition().listen !== undefined,
+    isOffered: ({ nodes, zibs }) => nodes.length > 0 && speechRecognition().listen !== undefined && !isAnyPrivate(zibs),
     run: async ({ outline }) => (await import("./voice_typing.tsx")).toggleVoiceTyping(outline!),
   },
   image: {

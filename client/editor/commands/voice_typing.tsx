@@ -1,13 +1,19 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { isVoiceTypingActive, setUserSpeaking, setVoiceTypingActive } from "#client/ui/focus/voice_typing.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { useSpeechToText } from "#client/ui/hooks/use_speech_to_text.ts";
+import { tellOfSpeechError, useSpeechToText } from "#client/ui/hooks/use_speech_to_text.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import { placeOfKey } from "../tables/cell_places.ts";
 
 /** Who falls silent for so long goes on in a new line. */
 const NEW_LINE_AFTER_MS = 5000;
@@ -21,15 +27,38 @@ export function toggleVoiceTyping(outline: HierarchyEditorTreeController): void 
   root.render(createPortal(<VoiceTyping outline={outline} />, document.body));
 }
 
+/** Those with the caret, in whichever outline. Of a cell, its row too. Reactive. */
+function notesAtCaret(): ZibObject[] {
+  const ids = (FocusManager.getFocusedElementId() ?? []).map(({ type, key }) => {
+    if (type === FocusContext.Table) return placeOfKey(key)?.rowId;
+    return type === FocusContext.HierarchyEditorTreeZib ? key : undefined;
+  });
+  const notes = getZibCollection(currentKnowledgeBaseId());
+  return ids.flatMap((id) => (id && notes.findOne(id)) || []);
+}
+
 function VoiceTyping({ outline }: { outline: HierarchyEditorTreeController }): ReactElement | null {
-  const isActive = useReactive(isVoiceTypingActive, [], "VoiceTyping");
+  const { isActive, isPrivate } = useReactive(
+    () => ({
+      isActive: isVoiceTypingActive(),
+      isPrivate: notesAtCaret().some((zib) => zib.getHasAncestorWithPrivatePowerup()),
+    }),
+    [],
+    "VoiceTyping",
+  );
   const [unsure, setUnsure] = useState("");
   // The caret may be elsewhere while somebody speaks.
   const [waiting, setWaiting] = useState("");
   const silence = useRef<ReturnType<typeof setTimeout>>(undefined);
   const end = () => setVoiceTypingActive(false);
 
-  useSpeechToText(isActive, {
+  useEffect(() => {
+    if (!isActive || !isPrivate) return;
+    tellOfSpeechError("private");
+    setVoiceTypingActive(false);
+  }, [isActive, isPrivate]);
+  const [note, ...others] = Tracker.nonreactive(notesAtCaret);
+  useSpeechToText(isActive && !isPrivate, note ? [note, ...others] : "no note", {
     onResults(interim, final) {
       clearTimeout(silence.current);
       const { editor } = outline.focus;

@@ -20,5 +20,5 @@ export async function prefetchLessonMedia({
   const spoken = lesson.slides.flatMap((slide) => beatsOf(lesson, slide, true).map(({ say }) => say));
   const lines = spoken.slice(0, MOST_LINES).filter(isNew);
   // What is missing is made when its slide comes.
-  await someAtOnce(AT_ONCE, lines, (line) => prepare(line).catch(() => {}));
+  await someAtOnce(AT_ONCE, lines, (line) => prepare(line, "no note").catch(() => {}));
 }

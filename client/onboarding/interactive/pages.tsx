@@ -238,7 +238,13 @@ function SessionIntro({ flow, state }: PageProps): ReactElement {
 
 function Volume({ flow }: PageProps): ReactElement {
   const say = () =>
-    lessonVoice().speak?.(translate("Hello! Can you hear me?"), { rate: 1, onStart() {}, onWord() {}, onEnd() {} });
+    lessonVoice().speak?.(translate("Hello! Can you hear me?"), {
+      about: "no note",
+      rate: 1,
+      onStart() {},
+      onWord() {},
+      onEnd() {},
+    });
   return (
     <StepPage
       title={translate("Turn your sound on")}

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GradeName } from "#client/records/repetition_scores.ts";
 import type { TutorCard } from "#client/ui/registries/tutor_card.ts";
@@ -38,7 +39,7 @@ export const spokenAnswers = service<{
    * Resolves when the user falls silent or the signal comes, to nothing when nothing was heard. `onWords` gets what was heard so
    * far; its end may still change.
    */
-  listen(signal: AbortSignal, onWords?: (text: string) => void): Promise<string | undefined>;
+  listen(about: AboutNotes, signal: AbortSignal, onWords?: (text: string) => void): Promise<string | undefined>;
 }>("spokenAnswers", { isOffered: () => false, listen: async () => undefined });
 
 /** A chat about the card. Nobody has one without a server. */

@@ -32,7 +32,7 @@ export const sourceAt = async (address: string, knowledgeBaseId: string): Promis
 export async function readableSourceAt(address: string, knowledgeBaseId: string): Promise<ZibObject> {
   const video = await videoSourceOf(address, knowledgeBaseId);
   if (video) return video;
-  const article = await fetchArticle(address, knowledgeBaseId);
+  const article = await fetchArticle(address, knowledgeBaseId, "no note");
   const source = await webSourceOf(address, knowledgeBaseId);
   if (!hasArticle(source)) await keepArticle(source, article);
   return source;

@@ -1,5 +1,4 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
@@ -76,7 +75,7 @@ export function PdfTextReader({ paneId, pdfZib, showPages, ...props }: PdfTextRe
       key,
       label: pdfZib.getKeyAsString(),
       texts: left.map(({ text }) => text),
-      isPrivate: isAnyPrivate([pdfZib]),
+      about: [pdfZib],
       onText(index) {
         setSpoken(left[index]?.place);
         paragraphOf(index)?.scrollIntoView({ block: "nearest", behavior: "smooth" });

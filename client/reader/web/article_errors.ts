@@ -15,8 +15,8 @@ export const articleErrorKinds = [
   "Unsupported",
   "LoginRequired",
 ] as const;
-/** Also "Elsewhere": only another device of the user has the article so far. */
-export type ArticleErrorKind = (typeof articleErrorKinds)[number] | "Elsewhere" | "PdfFile";
+/** Also "Elsewhere": only another device of the user has the article so far. "Private": the server could help, and isn't asked. */
+export type ArticleErrorKind = (typeof articleErrorKinds)[number] | "Elsewhere" | "PdfFile" | "Private";
 
 /** A web page that cannot be read as an article. */
 export class ArticleError extends Error {
@@ -71,6 +71,9 @@ export function messageOfFailure(kind: ArticleErrorKind): string {
     Certificate: translate("The site cannot prove that it is the one it claims to be, so nothing was read from it."),
     LoginRequired: getProtectedWebPageMessage(),
     PdfFile: translate("There is a PDF at this address. Download it and add the file instead."),
+    Private: translate(
+      "The page could not be read here. The server might help, but it is not told the addresses of private pages.",
+    ),
     Elsewhere: translate("The saved article is on another device and has not arrived from there yet."),
   };
   return kind === "Unsupported" ? "" : messages[kind];

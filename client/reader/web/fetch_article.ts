@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import { ipcFetchHttpFile } from "#client/runtime/window/desktop_host.ts";
@@ -16,12 +17,13 @@ export interface Article {
 
 const IMAGES_AT_ONCE = 4;
 
-/** The article of a web page, ready to be stored. Fails with an `ArticleError`. */
-export async function fetchArticle(address: string, knowledgeBaseId: string): Promise<Article> {
+/** The article of a web page, ready to be stored. Fails with an `ArticleError`. `about`: the note that has the address. */
+export async function fetchArticle(address: string, knowledgeBaseId: string, about: AboutNotes): Promise<Article> {
   if (!URL.canParse(address)) throw new ArticleError("NotUrl");
   if (!/^https?:$/.test(new URL(address).protocol)) throw new ArticleError("NotHttp");
   const { title, html } = await readArticle(address).catch((error) => {
     if (!isBackendInReach()) throw error;
+    if (isAnyPrivate(about)) throw new ArticleError("Private", { cause: error });
     // It also runs the scripts of pages that are empty without them.
     return askBackend(address, error);
   });

@@ -45,7 +45,7 @@ const bringArticle = async (url: string, owner: string): Promise<boolean> =>
 export async function refreshArticle(source: ZibObject): Promise<string> {
   const address = addressOfWebSource(source);
   if (!address) throw new ArticleError("NotUrl");
-  const article = await fetchArticle(address, source.owner);
+  const article = await fetchArticle(address, source.owner, [source]);
   await keepArticle(source, article);
   return article.html;
 }

@@ -1,5 +1,6 @@
+import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
-import type { Speak, SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
+import type { SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
 import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
 import { examFiles } from "#client/learning/quizzes/setup/needs.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -8,9 +9,9 @@ import { provide } from "#libs/shared/service.ts";
 export function provideLearningTools(): void {
   provide(lessonVoice, {
     speak,
-    async prepare(text) {
+    async prepare(text, about) {
       const { canUseServerVoice, prepareServerVoice } = await import("#client/audio/speech/server_voice.ts");
-      if (canUseServerVoice()) await prepareServerVoice(text);
+      if (canUseServerVoice() && !isAnyPrivate(about)) await prepareServerVoice(text);
     },
   });
   provide(examinerVoice, { say });
@@ -20,7 +21,7 @@ export function provideLearningTools(): void {
 }
 
 /** With a voice of the server where there is one, else with one of this computer. It loads with the first words. */
-function speak(...[text, options]: Parameters<Speak>): SpokenText {
+const speak: NonNullable<ReturnType<typeof lessonVoice>["speak"]> = (text, options) => {
   let speech: SpokenText | undefined;
   const calls: ((speech: SpokenText) => void)[] = [];
   const whenThere = (call: (speech: SpokenText) => void) => (speech ? call(speech) : void calls.push(call));
@@ -31,7 +32,8 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
     import("#client/audio/speech/device_voice.ts"),
     import("#client/audio/speech/speakable_text.ts"),
   ]).then(([{ currentSpeech }, { canUseServerVoice, speakFromServer }, { speakOnDevice }, { speakableText }]) => {
-    const isFromServer = canUseServerVoice() && !options.isPrivate;
+    const isPrivate = isAnyPrivate(options.about);
+    const isFromServer = canUseServerVoice() && !isPrivate;
     const claim = currentSpeech.claim({
       stop() {
         speech?.stop();
@@ -44,7 +46,7 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
       options.onEnd(how);
     };
     const said = options.isMarkdown ? speakableText(text) : text;
-    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, { ...options, onEnd, isTutor: true });
+    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, { ...options, isPrivate, onEnd, isTutor: true });
     if (isFromServer) options.onRequest?.();
     for (const call of calls) call(speech);
   });
@@ -57,13 +59,15 @@ function speak(...[text, options]: Parameters<Speak>): SpokenText {
         release();
       }),
   };
-}
+};
 
-/** Nobody can be examined on a private source, so the words may go to the server. */
-function say(text: string): { ended: Promise<void>; stop(): void } {
+function say(text: string, about: AboutNotes): { ended: Promise<void>; stop(): void } {
   let stop = () => {};
   const ended = new Promise<void>((resolve) => {
-    const speech = speak(text, { rate: 1, isMarkdown: true, onStart() {}, onWord() {}, onEnd: () => resolve() });
+    const speech = speak(text, {
+      ...{ about, rate: 1, isMarkdown: true },
+      ...{ onStart() {}, onWord() {}, onEnd: () => resolve() },
+    });
     stop = () => {
       speech.stop();
       resolve();

@@ -25,7 +25,7 @@ test("who says nothing more is told of it once, and speaking again in time preve
   let recognizer!: Required<SpeechListeners>;
   const stop = vi.fn();
   provide(speechRecognition, {
-    listen(_language, listeners) {
+    listen(_language, _about, listeners) {
       recognizer = listeners as Required<SpeechListeners>;
       return { stop };
     },
@@ -47,6 +47,6 @@ test("who says nothing more is told of it once, and speaking again in time preve
 });
 
 function Listener({ isListening, onNoSpeech }: { isListening: boolean; onNoSpeech(): void }) {
-  useSpeechToText(isListening, { onResults() {}, onNoSpeech });
+  useSpeechToText(isListening, "no note", { onResults() {}, onNoSpeech });
   return null;
 }

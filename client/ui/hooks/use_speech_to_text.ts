@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getSpeechToTextLanguage } from "#client/settings/speech_to_text_language.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -16,15 +17,21 @@ export function isSpeechToTextAvailable(showsMessage = false): boolean {
   return isAvailable;
 }
 
-/** Listens while the flag is set. */
-export function useSpeechToText(isListening: boolean, listeners: SpeechListeners): void {
+/** Listens while the flag is set. `about`: the notes into which the words go, or what they are about. */
+export function useSpeechToText(isListening: boolean, about: AboutNotes, listeners: SpeechListeners): void {
   const latest = useRef(listeners);
   latest.current = listeners;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever speaks for other notes begins anew
   useEffect(() => {
     const listen = findRecognizer();
     if (!isListening || !isSpeechToTextAvailable(true) || !listen) return;
+    if (isAnyPrivate(about)) {
+      tellOfSpeechError("private");
+      latest.current.onError?.("private");
+      return;
+    }
     let silence: ReturnType<typeof setTimeout> | undefined;
-    const recognition = listen(getSpeechToTextLanguage(), {
+    const recognition = listen(getSpeechToTextLanguage(), about, {
       onResults: (...results) => latest.current.onResults(...results),
       onError(kind) {
         clearTimeout(silence);
@@ -53,6 +60,7 @@ export function useSpeechToText(isListening: boolean, listeners: SpeechListeners
 /** Writes what is heard behind a text, which may also be typed in. Its end may change until the speaker has finished the words. */
 export function useSpeechToTextAppend(
   isListening: boolean,
+  about: AboutNotes,
   text: string,
   onChange: (text: string) => void,
   { onError }: Pick<SpeechListeners, "onError"> = {},
@@ -60,7 +68,7 @@ export function useSpeechToTextAppend(
   const heard = useRef({ text, extra: "" });
   heard.current.text = text;
   const [currentExtraText, setExtraText] = useState("");
-  useSpeechToText(isListening, {
+  useSpeechToText(isListening, about, {
     onResults(interim, final) {
       heard.current = appendSpeech(heard.current, interim, final);
       setExtraText(interim);
@@ -81,6 +89,7 @@ export function appendSpeech({ text, extra }: { text: string; extra: string }, i
 export function tellOfSpeechError(kind: string): void {
   const messages: Record<string, string> = {
     network: translate("Network error"),
+    private: translate("What you say would go to a server to be written down. That isn’t done for private notes."),
     NotFoundError: translate("No microphone was found. Please connect one and try again."),
     "not-allowed": translate(
       "Speech recognition does not have permissions to run on your browser or device. Please enable it in your browser or device settings.",
@@ -99,7 +108,7 @@ function browserRecognition(): SpeechRecognizer | undefined {
   const scope = globalThis as any;
   const Recognition = scope.SpeechRecognition ?? scope.webkitSpeechRecognition;
   if (Env.app.isDesktop || !Env.browser.isChrome || !Recognition) return undefined;
-  return (language, listeners) => {
+  return (language, _about, listeners) => {
     const recognition = new Recognition();
     Object.assign(recognition, { continuous: true, interimResults: true, lang: language });
     recognition.onresult = ({ resultIndex, results }: any) => {

@@ -85,7 +85,7 @@ export class LessonPdfPages {
     const sent = await someAtOnce(AT_ONCE, pageNumbers.slice(0, MOST_PAGES), async (pageNumber) => {
       // The outline tells the run what the page says.
       const address = await this.pictureOf(pageNumber, "page").catch(() => undefined);
-      const imageId = address && (await uploadPipelineImage(pipeline, address, pageNumber, signal));
+      const imageId = address && (await uploadPipelineImage(pipeline, address, [this.source], pageNumber, signal));
       signal.throwIfAborted();
       return imageId ? [{ pageNumber, imageId }] : [];
     });

@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -7,6 +8,7 @@ import { KeyboardV2Icon, RecordLectureIcon, StopIcon } from "#client/ui/icons/ic
 import { useKeptText } from "../player/kept_text.ts";
 
 interface SpeechBarProps {
+  about: AboutNotes;
   /** What was left in the field. */
   typed?: string;
   onTyped(text: string): Promise<void>;
@@ -16,13 +18,13 @@ interface SpeechBarProps {
 }
 
 /** Where the student speaks, or writes. What is heard stands there until it is a line of the outline. */
-export function SpeechBar({ typed = "", onTyped, onSay, onHeard }: SpeechBarProps): ReactElement {
+export function SpeechBar({ about, typed = "", onTyped, onSay, onHeard }: SpeechBarProps): ReactElement {
   const [canSpeak] = useState(() => isSpeechToTextAvailable());
   const [isTyping, setTyping] = useState(!canSpeak || typed !== "");
   const [isListening, setListening] = useState(false);
   const { text, change } = useKeptText(typed, onTyped);
   const [heard, setHeard] = useState({ certain: "", uncertain: "" });
-  useSpeechToText(isListening, {
+  useSpeechToText(isListening, about, {
     onResults(uncertain, certain) {
       setHeard({ certain, uncertain });
       if (certain.trim()) onHeard(certain.trim());

@@ -143,6 +143,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
       <FeynmanTutorLine state={state} />
       <InWordsPlace onNext={state.step === undefined ? undefined : () => walk.goOn()}>
         <SpeechBar
+          about={[source.zib]}
           typed={outline.typed}
           onTyped={(typed) => change((before) => ({ ...before, typed }))}
           onSay={say}

@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { CheckOf } from "#client/records/lessons/lesson_check.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
@@ -84,8 +83,7 @@ function ListenButton({ check }: { check: CheckOf<"language_practice"> }): React
       if (!(await canRead())) return;
       const { answer, explanation, question } = check;
       const languageIso = languageOfAnswer(answer, [question, source.zib.getKeyAsString(), explanation]);
-      const isPrivate = isAnyPrivate([source.zib]);
-      read({ key: answer, label: translate("Listen"), texts: [answer], languageIso, isPrivate });
+      read({ key: answer, label: translate("Listen"), texts: [answer], languageIso, about: [source.zib] });
     },
   );
   return (

@@ -1,6 +1,6 @@
 import { type ReactElement, useEffect, useMemo } from "react";
 import { tutorVoice } from "#client/ai_agent/needs.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -41,15 +41,12 @@ export function useNarration(
   useEffect(() => clock.setSpeed(speed), [clock, speed]);
   useEffect(() => {
     const { speak } = lessonVoice();
-    // It may have become private since the lesson was written.
-    const isPrivate = isAnyPrivate([source.zib]);
-    const sound = () => ({ isPrivate, volume: tutorVoice().volume() });
+    const sound = () => ({ about: [source.zib] as const, volume: tutorVoice().volume() });
     clock.setVoice(speak && !isVoiceOff ? (text, options) => speak(text, { ...options, ...sound() }) : undefined);
   }, [clock, isVoiceOff, source]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with the clock, the slide is another one
   useEffect(() => {
-    if (!isVoiceOff && !isKnown && !isAnyPrivate([source.zib]))
-      return prepareVoice(textsAhead(lesson, slide, isFinished));
+    if (!isVoiceOff && !isKnown) return prepareVoice(textsAhead(lesson, slide, isFinished), [source.zib]);
   }, [clock, isVoiceOff]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
   useEffect(() => {
@@ -71,14 +68,14 @@ function textsAhead(lesson: LessonInPlay["lesson"], slide: LessonSlide | undefin
 }
 
 /** One after the other, in the order in which they are heard. Answers a function that leaves out the rest. */
-function prepareVoice(texts: readonly string[]): () => void {
+function prepareVoice(texts: readonly string[], about: AboutNotes): () => void {
   let isOver = false;
   void (async () => {
     for (const text of texts)
       if (!isOver)
         // It is made again when its turn comes.
         await lessonVoice()
-          .prepare?.(text)
+          .prepare?.(text, about)
           .catch(() => {});
   })();
   return () => {

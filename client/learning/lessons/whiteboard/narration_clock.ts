@@ -10,22 +10,20 @@ export interface SpokenText {
   stop(): void;
 }
 
-export type Speak = (
-  text: string,
-  options: {
-    rate: number;
-    volume?: number;
-    isPrivate?: boolean;
-    /** Signs of formatting are left out. The places of `onWord` mean nothing then. */
-    isMarkdown?: boolean;
-    /** A server makes the sound. That takes longer than a voice that is here, and is worth waiting for. */
-    onRequest?(): void;
-    onStart(): void;
-    onWord(start: number): void;
-    /** "interrupted": something else speaks now. */
-    onEnd(how: string): void;
-  },
-) => SpokenText;
+export interface SpeakOptions {
+  rate: number;
+  volume?: number;
+  /** Signs of formatting are left out. The places of `onWord` mean nothing then. */
+  isMarkdown?: boolean;
+  /** A server makes the sound. That takes longer than a voice that is here, and is worth waiting for. */
+  onRequest?(): void;
+  onStart(): void;
+  onWord(start: number): void;
+  /** "interrupted": something else speaks now. */
+  onEnd(how: string): void;
+}
+
+export type Speak = (text: string, options: SpeakOptions) => SpokenText;
 
 const SENTENCE_PAUSE_MS = 300;
 const LONGEST_WAIT_FOR_VOICE_MS = 10_000;

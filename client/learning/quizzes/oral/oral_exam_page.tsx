@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -127,7 +128,7 @@ function examinerOf(setup: OralExamSetup, material: OralExamMaterial, storedAs: 
     grade: (questions) => gradeOralExam(setup, questions, material),
     takeIntoTopics: (questions, grade) => takeOralExamIntoTopics(material, questions, grade),
     say(text) {
-      speech = examinerVoice().say(text);
+      speech = examinerVoice().say(text, material.sources);
       return speech.ended;
     },
     stopSpeaking: () => speech?.stop(),
@@ -224,7 +225,7 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
         </div>
       </div>
       {question && !question.done && (!error || stage === "answering") && stage !== "grading" && (
-        <AnswerArea run={run} isLearning={setup?.mode === "learn"} />
+        <AnswerArea run={run} about={material.sources} isLearning={setup?.mode === "learn"} />
       )}
     </div>
   );
@@ -234,10 +235,11 @@ const LONGEST_WAIT_FOR_WORDS_MS = 1500;
 
 interface AnswerAreaProps {
   run: OralExamRun;
+  about: AboutNotes;
   isLearning: boolean;
 }
 
-function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
+function AnswerArea({ about, isLearning, run }: AnswerAreaProps): ReactElement {
   const { draft = "", isOnHold, stage } = useReactive(run.state, [run], "AnswerArea");
   const canAnswer = useReactive(() => run.canAnswer(), [run], "canAnswer");
   // It would write down what the examiner says.
@@ -249,7 +251,7 @@ function AnswerArea({ isLearning, run }: AnswerAreaProps): ReactElement {
     if (!isGiven.current) run.type(text);
   };
   const onError = () => setListening(false);
-  const { currentExtraText: unsure } = useSpeechToTextAppend(isListening && canSpeak, draft, hear, { onError });
+  const { currentExtraText: unsure } = useSpeechToTextAppend(isListening && canSpeak, about, draft, hear, { onError });
   // The last words are made out only after the microphone is off.
   useEffect(() => {
     if (!isEnding) return;

@@ -115,9 +115,9 @@ function useAskedQuestion(
   const element = useRef<HTMLDivElement>(null);
   const hasTutor = useTutorOf(sourceId);
   const answers = useAnswers({ attempt, element, exam, fromEmail, hasTutor, index, isSession, question });
-  const spoken = useSpokenQuestion(element, question, stored);
-  useTutorContext(exam, question, hasTutor);
   const source = useAsync(() => findSource(sourceId), [sourceId]);
+  const spoken = useSpokenQuestion(element, question, stored, source);
+  useTutorContext(exam, question, hasTutor);
   return { answers, element, hasTutor, question, source, spoken, stored };
 }
 
@@ -287,6 +287,7 @@ function AskedQuestion({ hasSkin, ...state }: OpenExamState & { hasSkin: boolean
             passageId={passageId}
             key={attemptNumberOf(exam)}
             question={question}
+            source={asked.source}
             stored={asked.stored}
             mode={mode}
             isGrading={!!gradings[index]}

@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
@@ -15,6 +16,8 @@ import { FreeResponseAnswerBar } from "./free_response_answer_bar.tsx";
 
 interface QuestionViewProps {
   question: NormalizedExamQuestion;
+  /** Once it is loaded. */
+  source: ZibObject | undefined;
   stored: PracticeExamQuestion;
   mode: "study" | "test";
   /** As on the screens of real exams: words can be marked, and answers that can't be right crossed out. Names its text. */
@@ -41,15 +44,16 @@ interface QuestionViewProps {
 
 /** One question as a card, with its options or a field for the answer, and the way on. */
 export function QuestionView(props: QuestionViewProps): ReactElement {
-  const { mode, passageId, question, stored } = props;
+  const { mode, passageId, question, source, stored } = props;
   const cloze = clozeOf(stored);
   const plainText = <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>;
   // Before that, it would help with the answer.
-  const text = stored.answerRevealed ? (
-    <Explained text={{ surface: "ai-explanation" }}>{plainText}</Explained>
-  ) : (
-    plainText
-  );
+  const text =
+    stored.answerRevealed && source ? (
+      <Explained text={{ surface: "ai-explanation", zib: source }}>{plainText}</Explained>
+    ) : (
+      plainText
+    );
   const options = [...question.answers.map(({ id }) => id), DONT_KNOW_ANSWER_ID];
   const isChoice = question.type === "multiple_choice" && !cloze;
   const [struckIds, setStruckIds] = useState<ReadonlySet<string>>(new Set());

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { readingAloud } from "#client/ui/needs.ts";
@@ -25,6 +26,7 @@ export function useSpokenQuestion(
   asked: RefObject<HTMLElement | null>,
   question: NormalizedExamQuestion,
   stored: PracticeExamQuestion,
+  source: ZibObject | undefined,
 ) {
   const explained = useRef<{ questionId: string; texts: readonly string[] }>(undefined);
   const key = `quiz.${question.id}`;
@@ -35,10 +37,11 @@ export function useSpokenQuestion(
       explained.current = { texts, questionId: question.id };
     },
     async read(): Promise<void> {
-      if (!(await readingAloud().canRead())) return;
+      if (!source || !(await readingAloud().canRead())) return;
       const { questionId, texts = [] } = explained.current ?? {};
       readingAloud().read({
         key,
+        about: [source],
         label: stored.answerRevealed ? translate("Answer") : translate("Question"),
         texts: [...spokenTextsOf(question, stored), ...(questionId === question.id ? texts : [])],
         // In this order they stand there only until the answer is shown.

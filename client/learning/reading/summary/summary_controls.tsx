@@ -1,7 +1,6 @@
 import { type ReactElement, type RefObject, useEffect, useState } from "react";
 import { linesOfDraft } from "#client/ai_agent/drafts/draft_lines.ts";
 import { openAIChat } from "#client/ai_agent/open_chat.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
@@ -91,7 +90,7 @@ function ReadAloud({ paneId, sectionTitle, source, summary, text }: SummaryContr
       .filter((line) => line.trim() !== "");
     setReading(true);
     readingAloud().read({
-      ...{ key, texts, label: sectionTitle, isPrivate: isAnyPrivate([source]) },
+      ...{ key, texts, label: sectionTitle, about: [source] },
       showIn: () => text.current,
       onDone: () => setReading(false),
     });

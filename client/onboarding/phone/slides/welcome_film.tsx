@@ -74,6 +74,7 @@ export function WelcomeVideoStep(): ReactElement {
     if (isHeard) return;
     readingAloud().read({
       key: FILM,
+      about: "no note",
       label: translate("Welcome to Kessaro"),
       texts: scenes.map(({ text }) => translate(text)),
       onText: setScene,

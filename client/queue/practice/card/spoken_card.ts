@@ -18,7 +18,7 @@ export function readingOf(card: SpacedRepetitionBase, isAnswer = card.revealedAn
     key: `${card.item.cardId} ${step} ${isAnswer ? "answer" : "question"}`,
     label: isAnswer ? translate("Answer") : translate("Question"),
     texts: spokenTexts(card, isAnswer),
-    isPrivate: card.item.q.getHasAncestorWithPrivatePowerup(),
+    about: [card.item.q, ...linesBelow(card)] as const,
   };
 }
 
@@ -31,9 +31,15 @@ export function spokenTexts(card: SpacedRepetitionBase, isAnswer = card.revealed
 
 function answerTexts(card: SpacedRepetitionBase): string[] {
   if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineText);
-  if (card instanceof ListCard) return card.currentLine ? [lineText(card.currentLine.zib)] : [];
-  if (card instanceof OutlineQueueCard) return card.askedLines.map(({ zib }) => lineText(zib));
+  if (card instanceof ListCard || card instanceof OutlineQueueCard) return linesBelow(card).map(lineText);
   return [textOf(answerOfFace(card.face))];
+}
+
+/** Options and answers that stand in lines of their own. They may be private where the question is not. */
+function linesBelow(card: SpacedRepetitionBase): readonly ZibObject[] {
+  if (card instanceof MultipleChoiceCard) return card.options;
+  if (card instanceof ListCard) return card.currentLine ? [card.currentLine.zib] : [];
+  return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => zib) : [];
 }
 
 /** Where a line makes sense only below others, they are read first, as far up as one that stands for itself. */

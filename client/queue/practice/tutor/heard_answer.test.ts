@@ -3,7 +3,7 @@ import { type SpeechRecognizer, speechRecognition } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { hearAnswer } from "./heard_answer.ts";
 
-type Listeners = Parameters<SpeechRecognizer>[1];
+type Listeners = Parameters<SpeechRecognizer>[2];
 
 let takeBack: () => void;
 afterEach(() => {
@@ -16,12 +16,12 @@ function hear(signal = new AbortController().signal) {
   let listeners!: Listeners;
   const stop = vi.fn();
   takeBack = provide(speechRecognition, {
-    listen(_language, given) {
+    listen(_language, _about, given) {
       listeners = given;
       return { stop };
     },
   });
-  return { answer: hearAnswer(signal), listeners, stop };
+  return { answer: hearAnswer("no note", signal), listeners, stop };
 }
 
 test("an answer ends with a pause, not with a sentence", async () => {

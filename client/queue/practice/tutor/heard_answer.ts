@@ -1,3 +1,4 @@
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getSpeechToTextLanguage } from "#client/settings/speech_to_text_language.ts";
 import { tellOfSpeechError } from "#client/ui/hooks/use_speech_to_text.ts";
 import { speechRecognition } from "#client/ui/needs.ts";
@@ -7,7 +8,11 @@ const PAUSE_MS = 1500;
 const LONGEST_WAIT_MS = 10_000;
 
 /** What the user says next, until they fall silent or the signal comes. Nothing when nothing was heard. */
-export function hearAnswer(signal: AbortSignal, onWords?: (text: string) => void): Promise<string | undefined> {
+export function hearAnswer(
+  about: AboutNotes,
+  signal: AbortSignal,
+  onWords?: (text: string) => void,
+): Promise<string | undefined> {
   return new Promise((resolve) => {
     let [heard, unsure] = ["", ""];
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -20,7 +25,7 @@ export function hearAnswer(signal: AbortSignal, onWords?: (text: string) => void
       clearTimeout(timer);
       timer = setTimeout(finish, milliseconds);
     };
-    const recognition = speechRecognition().listen?.(getSpeechToTextLanguage(), {
+    const recognition = speechRecognition().listen?.(getSpeechToTextLanguage(), about, {
       onResults(interim, final) {
         heard += final;
         unsure = interim;

@@ -58,7 +58,7 @@ export function TypeInAnswerVoiceButton({ card, onListen }: VoiceButtonProps): R
       if (text && listening.current === controller) field.write(text);
     };
     try {
-      writeHeard(await spokenAnswers().listen(controller.signal, writeHeard));
+      writeHeard(await spokenAnswers().listen([card.item.q], controller.signal, writeHeard));
     } catch (error) {
       if (!controller.signal.aborted) captureException(error);
     }

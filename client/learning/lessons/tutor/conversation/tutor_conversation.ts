@@ -59,7 +59,8 @@ export class TutorConversation {
   readonly quickReplies = new ReactiveVar<number>(0, Object.is, "tutorQuickReplies");
   readonly voice = new ReactiveVar<ConversationVoice | undefined>(undefined, Object.is, "tutorConversationVoice");
   readonly routing: TranscriptRouting;
-  private readonly lines = new TutorLines();
+  // What is told to the tutor elsewhere holds nothing private.
+  private readonly lines = new TutorLines(() => this.lesson?.about ?? "no note");
   /** Of the latest reply. */
   private speech?: GrowingSpeech;
   private readonly hints = new Map<string, string[]>();

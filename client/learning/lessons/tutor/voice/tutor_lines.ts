@@ -1,4 +1,5 @@
 import { tutorVoice } from "#client/ai_agent/needs.ts";
+import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { lessonVoice } from "../../needs.ts";
@@ -10,6 +11,9 @@ export type LineEnd = "heard" | "stopped" | "silent";
 export class TutorLines {
   readonly isSpeaking = new ReactiveVar<boolean>(false, Object.is, "tutorSpeaksLine");
   private current?: { text: string; stop(): void };
+
+  /** `about`: whose words they are now. */
+  constructor(private readonly about: () => AboutNotes) {}
 
   /** For whoever listens meanwhile: the microphone hears it too. */
   get spokenText(): string {
@@ -34,6 +38,7 @@ export class TutorLines {
       this.current = line;
       this.isSpeaking.set(true);
       const speech = speak(text, {
+        about: this.about(),
         rate: tutorVoice().rate(),
         isMarkdown: form === "markdown",
         volume,
