@@ -1,9 +1,13 @@
 import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { paste } from "./paste.ts";
+import { notesFolderIn } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
 
 let application: Application;
@@ -97,4 +101,33 @@ test("an image found in the archive comes into the line, and its menu names who 
     .toMatch(/\/thumb\/a\/a1\/Large_cell\.png\/1280px-Large_cell\.png$/);
   await image.click({ button: "right" });
   await page.getByText("Image sourced from Wikimedia Commons. From Ann under CC BY 4.0").waitFor();
+});
+
+test("what a hostile page has copied brings neither styles nor frames, and a stored picture runs no script", async () => {
+  await writeDocument(page, "Copied", "");
+  const width = '1"></svg><style>:root{--broken:1}</style><iframe></iframe><svg x="';
+  const drawing = { i: "r", imgId: "a", drawing: { bounds: { type: "fixed", height: 3, width } } };
+  const copied = { lines: [[{ key: [drawing], children: [] }]], origin: { knowledgeBaseId: "x", names: {} } };
+  await paste(page, { "application/x-outline-lines": JSON.stringify(copied), "text/plain": "x" });
+  await page.locator(".line-drawing svg").waitFor({ state: "attached" });
+  expect(await page.locator("iframe, .line-drawing style").count()).toBe(0);
+
+  const files = path.join(notesFolderIn(application.homeFolder), "files");
+  mkdirSync(files, { recursive: true });
+  const script = '<script>parent.postMessage("ran", "*")</script>';
+  writeFileSync(path.join(files, "a.svg"), picture.replace("/>", `>${script}</svg>`));
+  const address = `http://local-files.kessaro.localhost/${encodeURIComponent(path.join(files, "a.svg"))}`;
+  const seen = await page.evaluate(async (src) => {
+    const heard: unknown[] = [];
+    addEventListener("message", ({ data }) => heard.push(data));
+    const added = (name: "iframe" | "style") => document.body.appendChild(document.createElement(name));
+    const frame = added("iframe") as HTMLIFrameElement;
+    const isLoaded = new Promise((resolve) => frame.addEventListener("load", resolve));
+    frame.src = src;
+    await isLoaded;
+    frame.remove();
+    added("style").textContent = ":root{--broken:1}";
+    return { heard, broken: getComputedStyle(document.documentElement).getPropertyValue("--broken") };
+  }, address);
+  expect(seen).toEqual({ heard: [], broken: "" });
 });

@@ -5,6 +5,8 @@ test.each([
   ["https://a.example:8080/x?y", "https://a.example:8080"],
   ["app://js/main.js", "app://js"],
   ["http://js.kessaro.localhost/main.js", "app://js"],
+  ["http://x@local-files.kessaro.localhost/a.svg", "http://local-files.kessaro.localhost"],
+  ["http://js.kessaro.localhost@a.example/", "http://a.example"],
   ["data:text/plain,x", ""],
   ["null", ""],
   ["", ""],

@@ -39,9 +39,9 @@ export function toServedAddress(address: string): string {
   return scheme === "app" ? `http://${host}${servedDomain}${path}` : `http://${localFilesHost}/${host}${rest}`;
 }
 
-/** The way back: gives every address the form in which it is stored and compared. */
+/** The way back: gives every address the form in which it is stored and compared. With a name before the host, it is none of ours. */
 export function fromServedAddress(address: string): string {
-  const [, host, rest] = /^http:\/\/([^/?#]*)([\s\S]*)$/.exec(address) ?? [];
+  const [, host, rest] = /^http:\/\/([^/?#@]*)((?:[/?#][\s\S]*)?)$/.exec(address) ?? [];
   if (!host?.endsWith(servedDomain)) return address;
   return host === localFilesHost ? `local://${rest!.slice(1)}` : `app://${host.slice(0, -servedDomain.length)}${rest}`;
 }

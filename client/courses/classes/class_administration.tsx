@@ -15,6 +15,7 @@ import {
   type SharedClassItem,
   sendItemNotificationEmail,
 } from "./class_platform.ts";
+import { withInlinedStyles } from "./inlined_styles.ts";
 
 /** What administrators add to a class: its picture, and mails to its members. */
 
@@ -101,7 +102,7 @@ function ItemMailForm({ item }: { item: SharedClassItem }): ReactElement {
           className="h-72 w-full rounded-sm border bg-white"
           // Nothing of it runs, and it reaches nothing of this page.
           sandbox=""
-          srcDoc={preview}
+          srcDoc={withInlinedStyles(preview)}
         />
       )}
       <div className="flex justify-end gap-2">

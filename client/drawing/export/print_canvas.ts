@@ -5,6 +5,7 @@ import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { ipcPrintToPdf } from "#client/runtime/window/desktop_host.ts";
 import { showNoticeSoon } from "#client/ui/popups/notice_soon.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { addStyles } from "#client/ui/theme/added_styles.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
@@ -23,21 +24,18 @@ export async function exportPagesAsPdf(controller: DrawingCanvasController): Pro
   const printSheets = async (sheets: HTMLElement, boxes: readonly Box[], pagesWithMarkers: readonly number[]) => {
     const [first] = boxes;
     const setup = { ...setupOf(first!), hideBackgroundHighlights: false };
-    const style = document.createElement("style");
-    style.textContent = boxes
-      .map((box, i) => {
-        const { paperWidthMm, paperHeightMm } = setupOf(box);
-        return `@page canvas${i}{size:${paperWidthMm}mm ${paperHeightMm}mm;margin:0}
-          .canvas-sheet:nth-of-type(${i + 1}){page:canvas${i};height:${paperHeightMm}mm}`;
-      })
-      .join("\n");
+    const rules = boxes.map((box, i) => {
+      const { paperWidthMm, paperHeightMm } = setupOf(box);
+      return `@page canvas${i}{size:${paperWidthMm}mm ${paperHeightMm}mm;margin:0}
+        .canvas-sheet:nth-of-type(${i + 1}){page:canvas${i};height:${paperHeightMm}mm}`;
+    });
     // The pages of the file are seen through them.
-    if (below) style.textContent += "@media print{html,body{background:none !important}}";
-    sheets.append(style);
+    if (below) rules.push("@media print{html,body{background:none !important}}");
     layOutForPrint(sheets, setup);
     let pdf: Uint8Array | undefined;
     await printElement(sheets, { setup, title: nameOf(controller) }, async () => {
-      pdf = await ipcPrintToPdf();
+      const removeRules = addStyles(rules.join("\n"));
+      pdf = await ipcPrintToPdf().finally(removeRules);
     });
     const whole = below ? await below.exportWithDrawings({ file: pdf!, pagesWithMarkers }) : pdf;
     hideNotice();

@@ -2,6 +2,7 @@ import { knowledgeBaseAt } from "#client/editor/line/view/knowledge_base_at.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import type { Box } from "../items/points.ts";
+import { attributes } from "../render/svg_markup.ts";
 import { areasOfImage, pathOfTape, placeInPart, seenPartOf } from "./areas.ts";
 import { showImageInk } from "./image_ink.ts";
 import "../hosts/drawing.css";
@@ -33,7 +34,8 @@ export function coversIn(image: Picture, part: Box): HTMLElement[] {
     const tape = pathOfTape(area);
     cover.className = tape ? "line-tape" : "drawing-cover absolute";
     if (tape) {
-      cover.innerHTML = `<svg viewBox="0 0 ${area.width} ${area.height}" preserveAspectRatio="none"><path d="${tape}"/></svg>`;
+      const viewBox = `0 0 ${area.width} ${area.height}`;
+      cover.innerHTML = `<svg ${attributes({ viewBox, preserveAspectRatio: "none" })}><path ${attributes({ d: tape })}/></svg>`;
     }
     Object.assign(cover.style, placeInPart(area, part));
     cover.style.rotate = `${area.rotation}rad`;

@@ -40,12 +40,20 @@ export interface EmbeddedDocument {
   picture?: string;
 }
 
-/** Items as the text of an SVG, from the back to the front: for lines, export and print, without a canvas. */
-export function itemsToSvg(items: readonly DrawingItem[], { x, y, width, height }: Box, options: SvgOptions): string {
+/**
+ * Items as the text of an SVG, from the back to the front: for lines, export and print, without a canvas. Drawings also come from web
+ * pages and from other people's backups, with anything in place of a number: all values go through `attributes`.
+ */
+export function itemsToSvg(items: readonly DrawingItem[], box: Box, options: SvgOptions): string {
   const nodes = options.nodes ?? mindMapNodes(items);
   const content = items.map((item) => itemToSvg(item, { ...options, nodes })).join("");
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${width}" height="${height}">${options.behind ?? ""}${content}</svg>`;
+  const sides = ["x", "y", "width", "height"] as const;
+  const [x, y, width, height] = sides.map((side) => (Number.isFinite(box[side]) ? box[side] : USUAL_BOX[side]));
+  const size = attributes({ viewBox: `${x} ${y} ${width} ${height}`, width: width!, height: height! });
+  return `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${options.behind ?? ""}${content}</svg>`;
 }
+
+const USUAL_BOX: Box = { x: 0, y: 0, width: 800, height: 800 };
 
 const LABEL_WIDTH = 200;
 const FONT = "Inter Variable,Inter,system-ui,sans-serif";
@@ -55,6 +63,7 @@ function itemToSvg(item: DrawingItem, options: SvgOptions): string {
   if (item.type === "arrow") {
     const { line, heads } = arrowPath(item);
     const look = attributes({
+      d: line + heads,
       fill: "none",
       stroke: getColorToUse(item.color, isDark),
       "stroke-width": item.thickness,
@@ -65,7 +74,7 @@ function itemToSvg(item: DrawingItem, options: SvgOptions): string {
     const { x, y } = labelPoint(item);
     const label = { x: x - LABEL_WIDTH / 2, y: y - 12, width: LABEL_WIDTH, height: 24 };
     const words = wordsToSvg(item.text, label, { fontSize: 14, look: CENTRED }, options);
-    return `<path d="${line}${heads}" ${look}/>${words}`;
+    return `<path ${look}/>${words}`;
   }
   const turn = `rotate(${(item.rotation * 180) / Math.PI} ${item.width / 2} ${item.height / 2})`;
   const place = attributes({
@@ -85,13 +94,14 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
     }
     const isNote = item.shape === "stickynote";
     const look = attributes({
+      d: shapePath(item),
       fill: isNote ? STICKY_NOTE_COLOUR[isDark ? "dark" : "light"] : "none",
       stroke: isNote ? "none" : getColorToUse(item.color, isDark),
       "stroke-width": item.thickness,
       "stroke-linejoin": "round",
       ...dashLookOf(item),
     });
-    return `<path d="${shapePath(item)}" ${look}/>${textToSvg(item, 16, options)}`;
+    return `<path ${look}/>${textToSvg(item, 16, options)}`;
   }
   if (item.type === "image") {
     return `<image ${attributes({ href: addressOf(item.url), width: item.width, height: item.height })} preserveAspectRatio="none"/>`;
@@ -112,7 +122,9 @@ function documentToSvg(item: Extract<DrawingItem, { type: "document_embed" }>, o
   const { width, height } = item;
   const { title = [], lines = [], picture } = options.documentOf?.(item.zibId) ?? {};
   const ground = attributes({ width, height, rx: 8, fill: isDark ? "#18181c" : "#ffffff", stroke: "#cacad9" });
-  const image = picture ? `<img src="${picture}" style="display:block;width:100%;margin-top:12px"/>` : "";
+  const image = picture
+    ? `<img ${attributes({ src: picture, style: "display:block;width:100%;margin-top:12px" })}/>`
+    : "";
   const shown = item.collapsed ? [] : lines;
   const bullets = shown.map(({ text, depth }) => {
     const style = `display:list-item;list-style:disc inside;margin:4px 0 0 ${24 * depth}px`;
@@ -148,17 +160,18 @@ function strokeToSvg(item: SquiggleItem, isDark: boolean): string {
   const color = getColorToUse(item.color, isDark);
   const blending = isSeeThrough(item.strokeType) ? ` style="mix-blend-mode:${markerBlending(isDark)}"` : "";
   if ((item.dashing ?? "solid") === "solid") {
-    return `<path d="${getSVGPathForSquiggle(item)}" ${attributes({ fill: color })}${blending}/>`;
+    return `<path ${attributes({ d: getSVGPathForSquiggle(item), fill: color })}${blending}/>`;
   }
   const baseSize = baseSizeOf(item);
   const look = attributes({
+    d: `M${item.p.map(([x, y]) => `${x} ${y}`).join("L")}`,
     fill: "none",
     stroke: color,
     "stroke-width": baseSize,
     "stroke-linecap": "round",
     "stroke-dasharray": dashesOf(item, baseSize).join(" "),
   });
-  return `<path d="M${item.p.map(([x, y]) => `${x} ${y}`).join("L")}" ${look}/>`;
+  return `<path ${look}/>`;
 }
 
 const CENTRED = "height:100%;display:flex;align-items:center;justify-content:center;text-align:center";
@@ -199,7 +212,7 @@ const toXhtml = (text: RichText, hasFormulaStyles: boolean): string =>
     .replace(/<img ([^>]*)>/g, "<img $1/>")
     .replace(/<audio.*?<\/audio>/g, "");
 
-const attributes = (values: Record<string, string | number>): string =>
+export const attributes = (values: Record<string, string | number>): string =>
   Object.entries(values)
     .map(([name, value]) => `${name}="${escapeText(String(value))}"`)
     .join(" ");

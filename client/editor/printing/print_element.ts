@@ -1,3 +1,4 @@
+import { addStyles } from "#client/ui/theme/added_styles.ts";
 import { forceLightTheme } from "#client/ui/theme/dark_mode.ts";
 import { type PageSetup, pageRuleOf } from "./page_setup.ts";
 import "./printing.css";
@@ -26,9 +27,7 @@ export async function printElement(
   { setup, title }: PrintOptions,
   print: () => void | Promise<void> = () => window.print(),
 ): Promise<void> {
-  const rules = document.createElement("style");
-  rules.id = "kessaro-dynamic-print-styles";
-  rules.textContent = `${pageRuleOf(setup)}
+  const rules = `${pageRuleOf(setup)}
     @media print {
       /* Where nothing is behind the page, a dark one would be black. */
       html { color-scheme: light !important; }
@@ -37,13 +36,13 @@ export async function printElement(
     }`;
   const titleBefore = document.title;
   element.classList.toggle("has-no-highlights", setup.hideBackgroundHighlights);
-  document.head.append(rules);
+  const removeRules = addStyles(rules);
   document.title = title;
   try {
     await print();
   } finally {
     document.title = titleBefore;
-    rules.remove();
+    removeRules();
   }
 }
 

@@ -83,7 +83,9 @@ export function withColors(html: string, { color, highlight }: RichTextMarks): s
 }
 
 function imageSize({ percent, width }: ImageElement): string {
-  const shown = percent ? `${percent}%` : width && `${width}px`;
+  // Copied texts and backups may hold anything in place of a number.
+  const [part, pixels] = [Number(percent), Number(width)];
+  const shown = part ? `${part}%` : pixels && `${pixels}px`;
   return ` style="${shown ? `width:${shown};` : ""}max-width:100%"`;
 }
 

@@ -159,6 +159,8 @@ test("HTML escapes what the text holds and links only to pages", () => {
   const html = RichTextStore.toHTML(["<img src=x onerror=alert(1)>", text("a", { linkUrl: "javascript:alert(1)" })]);
   expect(html).not.toContain("<");
   expect(html).not.toContain("href");
+  const picture = { ...image, width: '1"><script>' as unknown as number };
+  expect(RichTextStore.toHTML([picture], { sizesImages: true })).not.toContain("script");
 });
 
 test.each([

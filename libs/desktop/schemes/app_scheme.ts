@@ -53,14 +53,20 @@ export function serveAppFiles(builds: ServedBuilds) {
 
 /**
  * Scripts of the build run, and those that stand in the page as the build has written it. What gets into the page otherwise, by a
- * text from the web that was not cleaned well enough, does not: the page can reach the user's files.
+ * text from the web that was not cleaned well enough, does not: the page can reach the user's files. The same goes for style sheets,
+ * which can tell a server what stands in the page.
  */
 async function pageResponse(file: string, request: SchemeRequest): Promise<Response> {
   const response = await fileResponse(file, request);
-  const inline = (await readFile(file, "utf8")).matchAll(/<script>([\s\S]*?)<\/script>/g);
-  const hashes = [...inline].map(([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`);
-  const scripts = ["'self'", "'wasm-unsafe-eval'", ...hashes].join(" ");
-  response.headers.set("content-security-policy", `script-src ${scripts}; script-src-attr 'none'`);
+  const page = await readFile(file, "utf8");
+  const hashesOf = (inline: RegExp) =>
+    Array.from(page.matchAll(inline), ([, text]) => ` 'sha256-${createHash("sha256").update(text!).digest("base64")}'`);
+  const scripts = hashesOf(/<script>([\s\S]*?)<\/script>/g).join("");
+  const styles = hashesOf(/<style>([\s\S]*?)<\/style>/g).join("");
+  response.headers.set(
+    "content-security-policy",
+    `script-src 'self' 'wasm-unsafe-eval'${scripts}; script-src-attr 'none'; style-src-elem 'self'${styles}`,
+  );
   response.headers.set("access-control-allow-origin", "app://js");
   return response;
 }

@@ -19,6 +19,8 @@ export function serveLocalFiles(policy: FileAccessPolicy, pageAddress: string) {
       return refused();
     }
     const response = await fileResponse(allowed, request);
+    // A picture or page that somebody else has made is only shown: no script in it runs, which could read all other files.
+    response.headers.set("content-security-policy", "sandbox");
     response.headers.set("access-control-allow-origin", pageOrigin);
     // Without a look at them, a reader takes the whole of a large file before it shows the first page.
     response.headers.set("access-control-expose-headers", "accept-ranges, content-range, content-length");

@@ -72,14 +72,16 @@ test.each(awkwardNames)("the page gets its file %s and nobody else does", async 
   const url = `local://${encodeURIComponent(file)}`;
   const response = await session.request({ url, initiator: "app://js" });
   expect(await response.text()).toBe(`kessaro/a/files/${name}`);
+  expect(response.headers.get("content-security-policy")).toBe("sandbox");
   expect((await session.request({ url, initiator: "https://example.org" })).status).toBe(403);
   expect((await session.request({ url: `local://${encodeURIComponent(path.join(root, "secret"))}` })).status).toBe(403);
 });
 
-test("only scripts of the build run in the page", async () => {
-  writeFileSync(path.join(root, "new/index.html"), "<script>own()</script><p onclick='other()'>");
+test("only scripts and style sheets of the build are in force in the page", async () => {
+  writeFileSync(path.join(root, "new/index.html"), "<script>own()</script><style>p {}</style><p onclick='other()'>");
   const response = await session.request({ url: "app://js/index.html", headers: html });
-  const hash = createHash("sha256").update("own()").digest("base64");
-  const policy = `script-src 'self' 'wasm-unsafe-eval' 'sha256-${hash}'; script-src-attr 'none'`;
-  expect(response.headers.get("content-security-policy")).toBe(policy);
+  const [script, style] = ["own()", "p {}"].map((text) => createHash("sha256").update(text).digest("base64"));
+  expect(response.headers.get("content-security-policy")).toBe(
+    `script-src 'self' 'wasm-unsafe-eval' 'sha256-${script}'; script-src-attr 'none'; style-src-elem 'self' 'sha256-${style}'`,
+  );
 });

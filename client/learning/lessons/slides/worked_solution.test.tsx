@@ -43,5 +43,6 @@ test("A solution names each quantity in the colour in which the drawing shows it
     { item: "0", colour: expect.not.stringContaining(formula!.colour), words: "<strong>2</strong> kg" },
   ]);
   expect(html).toMatch(/, no more</);
-  expect(html).toContain('svg [data-figure-item="1"] {');
+  // By this the drawing lights up what the present line is about.
+  expect(html).toContain('data-current="true" data-figure-item="1"');
 });

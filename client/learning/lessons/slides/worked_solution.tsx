@@ -1,7 +1,8 @@
-import { createContext, type ReactElement, type ReactNode, useContext, useMemo } from "react";
+import { createContext, type ReactElement, type ReactNode, useContext, useLayoutEffect, useMemo } from "react";
 import type { SpecialistContent } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { addStyles } from "#client/ui/theme/added_styles.ts";
 import { useActivity } from "../player/lesson_in_play.tsx";
 import { colourOf } from "./item_colours.ts";
 import { LessonText } from "./lesson_text.tsx";
@@ -21,9 +22,9 @@ export function WorkedSolution({
   const [shown, setShown] = useActivity(`worked:${slideKey}`, 1);
   const places = useMemo(() => new Map(quantities.map(({ id }, place) => [id, place])), [quantities]);
   const lit = places.get(lines[shown - 1]?.quantityId ?? "");
+  useLayoutEffect(() => (lit === undefined ? undefined : addStyles(litFigureItem(lit))), [lit]);
   return (
     <PlacesContext value={places}>
-      {lit !== undefined && <style>{litFigureItem(lit)}</style>}
       <ol className="-mx-3">
         {lines.slice(0, shown).map(({ action, expression, reason, quantityId }, i) => (
           <li
