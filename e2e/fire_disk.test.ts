@@ -6,6 +6,7 @@ import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { mayMount, SmallDisk } from "./small_disk.ts";
 import { storedTexts } from "./stored_notes.ts";
+import { writeDocument } from "./written_notes.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -54,6 +55,39 @@ test.skipIf(!mayMount)(
 );
 
 test.skipIf(!mayMount)(
+  "a disk that is full from the start loses no new note, also when the worker ends that gave the notes their numbers",
+  async () => {
+    disk = new SmallDisk(40);
+    const env = { KESSARO_HOME: disk.folder };
+    application = await Application.start({ env });
+    const first = await application.window();
+    await first.getByText("Write your first note").waitFor();
+    await application.openWindow();
+    const second = await application.window(1);
+    await second.getByText("Write your first note").waitFor();
+    disk.fill();
+    await writeDocument(first, "first", "one");
+    const [worker] = application.processes().filter(({ command }) => command.includes("NetworkService"));
+    process.kill(worker.id, "SIGKILL");
+    await writeDocument(second, "second", "two");
+    await press(first, "Enter", "three");
+
+    const texts = ["first", "one", "second", "two", "three"];
+    const notKept = async () => {
+      const kept = await first.evaluate(readKeptChanges);
+      return texts.filter((text) => !kept.includes(`"${text}"`));
+    };
+    await expect.poll(notKept, { timeout: 30_000 }).toEqual([]);
+    await application.kill();
+    disk.makeRoom();
+    await application.restart({ env });
+    await application.window();
+    const stored = () => [...storedTexts(disk.folder).values()];
+    await expect.poll(stored, { timeout: 30_000 }).toEqual(expect.arrayContaining(texts));
+  },
+);
+
+test.skipIf(!mayMount)(
   "with its own settings on that disk too, it writes on, and says why it cannot start",
   async () => {
     disk = new SmallDisk(100);
@@ -85,6 +119,16 @@ test.skipIf(!mayMount)(
     await (await application.window()).getByText("full disk").first().waitFor();
   },
 );
+
+/** In the page: what the browser has of changes that wait for the disk. */
+async function readKeptChanges(): Promise<string> {
+  const opening = indexedDB.open("keptChanges");
+  await new Promise((resolve) => opening.addEventListener("success", resolve));
+  const reading = opening.result.transaction("keptChanges").objectStore("keptChanges").getAll();
+  await new Promise((resolve) => reading.addEventListener("success", resolve));
+  opening.result.close();
+  return JSON.stringify(reading.result);
+}
 
 /** The question comes in a browser of its own. Answers the exit code. */
 async function startAndAnswer(words: RegExp, answer: string, meanwhile?: () => void): Promise<number | null> {

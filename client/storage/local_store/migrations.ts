@@ -38,7 +38,7 @@ export async function runMigrations(
 ): Promise<void> {
   if (migrations.length === 0) return;
   // Nearly always nothing is missing: then no other window waits. Another copy of the application may have the notes.
-  const applied = await untilDiskTakesIt(() => readApplied(client));
+  const applied = await untilDiskTakesIt(client, () => readApplied(client));
   if (migrations.every(({ id }) => applied.has(id))) return;
   // What was applied until the server ended is noted, and nothing is there by halves.
   await repeatWhenInterrupted(() => options.lockFn(() => applyMissing(client, migrations, options)));

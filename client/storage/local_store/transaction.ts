@@ -40,7 +40,7 @@ export async function runInAtomicTransaction<T>(
 export async function runAllInTransaction(client: SqlClient, queries: IQuery[]): Promise<SqlRow[][]> {
   const batches = toBatches(queries);
   const run = () => runBatches(client, batches);
-  return client.isInTransaction ? run().catch(endOnFullDisk) : untilDiskTakesIt(run);
+  return client.isInTransaction ? run().catch(endOnFullDisk) : untilDiskTakesIt(client, run);
 }
 
 /** What came before in the larger transaction is undone, so that nothing can be repeated. The store itself is as it was. */

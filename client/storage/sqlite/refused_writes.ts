@@ -1,6 +1,8 @@
+import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
+import type { SqlClient } from "../local_store/sql_client.ts";
 import { TabSyncedReactiveVar } from "../worker/tab_synced_reactive_var.ts";
 
 /**
@@ -29,14 +31,25 @@ export function whyDiskRefuses(): WriteRefusal | undefined {
   return writeRefusal.get() ?? refusalHere.get();
 }
 
-/** How many writes wait for the disk. */
-let waiting = 0;
+/** The name of its database for each write that waits for the disk. */
+const waiting: (string | undefined)[] = [];
+const refusedEvent = new EventHub<string | undefined>("diskRefused");
+
+/** Resolves with the work, or as soon as the disk of that database refuses a write: then the work goes on by itself. */
+export async function orUntilRefused(databaseName: string, work: Promise<unknown>): Promise<void> {
+  let stopListening: (() => void) | undefined;
+  const isRefused = new Promise<void>((resolve) => {
+    if (waiting.includes(databaseName)) resolve();
+    stopListening = refusedEvent.addListener((name) => name === databaseName && resolve());
+  });
+  await Promise.race([work, isRefused]).finally(stopListening);
+}
 
 /**
  * Repeats a write until the disk takes it: somebody has to make room first, however long that takes. The write must be one
  * that leaves nothing behind when it fails.
  */
-export async function untilDiskTakesIt<T>(write: () => Promise<T>): Promise<T> {
+export async function untilDiskTakesIt<T>({ name }: Pick<SqlClient, "name">, write: () => Promise<T>): Promise<T> {
   let isWaiting = false;
   try {
     for (;;) {
@@ -47,16 +60,18 @@ export async function untilDiskTakesIt<T>(write: () => Promise<T>): Promise<T> {
         if (!refusal) throw error;
         if (!isWaiting) {
           isWaiting = true;
-          waiting++;
+          waiting.push(name);
           // The error itself names the statements, and with them what somebody wrote.
           console.error("The disk refuses to be written:", refusal);
         }
         tell(refusal);
+        refusedEvent.dispatchEvent(name);
         await sleep(RETRY_MS);
       }
     }
   } finally {
-    if (isWaiting && --waiting === 0) tell(undefined);
+    if (isWaiting) waiting.splice(waiting.indexOf(name), 1);
+    if (isWaiting && waiting.length === 0) tell(undefined);
   }
 }
 

@@ -37,7 +37,7 @@ export class SqliteDatabase {
         : (this.ambient ?? this.backend).run(batch, transactionOpts);
     try {
       // A failed batch leaves nothing behind, but it ends the transaction to which it belongs.
-      return await (transactionOpts || this.ambient || isReading(batch) ? send() : untilDiskTakesIt(send));
+      return await (transactionOpts || this.ambient || isReading(batch) ? send() : untilDiskTakesIt(this, send));
     } catch (error) {
       throw new QueryRunError(error, this.name, batch.type === "usual" ? batch.values : [batch.query]);
     }

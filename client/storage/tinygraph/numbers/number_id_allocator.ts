@@ -1,5 +1,8 @@
 import { launchFacts } from "#libs/shared/launch_facts.ts";
+import { getDatabaseName } from "../../ids/database_name.ts";
 import type { KnowledgeBaseId } from "../../ids/knowledge_base_id.ts";
+import { orUntilRefused } from "../../sqlite/refused_writes.ts";
+import { TabSyncedReactiveVar } from "../../worker/tab_synced_reactive_var.ts";
 import { getTinyGraphMetadataValue, setTinyGraphMetadataValue } from "../snapshots/metadata.ts";
 
 const BATCH = 100;
@@ -12,11 +15,21 @@ export interface ReservationMark {
   write(mark: string): Promise<void>;
 }
 
+/** The latest ones, by knowledge base and collection. The next heavy worker hears of them from the windows if the disk takes none. */
+const latestMarks = new TabSyncedReactiveVar<Record<string, string>>({ key: "numberIdMarks", defaultValue: {} });
+
 export function storedReservationMark(owner: KnowledgeBaseId, collectionName: string): ReservationMark {
   const key = `reservedNumberIds-${collectionName}` as const;
+  const place = `${owner} ${collectionName}`;
   return {
-    read: () => getTinyGraphMetadataValue(owner, key),
-    write: (mark) => setTinyGraphMetadataValue(owner, key, mark),
+    async read() {
+      const stored = await getTinyGraphMetadataValue(owner, key);
+      return latestMarks.getNonReactive()[place] ?? stored;
+    },
+    write(mark) {
+      latestMarks.set({ ...latestMarks.getNonReactive(), [place]: mark });
+      return orUntilRefused(getDatabaseName(owner), setTinyGraphMetadataValue(owner, key, mark));
+    },
   };
 }
 
@@ -37,20 +50,18 @@ export interface NumberPool {
 export class NumberIdAllocator {
   private next = 1;
   private markedUpTo = 0;
-  private readonly started: Promise<void>;
+  private started?: Promise<void>;
   private marking: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly pool: NumberPool,
     private readonly mark: ReservationMark,
     private readonly run = launchFacts.desktopSessionId,
-  ) {
-    this.started = this.readMark();
-    // Whoever asks for a number hears of a failure.
-    this.started.catch(() => {});
-  }
+  ) {}
 
   async nextBatch(size = BATCH): Promise<number[]> {
+    // Not before: by its first request, a new worker has heard what the windows know.
+    this.started ??= this.readMark();
     await this.started;
     const batch: number[] = [];
     while (batch.length < size) {
