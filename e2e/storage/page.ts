@@ -16,6 +16,7 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import {
   hasUnstoredChanges,
   keepUnstoredChanges,
+  keepWaitingChanges,
   waitUntilChangesAreStored,
 } from "#client/storage/worker/window_hand_over.ts";
 import { notes, writeInWorker } from "./notes.ts";
@@ -35,6 +36,7 @@ export const storage = {
   handOverWhatIsDone,
   hasUnstoredChanges,
   keepUnstoredChanges,
+  keepWaitingChanges,
   notes,
   setSqliteServerState,
   sql,

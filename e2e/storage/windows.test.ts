@@ -212,6 +212,26 @@ test("edits made during an import that fails are stored all the same", async () 
   expect(stored).toEqual([{ _id: "before", count: 59 }]);
 });
 
+test("a window that opens during a long import comes up at once, and undoes nothing that another one writes on", async () => {
+  const first = await browser.openWindow();
+  await first.evaluate(async () => {
+    const notes = storage.notes.lookup("kb14");
+    await notes.insert({ _id: "before" });
+    await storage.waitUntilChangesAreStored("test");
+    void (await storage.getHeavyWorker()).importLong("kb14");
+    await notes.insert({ _id: "deleted" });
+    await storage.keepWaitingChanges();
+    await notes.remove("deleted");
+  });
+  const second = await browser.openWindow();
+  await second.evaluate(() => storage.notes.lookup("kb14").hasInitialized.waitUntilTrue());
+  await first.evaluate(async () => {
+    await (await storage.getHeavyWorker()).endImport();
+    await storage.waitUntilChangesAreStored("test");
+  });
+  expect(await server.query("kessaro-kb14", "SELECT _id FROM notes")).toEqual([{ _id: "before" }]);
+});
+
 test("a window that calls the heavy worker's functions sees at once what they wrote", async () => {
   const window = await browser.openWindow();
   const seen = await window.evaluate(async () => {

@@ -15,6 +15,8 @@ provide(heavyFunctionModules, {
   },
 });
 
+let endImport = () => {};
+
 startHeavyWorker({
   holdLock: (_window, milliseconds: number) =>
     tinyGraphInitializeIdsSharedLock.withLock(() => new Promise((resolve) => setTimeout(resolve, milliseconds))),
@@ -26,6 +28,16 @@ startHeavyWorker({
       await new Promise((resolve) => setTimeout(resolve, 1000));
       throw new Error("unreadable file");
     }),
+
+  /** Until `endImport` is called. */
+  importLong: (_window, owner: string) =>
+    notes.lookup(owner).database.withLongRunningImportTransaction(
+      () =>
+        new Promise<void>((resolve) => {
+          endImport = resolve;
+        }),
+    ),
+  endImport: () => endImport(),
 
   /** At a moment when no window writes: what the worker has, and the moment. */
   async takeStock(_window, owner: string) {

@@ -8,6 +8,8 @@ interface KeptChanges {
   /** The knowledge base, then the page that kept them. Earlier pages sort first. */
   key: string;
   madeChanges: MadeChanges[];
+  /** The lock of the page that still has them and goes on changing them. */
+  heldBy?: string;
   /** When they could not be stored at a start either. */
   refusedAt?: number;
 }
@@ -21,14 +23,14 @@ const keysOfThisPage = new Set<string>();
 
 /**
  * What a page has not stored when it has to end. The browser keeps it, apart from the database, until a window opens its
- * knowledge base again. Fails when the browser has no room for it.
+ * knowledge base again, and the page that holds the lock `heldBy` has ended. Fails when the browser has no room for it.
  */
-export async function keepChanges(all: MadeChanges[]): Promise<void> {
+export async function keepChanges(all: MadeChanges[], heldBy?: string): Promise<void> {
   for (const owner of new Set(all.map(({ knowledgeBaseId }) => knowledgeBaseId))) {
     const madeChanges = all.filter(({ knowledgeBaseId }) => knowledgeBaseId === owner);
     const key = `${owner} ${thisPage}`;
     keysOfThisPage.add(key);
-    await store.put({ key, madeChanges });
+    await store.put({ key, madeChanges, heldBy });
   }
 }
 
@@ -49,7 +51,11 @@ export async function takeKeptChanges(
   return navigator.locks.request(`kept_changes_${owner}`, async () => {
     const keys = await store.keysWithPrefix(`${owner} `);
     const records = (await Promise.all(keys.map((key) => store.get(key)))).filter((record) => record !== undefined);
-    const wanted = records.filter(({ refusedAt = 0 }) => Math.abs(Date.now() - refusedAt) > RETRY_REFUSED_MS);
+    const { held = [] } = await navigator.locks.query();
+    const wanted = records.filter(
+      ({ refusedAt = 0, heldBy }) =>
+        Math.abs(Date.now() - refusedAt) > RETRY_REFUSED_MS && !held.some(({ name }) => name === heldBy),
+    );
     if (wanted.length === 0) return [];
     const refused = await handOverWhatCanBe(
       wanted.flatMap(({ madeChanges }) => madeChanges),

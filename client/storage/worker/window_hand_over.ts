@@ -4,7 +4,7 @@ import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
-import { clientId } from "../locks/client_id.ts";
+import { clientId, ownLockName } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
 import { ownsLocalStore } from "../locks/storage_mode.ts";
 import {
@@ -70,7 +70,16 @@ export async function keepWaitingChanges(): Promise<void> {
   // It has them already. To give it thousands again and again would take the time that storing them needs.
   if (!last || last === lastKept) return;
   isSomeKept = true;
-  await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
+  await keepUnstored(ownLockName);
+}
+
+/** Those of earlier pages are still kept. */
+async function keepUnstored(heldBy?: string): Promise<void> {
+  const last = unstored.at(-1);
+  await keepChanges(
+    unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate),
+    heldBy,
+  );
   lastKept = last;
 }
 
@@ -83,8 +92,7 @@ export async function keepUnstoredChanges(): Promise<void> {
   const madeChanges = takeAllMadeChanges();
   // What the worker does not take is kept below.
   if (madeChanges.length > 0) start(new HandOver("kept", madeChanges)).catch(() => {});
-  // Those of earlier pages are still kept.
-  await keepChanges(unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate));
+  await keepUnstored();
 }
 
 /** Before a window reads a knowledge base: stores what earlier pages could not. */
