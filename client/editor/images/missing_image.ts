@@ -1,8 +1,9 @@
-import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { folderOfFiles, nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { filesElsewhere } from "#client/model/needs.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 /** It may lie on another device of the user's. Answers whether it is here now. */
@@ -29,21 +30,27 @@ export async function describeMissingImage(image: ImageElement): Promise<HTMLEle
   return box;
 }
 
-async function whereItWasAdded({ uploadDevice }: ImageElement): Promise<string[]> {
-  if (!uploadDevice?.uploadTime) return [];
-  const date = new Date(uploadDevice.uploadTime).toLocaleString();
-  if (uploadDevice.id === (await getDeviceId())) {
-    return [translate("This image was uploaded on this device on {{date}}.", { date })];
+async function whereItWasAdded({ url, uploadDevice }: ImageElement): Promise<string[]> {
+  const rows: string[] = [];
+  if (uploadDevice?.uploadTime) {
+    const date = new Date(uploadDevice.uploadTime).toLocaleString();
+    if (uploadDevice.id === (await getDeviceId())) {
+      return [translate("This image was uploaded on this device on {{date}}.", { date })];
+    }
+    const deviceName = uploadDevice.name || translate("device");
+    rows.push(translate("This image was uploaded on {{date}} on your {{deviceName}} App.", { date, deviceName }));
   }
-  const deviceName = uploadDevice.name || translate("device");
-  return [
-    translate("This image was uploaded on {{date}} on your {{deviceName}} App.", { date, deviceName }),
-    ...(uploadDevice.id
-      ? [
-          translate(
-            "The image is stored on that device but has not yet been uploaded to the internet. Open this document on that device with the internet to upload it.",
-          ),
-        ]
-      : []),
-  ];
+  const folder = folderOfFiles();
+  if (folder && SignInStore.get()?.user._id !== currentKnowledgeBaseId()) {
+    const text =
+      "If these notes come from the database of another computer, copy “{{name}}” from the folder “files” beside it into “{{folder}}”.";
+    rows.push(translate(text, { name: nameOfStoredFile(url)!, folder }));
+  } else if (rows.length > 0 && uploadDevice?.id) {
+    rows.push(
+      translate(
+        "The image is stored on that device but has not yet been uploaded to the internet. Open this document on that device with the internet to upload it.",
+      ),
+    );
+  }
+  return rows;
 }

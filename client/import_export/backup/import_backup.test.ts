@@ -191,11 +191,20 @@ test("what was written after the copy stays beside the backup that takes the pla
   const [old, page] = [await createZib(owner), await createZib(owner)];
   const copiedAt = await backups.timeBeforeCopy(owner);
   const line = await createZib(owner, { parent: page._id, key: ["meanwhile"] });
-  await backups.replaceWithBackup(await backupOf({ zib: [note(country)] }), owner, "", copiedAt);
+  await backups.replaceWithBackup(await backupOf({ zib: [note(country)] }), owner, "", { copiedAt });
   const found = await zibs().findManyAsync(
     [country, old, page, line].map((zib) => (typeof zib === "string" ? zib : zib._id)),
   );
   expect(found.map(({ _id }) => _id).sort()).toEqual([country, page._id, line._id].sort());
+});
+
+test("a database tells how many files of its notes lie elsewhere", async () => {
+  const image = (url: string) => ({ i: "i", url: `%LOCAL_FILE%${url}` });
+  const backup = await backupOf({ zib: [note(country, { key: [image("a.png"), image("b.png"), image("b.png")] })] });
+  for (const import_ of [backups.replaceWithBackup, backups.mergeBackup]) {
+    const options = { filesHere: ["a.png"] };
+    expect((await import_(backup, owner, "", options)).missingFiles).toBe(import_ === backups.mergeBackup ? 0 : 1);
+  }
 });
 
 test("records that nothing could read are left out, and the rest of the backup comes", async () => {
@@ -227,7 +236,7 @@ test("a plugin of a backup may do nothing until it is allowed to, unless it was 
 test("the sound of recordings is among the files of a backup", async () => {
   const { AudioRecording } = BuiltInPowerupCode;
   const { createZib } = await import("#client/model/zib/new_zib.ts");
-  const { soundFilesOf } = await import("./write_backup.ts");
+  const { filesNamedBy } = await import("./named_files.ts");
   const recording = await createZib(owner);
   const names = ["Qa-1.webm", "b_2.mp3"];
   const { AudioFileNames } = PowerupSlotCodes.AudioRecording;
@@ -235,7 +244,7 @@ test("the sound of recordings is among the files of a backup", async () => {
   const stored = zibs()
     .ReactiveStore.everyRawDoc()
     .find(({ _id }) => _id === recording._id)!;
-  expect([...new Set(soundFilesOf(stored))]).toEqual(names);
+  expect([...new Set(filesNamedBy([stored]))]).toEqual(names);
 });
 
 test("styles of somebody else change nothing, whichever page they stand on and whatever they repeat", async () => {

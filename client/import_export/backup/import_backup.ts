@@ -13,6 +13,7 @@ import { type StoredDocument, Y_LAST_LOCAL_TIME } from "#client/records/document
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
@@ -25,6 +26,7 @@ import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_wr
 import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
+import { MissingFiles } from "./named_files.ts";
 import { ReadableRecords } from "./readable_records.ts";
 import { withoutRightsOfPlugins } from "./restored_plugins.ts";
 import { hasOtherKnowledgeBases, restoreSettings, restoreSettingsOfAccount } from "./restored_settings.ts";
@@ -44,6 +46,15 @@ export interface BackupImportResult {
   unreadable: number;
   /** The names of those that came back switched off. */
   plugins?: string[];
+  /** How many files that these notes name are not here. */
+  missingFiles: number;
+}
+
+export interface BackupImportOptions {
+  /** Of what was written since then there is no copy. */
+  copiedAt?: number;
+  /** The names of all files of the knowledge base, for a backup that brings none. */
+  filesHere?: string[];
 }
 
 const { CustomCSS } = BuiltInPowerupCode;
@@ -108,14 +119,25 @@ async function readContents(backup: Backup): Promise<Contents> {
 }
 
 /** Brings the notes of a backup in beside those that are here. Those that came before stay as they are. */
-export function mergeBackup(file: Blob, knowledgeBaseId: string, id = ""): Promise<BackupImportResult> {
-  return untilEnd(id, (throwIfCancelled) => merge(file, knowledgeBaseId, throwIfCancelled));
+export function mergeBackup(
+  file: Blob,
+  knowledgeBaseId: string,
+  id = "",
+  { filesHere }: BackupImportOptions = {},
+): Promise<BackupImportResult> {
+  return untilEnd(id, (throwIfCancelled) => merge(file, knowledgeBaseId, filesHere, throwIfCancelled));
 }
 
-async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () => void): Promise<BackupImportResult> {
+async function merge(
+  file: Blob,
+  knowledgeBaseId: string,
+  filesHere: string[] | undefined,
+  throwIfCancelled: () => void,
+): Promise<BackupImportResult> {
   const backup = new ReadableRecords(await openBackup(file));
   const { notes, source, firstDocument } = await readContents(backup);
   const isLarge = notes.length > LARGE_IMPORT;
+  const missing = new MissingFiles(comesWithItsFiles(source, knowledgeBaseId) ? undefined : filesHere);
   const settings = await backup.allDocuments("knowledge_base_data.json");
   const globalId = settings.find(({ key }) => key === GLOBAL_SCHEDULER)?.value;
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
@@ -136,6 +158,7 @@ async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () =
       const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
       const schedulerIdOf = (id: string) => plan.idsHere.get(id);
       const made = fresh.map((note) => translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source }));
+      missing.lookIn(made);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
       styles.push(...made.flatMap(({ _id, parent }) => (parent && stylePages.has(parent) ? _id : [])));
       await writer.add({ notes: made });
@@ -157,8 +180,13 @@ async function merge(file: Blob, knowledgeBaseId: string, throwIfCancelled: () =
   });
   await backup.close();
   const goToDocument = ids.get(firstDocument ?? "");
-  return { added, remapped: notes.length, goToDocument, isLarge, unreadable: backup.leftOut };
+  const { leftOut: unreadable } = backup;
+  return { added, remapped: notes.length, goToDocument, isLarge, unreadable, missingFiles: missing.count };
 }
+
+/** An account's own files are fetched from its backend as soon as somebody looks at them. */
+const comesWithItsFiles = (source: string, knowledgeBaseId: string) =>
+  source === knowledgeBaseId && accountKnowledgeBases().some(({ _id }) => _id === knowledgeBaseId);
 
 /** A copy that is made afterwards has all that was written before the answered time. */
 export async function timeBeforeCopy(knowledgeBaseId: string): Promise<number> {
@@ -176,21 +204,27 @@ export function replaceWithBackup(
   file: Blob,
   knowledgeBaseId: string,
   id = "",
-  copiedAt?: number,
+  { copiedAt, filesHere }: BackupImportOptions = {},
 ): Promise<BackupImportResult> {
   return untilEnd(id, async (throwIfCancelled) =>
-    replace(file, knowledgeBaseId, copiedAt ?? (await timeBeforeCopy(knowledgeBaseId)), throwIfCancelled),
+    replace(
+      file,
+      knowledgeBaseId,
+      { copiedAt: copiedAt ?? (await timeBeforeCopy(knowledgeBaseId)), filesHere },
+      throwIfCancelled,
+    ),
   );
 }
 
 async function replace(
   file: Blob,
   knowledgeBaseId: string,
-  copiedAt: number,
+  { copiedAt, filesHere }: BackupImportOptions & { copiedAt: number },
   throwIfCancelled: () => void,
 ): Promise<BackupImportResult> {
   const backup = new ReadableRecords(await openBackup(file));
-  const { notes, firstDocument } = await readContents(backup);
+  const { notes, source, firstDocument } = await readContents(backup);
+  const missing = new MissingFiles(comesWithItsFiles(source, knowledgeBaseId) ? undefined : filesHere);
   const ids = new Set(notes.map(({ _id }) => _id));
   const { settings: ofAccount, plugins } = await withoutRightsOfPlugins(
     await backup.allDocuments("user_data.json"),
@@ -208,6 +242,7 @@ async function replace(
     let done = 0;
     const older: string[] = [];
     for await (const batch of backup.documents("zib.json")) {
+      missing.lookIn(batch);
       older.push(...(batch as ZibDocument[]).filter(isOfOlderVersion).map(({ _id }) => _id));
       await writer.add({ notes: batch.map(withoutBookkeeping) as ZibDocument[] });
       done += batch.length;
@@ -233,8 +268,15 @@ async function replace(
   };
   await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true, afterwards: restoreAllSettings }, replaceNotes);
   await backup.close();
-  const { length: added } = notes;
-  return { added, remapped: added, goToDocument: firstDocument, isLarge: true, unreadable: backup.leftOut, plugins };
+  return {
+    added: notes.length,
+    remapped: notes.length,
+    goToDocument: firstDocument,
+    isLarge: true,
+    unreadable: backup.leftOut,
+    plugins,
+    missingFiles: missing.count,
+  };
 }
 
 /** By its own id, by where an earlier import had it from, or because there can be only one such note. */

@@ -1,11 +1,13 @@
 import {
   fileKept,
+  folderOfFiles,
   isFileThere,
   LOCAL_FILE_PLACEHOLDER,
   pathOfFile,
   writeWhole,
 } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
@@ -79,12 +81,13 @@ export async function restoreBackup(
   signal?.addEventListener("abort", cancel);
   try {
     const documents = await unpack(file, knowledgeBaseId, written, signal);
+    const filesHere = (await isDatabase(documents)) ? await namesOfFiles(knowledgeBaseId) : undefined;
     const copiedAt = way === "replace" ? await setAside(knowledgeBaseId) : undefined;
     signal?.throwIfAborted();
     // The worker gives up when nobody holds this lock any more.
     return await navigator.locks.request(
       id,
-      async () => (await run(documents, knowledgeBaseId, id, copiedAt)) as BackupImportResult,
+      async () => (await run(documents, knowledgeBaseId, id, { copiedAt, filesHere })) as BackupImportResult,
     );
   } catch (error) {
     await removeUnpackedDatabase();
@@ -95,6 +98,12 @@ export async function restoreBackup(
     endImportingState();
     importRunsHere.set(false);
   }
+}
+
+/** There is no folder before the first file. */
+async function namesOfFiles(knowledgeBaseId: string): Promise<string[]> {
+  const folder = folderOfFiles(knowledgeBaseId);
+  return folder ? ipcReadDir(folder).catch(() => []) : [];
 }
 
 /**

@@ -1,10 +1,7 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
-import { powerupSlotStoreKey } from "#client/model/powerups/registry.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { ipcGetAppVersionSync } from "#client/runtime/window/desktop_host.ts";
@@ -18,12 +15,9 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { toast } from "#client/ui/popups/toast.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName } from "../export/export_names.ts";
+import { fileNamesIn, filesNamedBy } from "./named_files.ts";
 
 const IDS_AT_ONCE = 1000;
-const SOUND_FILES = powerupSlotStoreKey(
-  BuiltInPowerupCode.AudioRecording,
-  PowerupSlotCodes.AudioRecording.AudioFileNames,
-);
 /** The version of stored documents. */
 const EXPORT_VERSION = 1;
 
@@ -139,20 +133,11 @@ async function* memberText(
   for await (const page of pages) {
     if (page.length === 0) continue;
     const text = JSON.stringify(page).slice(1, -1);
-    for (const name of [...fileNamesIn(text), ...page.flatMap(soundFilesOf)]) files.add(name);
+    for (const name of filesNamedBy(page, text)) files.add(name);
     yield isFirst ? text : `,${text}`;
     isFirst = false;
   }
   yield "]}";
-}
-
-const fileNames = new RegExp(`${LOCAL_FILE_PLACEHOLDER}([\\w-]+(?:\\.\\w+)?)`, "g");
-const fileNamesIn = (text: string) => [...text.matchAll(fileNames)].map(([, name]) => name!);
-
-/** A recording lists the bare names of its files. */
-export function soundFilesOf(document: StoredDocument): string[] {
-  const listed = (document as Partial<ZibObject>)[ZibFieldKeys.POWERUP_SLOTS]?.[SOUND_FILES]?.v;
-  return listed ? (JSON.stringify(listed).match(/[\w-]+\.\w+/g) ?? []) : [];
 }
 
 async function storeOf(owner: string, table: string): Promise<SqliteCollectionStore> {

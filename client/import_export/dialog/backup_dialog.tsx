@@ -1,4 +1,5 @@
 import { type ReactElement, useState } from "react";
+import { folderOfFiles } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -52,11 +53,18 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
   showImportPopup(title, <BackupChoice isEmpty={isEmpty} onImport={start} />, { width: 480, onClose: run.onClose });
 }
 
-function remarksOn({ unreadable, plugins = [] }: BackupImportResult): string[] {
+function remarksOn({ unreadable, plugins = [], missingFiles }: BackupImportResult): string[] {
   const names = plugins.join(", ");
+  const folder = folderOfFiles();
   return [
     unreadable === 1 && translate("1 damaged note or card was left out."),
     unreadable > 1 && translate("{{count, number}} damaged notes and cards were left out.", { count: unreadable }),
+    folder &&
+      missingFiles > 0 &&
+      translate(
+        "Missing pictures and other files: {{count, number}}. They lie in the folder “files” beside the database of that computer. Copy them into “{{folder}}”.",
+        { count: missingFiles, folder },
+      ),
     names && translate("Plugins of the backup are off until you allow them again: {{names}}.", { names }),
   ].filter((remark) => typeof remark === "string" && remark !== "") as string[];
 }

@@ -176,8 +176,14 @@ export function streamInParts(write: (part: Uint8Array<ArrayBuffer>) => Promise<
   });
 }
 
-function pathOfFileNamed(name: string, knowledgeBaseId: string): string | undefined {
+/** Nothing where the knowledge base has no folder. */
+export function folderOfFiles(knowledgeBaseId = currentKnowledgeBaseId()): string | undefined {
   const folder = getLocalKnowledgeBaseDirectory(knowledgeBaseId);
+  return folder && [folder, "files"].join(desktopFolders().separator);
+}
+
+function pathOfFileNamed(name: string, knowledgeBaseId: string): string | undefined {
+  const folder = folderOfFiles(knowledgeBaseId);
   const isPlainName = name !== "" && name !== "." && name !== ".." && !/[\\/]/.test(name);
-  return folder && isPlainName ? [folder, "files", name].join(desktopFolders().separator) : undefined;
+  return folder && isPlainName ? folder + desktopFolders().separator + name : undefined;
 }
