@@ -186,6 +186,33 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
   }
 });
 
+test("what a backup brings back wins over later edits and removals that other devices send", async () => {
+  const scheduler = { _id: idOf("k"), schedulerType: "fsrs", targetRetention: 0.8 };
+  const backup = await backupOf({
+    zib: [note(country)],
+    cards: [{ _id: card, zibId: country, cardType: "f", h: [{ date: 3, score: RepetitionScore.GOOD }], nextTime: 9 }],
+    spaced_repetition_scheduler: [scheduler],
+  });
+  await backups.replaceWithBackup(backup, owner);
+  const collections = [zibs(), cards.Cards(owner), schedulers.SpacedRepetitionSchedulerCollection(owner)];
+  const changes = [{ key: ["spoilt"] }, { nextTime: 99 }, { targetRetention: 0.5 }];
+  const ids = [country, card, scheduler._id];
+  const all = (collections as unknown as ClientCollection[]).map((collection, i) => ({ collection, id: ids[i]!, i }));
+  for (const { collection, id, i } of all) {
+    await collection.findOneAsync(id);
+    await collection.update(id, { $set: changes[i]! });
+  }
+  const edited = all.map(({ collection, id }) => structuredClone(collection.findOneRaw(id)!));
+  const removedAt = Date.now();
+  await backups.replaceWithBackup(backup, owner);
+  for (const { collection, i } of all) {
+    const doc = edited[i]!;
+    for (const state of [{ doc }, { doc, removedAt }]) await collection.mergeFromServer([state]);
+  }
+  const found = await Promise.all(all.map(({ collection, id }) => collection.findOneRawAsync(id)));
+  expect(found).toMatchObject([{ key: [country], m: 6 }, { nextTime: 9 }, { targetRetention: 0.8 }]);
+});
+
 test("what was written after the copy stays beside the backup that takes the place of the rest", async () => {
   const { createZib } = await import("#client/model/zib/new_zib.ts");
   const [old, page] = [await createZib(owner), await createZib(owner)];

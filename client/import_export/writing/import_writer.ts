@@ -98,7 +98,9 @@ export class ImportWriter {
     const zibs = getZibCollection(this.knowledgeBaseId) as unknown as ClientCollection;
     const known = await idsThatExist(zibs, notes);
     const newNotes = notes.filter(({ _id }) => !known.has(_id) && !this.newIds.has(_id) && this.newIds.add(_id));
-    await insertAll(SpacedRepetitionSchedulerCollection(this.knowledgeBaseId), schedulers);
+    // Those of a backup may have been removed a moment ago.
+    const mayBeRemoved = { dontCheckForExistingIds: false };
+    await insertAll(SpacedRepetitionSchedulerCollection(this.knowledgeBaseId), schedulers, mayBeRemoved);
     await insertAll(zibs, newNotes.map(withDerivedFields), { stampTimes: !this.keepsTimes });
     this.result.addedNotes += newNotes.length;
 

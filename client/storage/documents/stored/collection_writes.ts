@@ -51,7 +51,9 @@ export class CollectionWrites<T> {
     const isIdGiven = Boolean(document._id);
     const id = (document._id as string) || this.collection.ReactiveStore._generateNewId();
     const isNewId = !isIdGiven || options.dontCheckForExistingIds;
-    const removedAt = isNewId ? undefined : this.removedDocuments.whenWasRemoved(id);
+    // What a backup brings back had its id before.
+    const mayBeRemoved = !isNewId || options.stampTimes === false;
+    const removedAt = mayBeRemoved ? this.removedDocuments.whenWasRemoved(id) : undefined;
     const meeting = isNewId ? undefined : writers.linker?.meet(id);
     // Its failure belongs to the write that waits for it.
     meeting?.catch(() => {});
@@ -205,15 +207,18 @@ export class CollectionWrites<T> {
     document.owner = owner;
     document[Z_DERIVED_FIELD_VERSIONS] = DERIVED_FIELD_VERSION;
     Object.assign(document, this.localTimes(now));
-    if (options.stampTimes ?? true) {
-      // Later than its removal, also when the clock was set back: else other devices would keep it removed.
-      const madeAt = Math.max(now, (removedAt ?? 0) + 1);
+    // Later than its removal, also when the clock was set back: else other devices would keep it removed.
+    const madeAt = Math.max(now, (removedAt ?? 0) + 1);
+    const hasOldTimes = options.stampTimes === false;
+    if (!hasOldTimes) {
       document[M_CREATION_OR_LAST_UNDELETE_TIME] = madeAt;
       document[U_LAST_UPDATE_TIME] = madeAt;
-      if (removedAt !== undefined && enableSyncing) markAllFieldsAsEdited(document, madeAt);
     }
-    if (!options.fromServer && enableSyncing)
+    if (!options.fromServer && enableSyncing) {
+      // What is brought back as it was wins over all that was done to it since.
+      if (removedAt !== undefined || hasOldTimes) markAllFieldsAsEdited(document, madeAt);
       document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = collection.syncState.uploadTime(now);
+    }
 
     const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(owner, { changes: document });
     if (writers.linker) document[X_NUMBER_ID] = writers.linker.upsert(document);
