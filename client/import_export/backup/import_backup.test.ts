@@ -213,6 +213,26 @@ test("what a backup brings back wins over later edits and removals that other de
   expect(found).toMatchObject([{ key: [country], m: 6 }, { nextTime: 9 }, { targetRetention: 0.8 }]);
 });
 
+test("a note that comes back from a backup of its own is the same one, but takes no card from the one it was merged into", async () => {
+  const own = (_id: string, fields = {}) => note(_id, { owner, ...fields });
+  const [merged, survivor] = [idOf("m"), idOf("n")] as [string, string];
+  const history = [{ date: 3, score: RepetitionScore.GOOD }];
+  const cardOf = (zibId: string) => ({ _id: `${zibId}.f`, zibId, cardType: "f", h: history, nextTime: 9 });
+  const backup = await backupOf({ zib: [own(country), own(merged), own(survivor)], cards: [cardOf(merged)] });
+  await backups.replaceWithBackup(backup, owner);
+  await cards.Cards(owner).update(`${merged}.f`, { $set: { zibId: survivor } });
+  await (zibs() as unknown as ClientCollection).removeMany([{ _id: country }, { _id: merged }]);
+  expect(await backups.mergeBackup(backup, owner)).toMatchObject({ added: 2 });
+  const found = await zibs().findManyAsync([country, merged]);
+  expect(found.map(({ srcZibId }) => srcZibId)).toEqual([undefined, undefined]);
+  await cards.Cards(owner).findOneAsync(`${merged}.f`);
+  const ofNotes = cards.Cards(owner).findAllNonReactive();
+  expect(ofNotes.map(({ _id, zibId }) => [_id === `${merged}.f`, zibId]).sort()).toEqual([
+    [false, merged],
+    [true, survivor],
+  ]);
+});
+
 test("what was written after the copy stays beside the backup that takes the place of the rest", async () => {
   const { createZib } = await import("#client/model/zib/new_zib.ts");
   const [old, page] = [await createZib(owner), await createZib(owner)];

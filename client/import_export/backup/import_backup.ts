@@ -143,7 +143,9 @@ async function merge(
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
   const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, globalId);
   const matched = await matchNotes(knowledgeBaseId, notes);
-  const ids = new Map(notes.map(({ _id }) => [_id, matched.get(_id) ?? generateId()]));
+  // What was removed since comes back as what it was: references and tags still mean it.
+  const isFromHere = source === knowledgeBaseId;
+  const ids = new Map(notes.map(({ _id }) => [_id, matched.get(_id) ?? (isFromHere ? _id : generateId())]));
   const idOf = (id: string) => ids.get(id);
 
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true }, async (writer) => {

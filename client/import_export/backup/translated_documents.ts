@@ -55,8 +55,9 @@ export function translatedNote(record: ZibDocument, { id, idOf, schedulerIdOf, s
     ...(translateIds(copied, idOf) as ZibDocument),
     _id: id,
     [PARENT]: record[PARENT] ? (idOf(record[PARENT]) ?? record[PARENT]) : null,
-    [SRC_ZIB_ID]: record[SRC_ZIB_ID] ?? record._id,
-    [SRC_ZIB_C]: source,
+    // One that comes back is no copy.
+    [SRC_ZIB_ID]: record[SRC_ZIB_ID] ?? (id === record._id ? undefined : record._id),
+    [SRC_ZIB_C]: id === record._id ? record[SRC_ZIB_C] : source,
     ...(scheduler && { [SPACED_REPETITION_SCHEDULER]: schedulerIdOf(scheduler) ?? null }),
   };
 }

@@ -11,6 +11,7 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import { getDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import type { DocumentCollection, InsertOptions } from "#client/storage/documents/document_collection.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import {
   setBlockBroadcastAndForceReloadAfterEndWriteGuarantee,
@@ -108,10 +109,16 @@ export class ImportWriter {
     const isFirst = ({ _id }: ImportedCard) => !this.cardIds.has(_id) && this.cardIds.add(_id);
     const ofNewNotes = cards.filter((card) => isNew(card) && isFirst(card));
     const others = cards.filter((card) => !isNew(card) && isFirst(card));
-    await insertAll(Cards(this.knowledgeBaseId), ofNewNotes, { stampTimes: !this.keepsTimes });
+    await insertAll(Cards(this.knowledgeBaseId), await this.withFreeIds(ofNewNotes), { stampTimes: !this.keepsTimes });
     this.result.addedCards += ofNewNotes.length;
     await Promise.all(others.map((card) => this.mergeCard(card)));
     await this.makeRoom(newNotes.length + cards.length);
+  }
+
+  /** A note that comes back may find that another one has its card: they were merged, and what stayed has taken it over. */
+  private async withFreeIds(cards: readonly ImportedCard[]): Promise<ImportedCard[]> {
+    const taken = await idsThatExist(Cards(this.knowledgeBaseId) as unknown as ClientCollection, cards);
+    return cards.map((card) => (taken.has(card._id) ? { ...card, _id: generateId() } : card));
   }
 
   /** Of a note that was here before. Its upkeep makes cards without a history: those take over the imported one. */
@@ -137,7 +144,7 @@ export class ImportWriter {
   }
 }
 
-async function idsThatExist(collection: ClientCollection, documents: readonly ZibDocument[]): Promise<Set<string>> {
+async function idsThatExist(collection: ClientCollection, documents: readonly { _id: string }[]): Promise<Set<string>> {
   const ids = documents.map(({ _id }) => _id);
   const store = await collection.getDatabaseStore();
   const notStored = new Set(await store!.idsWithoutRow(ids));
