@@ -15,7 +15,7 @@ import {
   rowsOfTable,
   type TableData,
 } from "#client/model/tables/table_data.ts";
-import { mergeTwinCells } from "#client/model/tables/table_edits.ts";
+import { mergeTwinCells } from "#client/model/tables/twin_cells.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";

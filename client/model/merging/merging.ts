@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toasts } from "../needs.ts";
+import { joinCellsOfRows } from "../tables/twin_cells.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -98,7 +99,10 @@ function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): 
     if (home) await survivor.setParent(home, undefined, { allowMovePowerup: allowMergingPowerups });
 
     await keepValue(plan);
-    for (const zib of merged) await moveChildren(zib, survivor, allowMergingPowerups);
+    for (const zib of merged) {
+      await joinCellsOfRows(survivor, zib);
+      await moveChildren(zib, survivor, allowMergingPowerups);
+    }
     await movePowerups(survivor, merged);
     await moveFields(survivor, merged);
     await moveReferences(survivor, merged, aliasId);

@@ -173,6 +173,11 @@ export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {
 /** Such a column shows what stands behind the arrow of each row. */
 export const isDefinition = (column: ZibObject | undefined): boolean => column?.[FIELD_TYPE] === FieldType.DEFINITION;
 
+export function isTextColumn(column: ZibObject): boolean {
+  const type = column[FIELD_TYPE] ?? FieldType.TEXT;
+  return type === FieldType.TEXT || type === FieldType.IMPLICIT_TEXT;
+}
+
 const showsDefinitions = ({ visible }: TableData) => visible.some(isDefinition);
 
 export const isSimpleTable = (table: ZibObject): boolean => table[SIMPLE_TABLE] === true;

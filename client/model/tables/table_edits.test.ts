@@ -18,7 +18,6 @@ import {
   addTableRows,
   cellsOfColumn,
   duplicateTableColumn,
-  mergeTwinCells,
   nameRowsByFirstColumn,
   orderColumns,
   removeTableColumn,
@@ -26,6 +25,7 @@ import {
   valueFromText,
 } from "./table_edits.ts";
 import { autofillOptionBudget, cellsWithOption, removeOption } from "./table_options.ts";
+import { mergeTwinCells } from "./twin_cells.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
@@ -308,4 +308,23 @@ test("what two windows have written into one cell is one cell with both texts", 
   await createChildZib(row(0), { createdAt, key: [{ i: "q", _id: column("2")._id }], value: options.slice(1) });
   await mergeTwinCells(row(0), column("2")._id);
   expect(row(0).getSlotValue(column("2")._id)).toEqual(options);
+});
+
+test("of two numbers in one cell both stay, and the table shows that of the row that takes in the other", async () => {
+  const { column, row } = await openTable();
+  const [number, text] = [column("1"), column("2")];
+  await setColumnType(number, FieldType.NUMBER);
+  const [older, newer] = [row(0), row(1)];
+  await older.setSlotValue(number._id, ["5"]);
+  await newer.setSlotValue(number._id, ["4"]);
+  await newer.merge(older);
+  const valuesOf = (id: string) =>
+    newer
+      .childrenZibLazy()
+      .flatMap(({ key, value }) => (RichTextStore.getZibIdsFromRichText(key)[0] === id ? [value] : []));
+  for (let drawn = 0; drawn < 2; drawn++) {
+    expect([valuesOf(number._id), valuesOf(text._id)]).toEqual([[["4"], ["5"]], [["e", " ", "b"]]]);
+    expect(cellsOfRow(newer).cells.get(number._id)?.value).toEqual(["4"]);
+    await mergeTwinCells(newer, number._id);
+  }
 });

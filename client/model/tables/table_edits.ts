@@ -1,4 +1,3 @@
-import { dequal } from "dequal";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -17,14 +16,13 @@ import { removeZibs } from "../removal/removal.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
-import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { formatFields } from "./cell_formats.ts";
 import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
 import { createRows, orderRows } from "./row_writing.ts";
-import { getTableData, rowsOfTable } from "./table_data.ts";
+import { getTableData, isTextColumn, rowsOfTable } from "./table_data.ts";
 import { colorNewOptions } from "./table_options.ts";
 
 const {
@@ -122,7 +120,7 @@ export function nameRowsByFirstColumn(table: ZibObject): Promise<boolean> {
     const first = columns.find(({ _id }) => _id !== tag._id);
     if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return false;
     // Its options would go with it, also those from before it was a column of texts; and its cards with all their answers.
-    if (!isText(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return false;
+    if (!isTextColumn(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return false;
     const rows = new Map((await tag.typeChildrenZibAsync()).map((row) => [row._id, row]));
     const cells = await cellsOfColumn(first);
     if (cells.some((cell) => cell.hasChildren() || hasClozes(cell))) return false;
@@ -166,28 +164,6 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
       if (cell.isCellInListMode()) await copySubtree(cell, copyOfCell);
     }
     return copy;
-  });
-}
-
-/** What was written into either of them stays. Nobody has done this, so nobody takes it back. */
-export async function mergeTwinCells(row: ZibObject, columnId: string): Promise<void> {
-  const column = await getZibCollection(row.owner).findOneAsync(columnId);
-  await writeGuarantee(`mergeTwinCells.${row._id}`, { pauseUndoRedo: true }, async () => {
-    const children = await row.childrenZibAsync();
-    const slots = await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
-    const twins = children.filter((_, i) => slots[i]?._id === columnId);
-    const [oldest, ...others] = oldestFirst(twins);
-    if (!column || others.length === 0) return;
-    const texts = [oldest!, ...others].flatMap(({ value }) => (value?.length ? [value] : []));
-    await oldest!.mergeAll(others, { askAboutValues: false });
-    if (texts.length < 2) return;
-    if (columnKindOf(column[FIELD_TYPE]).hasSeveral) {
-      const items = texts.flat();
-      const isFirst = (item: RichText[number], i: number) => items.findIndex((other) => dequal(other, item)) === i;
-      await oldest!.update({ [VALUE]: items.filter(isFirst) });
-    }
-    if (!isText(column)) return;
-    await oldest!.update({ [VALUE]: texts.flatMap((text, i) => (i > 0 ? [" ", ...text] : text)) });
   });
 }
 
@@ -245,7 +221,7 @@ export function setColumnType(
   { source, tag }: ColumnTypeOptions = {},
 ): Promise<void> {
   return writeGuarantee(`setColumnType.${column._id}`, async () => {
-    const wasText = isText(column);
+    const wasText = isTextColumn(column);
     const place = placeOfProperty(column);
     await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: place, [SELECT_SOURCE_TYPE]: source });
     // Without any value it would be no property any more.
@@ -291,11 +267,6 @@ async function turnTextsIntoDays(column: ZibObject): Promise<void> {
 
 /** Their answers belong to the cell. */
 const hasClozes = ({ value }: ZibObject) => clozeIdentifiersInText(value).length > 0;
-
-function isText(column: ZibObject): boolean {
-  const type = column[FIELD_TYPE] ?? FieldType.TEXT;
-  return type === FieldType.TEXT || type === FieldType.IMPLICIT_TEXT;
-}
 
 export function setColumnWidths(table: ZibObject, widths: ReadonlyMap<string, number>): Promise<void> {
   return table.update(Object.fromEntries([...widths].map(([id, w]) => [fieldPath(TABLE_WIDTH, id, "w"), w])));
