@@ -25,7 +25,7 @@ export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
     .map((line) => {
       number = line.kind?.isListItem ? number + 1 : 0;
       const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
-      const text = RichTextStore.toString(richTextOfLine(line), { latexDelimiters: true });
+      const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true });
       const rows = text.replaceAll("\n", `\n${indent}${" ".repeat(sign.length)}`);
       const own = `${indent}${sign}${todoSignOf(line)}${rows}`;
       return line.children.length > 0 ? `${own}\n${linesToText(line.children, depth + 1)}` : own;
@@ -80,10 +80,13 @@ function todoSignOf({ kind }: CopiedLine): string {
   return kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "";
 }
 
+/** For programs that know no pictures beside a line. */
+const wholeTextOf = (line: CopiedLine): RichText => [...richTextOfLine(line), ...(line.kind?.sidePicture ?? [])];
+
 /** Code keeps the spaces of its rows. */
 function shownText(line: CopiedLine): RichText {
+  if (line.kind?.codeLanguage === undefined) return wholeTextOf(line);
   const text = richTextOfLine(line);
-  if (line.kind?.codeLanguage === undefined) return text;
   const { codeLanguage: language } = line.kind;
   return [{ i: RichTextElementKind.TEXT, text: RichTextStore.toString(text), [RichTextMark.CODE]: true, language }];
 }
@@ -125,7 +128,7 @@ function readTable(rows: unknown): TableRowText[] | undefined {
     .map(({ isHeader, cells }) => ({ isHeader: isHeader === true, cells }));
 }
 
-function readKind({ tags, table, ...kind }: Record<string, unknown>): LineKind {
+function readKind({ sidePicture, tags, table, ...kind }: Record<string, unknown>): LineKind {
   const rows = readTable(table);
   const fields = Object.entries(kind).filter(
     ([name, held]) => typeof held === typesOfCopiedKind[name as keyof LineKind],
@@ -134,6 +137,7 @@ function readKind({ tags, table, ...kind }: Record<string, unknown>): LineKind {
   return {
     ...Object.fromEntries(fields),
     ...(rows?.length && { table: rows }),
+    ...(isRichText(sidePicture) && { sidePicture }),
     ...(named.length > 0 && { tags: named.map(({ id, name }) => (typeof id === "string" ? { id, name } : { name })) }),
   };
 }

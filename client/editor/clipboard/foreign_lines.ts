@@ -38,7 +38,13 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
   return lines.map(({ key, value, kind, children }) => ({
     key: textFromElsewhere(key, origin),
     ...(value && { value: textFromElsewhere(value, origin) }),
-    ...(kind && { kind: { ...kind, tags: kind.tags?.map(({ name }) => ({ name })) } }),
+    ...(kind && {
+      kind: {
+        ...kind,
+        tags: kind.tags?.map(({ name }) => ({ name })),
+        sidePicture: kind.sidePicture && textFromElsewhere(kind.sidePicture, origin),
+      },
+    }),
     children: linesFromElsewhere(children, origin),
   }));
 }

@@ -26,6 +26,8 @@ export interface LineKind {
   isRightChoice?: boolean;
   /** The sign of a callout, or nothing for one without. */
   callout?: string;
+  /** The picture beside the text. */
+  sidePicture?: RichText;
   tags?: readonly NamedTag[];
   powerupCodes?: readonly string[];
   footnotes?: readonly Footnote[];

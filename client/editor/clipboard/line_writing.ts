@@ -14,7 +14,7 @@ import { isNamedText, isUnsettledText } from "./unsettled_text.ts";
 
 export { findNamedNotes } from "./named_notes.ts";
 
-const { Callout, Code, Divider, List, MultiLineCard } = BuiltInPowerupCode;
+const { Callout, Code, Divider, Image, List, MultiLineCard } = BuiltInPowerupCode;
 
 /** The tag of footnotes. */
 export const FOOTNOTE = "Footnote";
@@ -67,6 +67,9 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   if (kind.callout !== undefined) {
     await zib.setIsCallout(true);
     if (kind.callout) await zib.setPowerupProperty(Callout, PowerupSlotCodes.Callout.BulletIcon, [kind.callout]);
+  }
+  if (kind.sidePicture) {
+    await zib.setPowerupProperty(Image, PowerupSlotCodes.Image.Image, await settleText(kind.sidePicture, naming));
   }
   if (kind.table) await makeSimpleTable(zib, await settleRows(kind.table, naming));
   for (const tag of kind.tags ?? []) await zib.addTypeParent(await tagOf(tag, naming));

@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
+import { linesToHtml, readLines } from "#client/editor/clipboard/copied_lines.ts";
 import { applyLineKind } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
+import { formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -57,6 +59,18 @@ test("a line to which another one leads has a name for that", async () => {
     "# doc\n\n- a\n- b ^line-1\n",
     "# other\n\n- [b](^line-1)\n",
   ]);
+});
+
+test("the picture beside a line stands behind its answer, also where the line is copied", async () => {
+  const zib = await openOutline("doc\n  a", { a: { value: ["b"] } });
+  const picture = { i: "i", url: "https://host/p.png", title: "p" } as const;
+  await applyLineKind(zib("a"), { sidePicture: [picture] });
+  const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
+  expect(markdown).toBe("# doc\n\n- a >> b![p](https://host/p.png)\n");
+  const kind = kindOfLook(formatOfZib(zib("a")));
+  const [line] = readLines(JSON.parse(JSON.stringify([{ key: ["a"], value: ["b"], kind, children: [] }])));
+  expect(line!.kind?.sidePicture).toEqual([picture]);
+  expect(linesToHtml([line!])).toMatch(/b<img[^>]+p\.png/);
 });
 
 test("a document names what it was made from, with the files beside it", async () => {

@@ -248,11 +248,11 @@ async function lineOf(zib: ZibObject, children: readonly ZibObject[], options: F
   await zib.typeParentZibAsync();
   const kind = kindOfLook({ ...formatOfZib(zib), cardDirection: cardDirectionOf(zib) });
   const text = highlighted(zib.getText(), kind?.highlight);
+  const shown =
+    kind?.codeLanguage === undefined ? await withPictures(text, options) : [codeOf(text, kind.codeLanguage, zib.owner)];
   return {
-    text:
-      kind?.codeLanguage === undefined
-        ? await withPictures(text, options)
-        : [codeOf(text, kind.codeLanguage, zib.owner)],
+    // No format knows pictures beside a line.
+    text: [...shown, ...(await withPictures(kind?.sidePicture ?? [], options))],
     isPortal: zib.isPortal(),
     kind,
     name: options.places?.nameOfLine(zib._id),

@@ -51,14 +51,16 @@ export function twinsAmong(zib: ZibObject, sameName: readonly ZibObject[]): ZibO
 function differencesOf(zib: ZibObject): string {
   const name = duplicateKeyStringFor(zib.key, undefined)?.toLowerCase();
   const moment = momentSlots.map(([code, slot]) => zib.getPowerupProperty(code, slot) || "");
-  return JSON.stringify([name, moment, RichTextStore.getZibIdsFromRichText(zib.key), zib.key?.flatMap(drawnOn)]);
+  return JSON.stringify([name, moment, zib.key?.flatMap(drawnOn)]);
 }
 
-/** What stands in the text itself. All else that was drawn lies on Zibs which the text names. */
-function drawnOn(item: RichTextItem): unknown[] {
-  if (RichTextStore.isRichTextDrawingItem(item)) return [...(item.drawing?.items ?? []), ...(item.state?.items ?? [])];
+/** The strokes and covers of a picture. Most strokes lie on Zibs: they are told by the ids of those. */
+export function drawnOn(item: RichTextItem): unknown[] {
+  const zibIds = RichTextStore.getZibIdsFromRichText([item]);
+  if (RichTextStore.isRichTextDrawingItem(item))
+    return [...zibIds, ...(item.drawing?.items ?? []), ...(item.state?.items ?? [])];
   if (!RichTextStore.isRichTextImageItem(item)) return [];
-  return [...(item.blocks ?? []), ...(item.drawing?.items ?? []), ...(item.drawingData?.items ?? [])];
+  return [...zibIds, ...(item.blocks ?? []), ...(item.drawing?.items ?? []), ...(item.drawingData?.items ?? [])];
 }
 
 /** Kinds of Zibs whose instances stand for something that cannot be two in one, such as a file. */

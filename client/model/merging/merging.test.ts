@@ -72,6 +72,17 @@ test.each([
   expect([zib("a"), zib("b")].map((each) => each.hasSiblingZibsWithMatchingKey())).toEqual([expected, expected]);
 });
 
+test("pictures beside the merged lines come to the end of the text, unless the same one is there", async () => {
+  const covered = picture("a.png", {
+    drawingData: { items: [{ _id: "cover", type: "rect", occlusionCard: { cId: "c" } }] },
+  });
+  const zib = await openOutline(OUTLINE, { a: { key: ["a", picture("b.png")] } });
+  await zib("b").setPowerupProperty("im", "i", [covered]);
+  await zib("c").setPowerupProperty("im", "i", [picture("b.png")]);
+  await zib("a").mergeAll([zib("b"), zib("c")]);
+  expect(zib("a").key).toEqual(["a", picture("b.png"), covered]);
+});
+
 test("who merges to-dos by hand keeps the state and the day of the first", async () => {
   const zib = await openOutline(OUTLINE);
   const set = async (id: string, slots: Record<string, string>) => {

@@ -14,7 +14,7 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { mergeSteps } from "./merge_history.ts";
 import { childrenCannotMove, type MergeOptions, type MergePlan, planMerge } from "./merge_plan.ts";
 import { moveReferences } from "./moved_references.ts";
-import { moveFields, movePlaces, movePowerups, moveTags } from "./moved_relations.ts";
+import { moveFields, movePlaces, movePowerups, moveSidePictures, moveTags } from "./moved_relations.ts";
 
 /**
  * Uniting Zibs. The one that the method is called on survives and takes over what hangs on the others: children, powerups,
@@ -104,6 +104,7 @@ function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): 
       await moveChildren(zib, survivor, allowMergingPowerups);
     }
     await movePowerups(survivor, merged);
+    await moveSidePictures(survivor, merged);
     await moveFields(survivor, merged);
     await moveReferences(survivor, merged, aliasId);
     await moveTags(survivor, merged);

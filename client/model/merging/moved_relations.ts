@@ -2,9 +2,13 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { openLines } from "../lines/needs.ts";
+import { imageSlotOfImagePowerup, picturesOf } from "../payloads/pictures.ts";
 import { getPowerupDefinition, isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
+import { isRichTextImageItem } from "../rich_text/elements.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { drawnOn } from "./known_duplicates.ts";
 
 const {
   DISABLE_FORWARD_CARD,
@@ -76,6 +80,17 @@ function moves(code: string, from: ZibObject, to: ZibObject): boolean {
   const definition = getPowerupDefinition(code);
   if (!definition || definition.dontChangeTagsOnMerge) return false;
   return !definition.onlyMoveTypeParentWhenMergeWithSibling || from.parent === to.parent;
+}
+
+/** A line has one picture at its side. Those of the others come to the end of its text, with the cards that ask for their parts. */
+export async function moveSidePictures(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  for (const image of merged.flatMap((zib) => imageSlotOfImagePowerup(zib) ?? []).filter(isRichTextImageItem)) {
+    const isThere = picturesOf(survivor).some((picture) => isRichTextImageItem(picture) && picture.url === image.url);
+    if (!image.url || (isThere && drawnOn(image).length === 0)) continue;
+    await openLines().rewrite(survivor, ({ key, value }) =>
+      value ? { key, value: [...value, image] } : { key: [...key, image] },
+    );
+  }
 }
 
 /** Which cards the line makes, and the like. */

@@ -1,5 +1,6 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
 import type { LineText } from "../../line/needs.ts";
 import type { EditorNodeType } from "../tree/editor_tree_node.ts";
@@ -100,6 +101,8 @@ export interface LineLook {
   isCallout?: boolean;
   /** Stands in place of its bullet. */
   calloutIcon?: string;
+  /** Beside the text. */
+  sidePicture?: RichText;
   /** Words that were marked in a source. */
   isPassage?: boolean;
   /** Something is still to be done about it. */

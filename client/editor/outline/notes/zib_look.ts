@@ -1,4 +1,5 @@
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
+import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isEmbeddedQueue } from "#client/model/portals/embedded_queue.ts";
 import { powerupHideTagByDefault, powerupNamesByCode } from "#client/model/powerups/registry.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
@@ -14,7 +15,7 @@ import { describeTaskDates } from "../badges/task_dates.ts";
 import type { CardDirection, LineLook, NoteChange } from "./notes_port.ts";
 
 const { Callout, Divider, Document, EditLater, Header, Highlight, MultiLineCard, MultipleChoice } = BuiltInPowerupCode;
-const { AudioHighlight, HTMLHighlight, PDFHighlight, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
+const { AudioHighlight, HTMLHighlight, Image, PDFHighlight, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
 
 const MOST_LOOKED_AT = 200;
 
@@ -59,6 +60,7 @@ export function formatOfZib(zib: ZibObject): Partial<LineLook> {
     isRightOption: isRightOption(zib),
     isCallout: zib.hasPowerup(Callout),
     calloutIcon: calloutIconOf(zib),
+    sidePicture: zib.hasPowerup(Image) ? imageSlotOfImagePowerup(zib) : undefined,
     headingLevel: headingLevelOf(zib),
     isQuote: zib.hasPowerup(Quote),
     isPassage: [PDFHighlight, HTMLHighlight, AudioHighlight].some((code) => zib.hasPowerup(code)),
@@ -87,6 +89,7 @@ export function kindOfLook(look: Partial<LineLook>): LineKind | undefined {
   kind.hasChoices = look.hasOptions;
   kind.hasNoBullet = look.hasNoBullet;
   kind.isRightChoice = look.isRightOption;
+  kind.sidePicture = look.sidePicture;
   if (look.isCallout) kind.callout = look.calloutIcon ?? "";
   if (isCode) kind.codeLanguage = look.codeLanguage ?? "";
   if (cardDirection && cardDirection !== "none")

@@ -1,5 +1,6 @@
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
+import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
@@ -387,7 +388,8 @@ export class ZibNotes implements NotesPort {
     const zib = this.find(zibId);
     if (!zib) return true;
     const hasDrawing = Object.keys(zib[DRAWING] ?? {}).length > 0;
-    return zib.type !== ZibType.PORTAL && !hasDrawing && !zib.anyChildrenThatAreVisibleInEditor();
+    const hasSidePicture = !!imageSlotOfImagePowerup(zib)?.length;
+    return zib.type !== ZibType.PORTAL && !hasDrawing && !hasSidePicture && !zib.anyChildrenThatAreVisibleInEditor();
   }
 
   canMerge(zibId: string, intoId: string): boolean {
@@ -483,7 +485,8 @@ export class ZibNotes implements NotesPort {
         this.finished.dispatchEvent(zibId);
       }
     }
-    this.keepImages(zibId, draft.text);
+    const { key, value = [] } = draft.text;
+    this.keepImages(zibId, { key, value: [...value, ...(draft.kind?.sidePicture ?? [])] });
   }
 
   isDraft(zibId: string): boolean {
