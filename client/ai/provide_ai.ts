@@ -64,7 +64,7 @@ export function provideAi(): void {
         async run(lookup) {
           const selected = lookup.line?.commands.readSelection();
           const words = selected && getSelection()?.getRangeAt(0).cloneRange();
-          await (await import("./ask/ask_lines.ts")).askAboutLines(lookup, selected?.plain, words);
+          await (await import("./ask/ask_lines.ts")).askAboutLines(lookup, selected, words);
         },
       },
     },

@@ -20,9 +20,10 @@ export function provideAiAgent(): void {
   });
   provide(selectionTalks, {
     enableAIFeatures: isAiTutorEnabled,
-    askAboutSelection(_, readSelection) {
-      const text = readSelection()?.text;
-      if (text) openAIChatWithQuotedSelection(text);
+    async askAboutSelection(selected) {
+      const { readSharedWords } = await import("#client/editor/note_views/shared_notes.ts");
+      const { words } = readSharedWords(selected);
+      if (words) openAIChatWithQuotedSelection(words);
     },
   });
 }

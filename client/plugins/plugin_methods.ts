@@ -2,7 +2,9 @@ import { z } from "zod";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { zibNavigation } from "#client/model/documents/needs.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { deepGetZibIdsFromRichText, loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -193,7 +195,7 @@ const methods: Record<string, PluginMethod> = {
   getZib: method(z.object({ zibId: id }), async ({ zibId }, instance) => {
     await demandAccess(instance, zibId, "read");
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
-    return zib && { zibId, text: zib.getKeyAsString() };
+    return zib && { zibId, text: await nameFor(instance, zib) };
   }),
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
     await demandAccess(instance, zibId, "write");
@@ -280,6 +282,16 @@ function placeOf({ place }: WidgetInstance): WidgetPlace {
 }
 
 const scopesOf = ({ pluginHost }: WidgetInstance) => pluginHost.userPluginInfo.userScopes;
+
+/** Without the names of notes that the plugin may not read. */
+async function nameFor(instance: WidgetInstance, { key, owner }: ZibObject): Promise<string> {
+  await loadReferencedZibs(key, owner);
+  // What is left of a removed one stands in the text itself.
+  const named = deepGetZibIdsFromRichText(key, owner).filter((id) => getZibCollection(owner).findOne(id));
+  const mayRead = await Promise.all(named.map((id) => mayTouchZib(scopesOf(instance), id, "read")));
+  const hidden = new Set(named.filter((_, i) => !mayRead[i]));
+  return richTextToString(key, { knowledgeBaseId: owner, excludeImages: true, hidesZib: (id) => hidden.has(id) });
+}
 
 async function demandAccess(instance: WidgetInstance, zibId: string, level: "read" | "write"): Promise<void> {
   if (!(await mayTouchZib(scopesOf(instance), zibId, level))) throw new Error(NO_ACCESS);

@@ -149,6 +149,26 @@ test("an AI judges what the texts leave open: late verdicts are dropped, and who
   expect(second.item.card.history[0]!.aiGradeOverride).toBeUndefined();
 });
 
+test("no AI gets a private line of an answer, nor one that names a private note", async () => {
+  const { addLines, open, write } = await openPractice();
+  const { provide } = await import("#libs/shared/service.ts");
+  const { answerGrader } = await import("./practice/needs.ts");
+  const { queueSettings } = await import("./queue_settings.ts");
+  await queueSettings.typeInAnswerFuzziness.set("ai");
+  await queueSettings.queueTypeAnswer.set(true);
+  const sent: string[] = [];
+  provide(answerGrader, { isOffered: () => true, grade: async ({ line }) => void sent.push(line.correct) });
+  const question = await write("Signs");
+  const [secret] = await addLines(question, ["Zebra stripes", "Fever", "Like "]);
+  await secret!.setIsPrivate(true);
+  const naming = (await question.childrenZibAsync()).at(-1)!;
+  await naming.update({ key: ["Like ", { i: "q", _id: secret!._id }] });
+  const card = await open().next();
+  card.checkTypedAnswer(["spots", "heat", "horses"]);
+  await expect.poll(() => card.typedAnswer?.isChecking).toBeFalsy();
+  expect(sent).toEqual(["Fever"]);
+});
+
 test("who contradicts an AI is heard, and a verdict changes the marks of lines until the user has", async () => {
   const { addLines, open, write } = await openPractice();
   const { provide } = await import("#libs/shared/service.ts");

@@ -7,7 +7,7 @@ import { AskedRows } from "./asked_rows.ts";
 /** `words`: where the selected ones of a single line stand. */
 export async function askAboutLines(
   lookup: CommandLookup,
-  selected: SelectedText["plain"] | undefined,
+  selected: SelectedText | undefined,
   words: Range | undefined,
 ): Promise<void> {
   await lookup.settle();

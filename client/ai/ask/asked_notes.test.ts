@@ -50,14 +50,15 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
   expect((await document.childrenZibAsync()).map(({ _id }) => _id).slice(0, 2)).toEqual([before._id, notes[1]!._id]);
   expect(asked.isUnchanged()).toBe(false);
 
-  const aboutWords = (await AskedNotes.read([notes[1]!], { before: "Number ", text: "two " }))!;
+  const aboutWords = (await AskedNotes.read([notes[1]!], { before: ["Number "], words: ["two "], after: [] }))!;
   expect(aboutWords.input).toBe("- Number <selection>two</selection> >> 2 [1]");
   for (const reply of ["<selection>three</selection> [1]", "- Number <selection>three</selection> >> 2 [1]"]) {
     expect(aboutWords.wholeReply(reply)).toBe("- Number three >> 2 [1]");
   }
   const aboutLater = (await AskedNotes.read([await add("the cat and the dog")], {
-    before: "the cat and ",
-    text: "the",
+    before: ["the cat and "],
+    words: ["the"],
+    after: [],
   }))!;
   expect(aboutLater.wholeReply("<selection>a</selection> [1]")).toBe("- the cat and a dog [1]");
 });

@@ -14,13 +14,15 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { comparedWords, withOtherWords } from "./kept_marks.ts";
+import { comparedWords, withOtherWords, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 
 interface AskedNote {
   zib: ZibObject;
   /** As the model was given it. */
   text: string;
+  /** With what is private in it, too. */
+  whole: string;
   depth: number;
 }
 
@@ -47,12 +49,13 @@ export class AskedNotes {
   ) {}
 
   /** Nothing for lines that stand at different places. What is private below them stays out, and stays as it is. */
-  static async read(notes: readonly ZibObject[], selected?: SelectedText["plain"]): Promise<AskedNotes | undefined> {
+  static async read(notes: readonly ZibObject[], selected?: SelectedText): Promise<AskedNotes | undefined> {
     const ids = new Set(notes.map(({ _id }) => _id));
     const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
     const parent = await outermost[0]?.parentZibAsync();
     if (!parent || outermost.some((note) => note.parent !== parent._id)) return undefined;
-    const selection = notes.length === 1 && selected ? placeIn(textOfNote(notes[0]!), selected) : undefined;
+    const selection =
+      notes.length === 1 && selected ? placeIn(textOfNote(notes[0]!), selected, notes[0]!.owner) : undefined;
     const asked = new AskedNotes(outermost, parent, selection);
     await asked.add(outermost);
     return asked;
@@ -135,9 +138,9 @@ export class AskedNotes {
 
   /** Whether nobody has written into the lines since. */
   isUnchanged(): boolean {
-    return [...this.byNumber.values()].every(({ zib, text }) => {
+    return [...this.byNumber.values()].every(({ zib, whole }) => {
       const present = zib.refind({ reactive: false });
-      return present !== undefined && textOfNote(present) === text;
+      return present !== undefined && wholeTextOf(present) === whole;
     });
   }
 
@@ -175,7 +178,7 @@ export class AskedNotes {
   private async add(notes: readonly ZibObject[], depth = 0): Promise<void> {
     for (const zib of notes) {
       if (Tracker.nonreactive(() => zib.getHasAncestorWithPrivatePowerup())) continue;
-      this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib) });
+      this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) });
       if (this.selectedWords) return;
       await this.add(await zib.childrenZibAsync(), depth + 1);
     }
@@ -210,11 +213,15 @@ export class AskedNotes {
 }
 
 /** The same words may stand in the line several times. */
-function placeIn(line: string, { before, text }: SelectedText["plain"]) {
-  const words = text.trim();
+function placeIn(line: string, selected: SelectedText, owner: string) {
+  const words = textToAskAbout(selected.words, owner);
   if (!words) return undefined;
   let start = line.indexOf(words);
-  for (let earlier = before.split(words).length - 1; earlier > 0 && start !== -1; earlier--) {
+  for (
+    let earlier = textToAskAbout(selected.before, owner).split(words).length - 1;
+    earlier > 0 && start !== -1;
+    earlier--
+  ) {
     start = line.indexOf(words, start + words.length);
   }
   return start === -1 ? undefined : { words, start };
@@ -226,12 +233,16 @@ const signs = { [ZibType.CONCEPT]: "::", [ZibType.DESCRIPTOR]: ";;" } as Record<
 const signOf = (zib: ZibObject) => ` ${signs[zib.type ?? ZibType.DEFAULT_TYPE] ?? ">>"} `;
 
 function textOfNote(zib: ZibObject): string {
-  const read = (text: ZibObject["value"]) =>
-    RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId: zib.owner })
-      .replace(/\s*\n\s*/g, " ")
-      .trim();
+  const read = (text: ZibObject["value"]) => textToAskAbout(text, zib.owner);
   return zib.value?.length ? read(zib.key) + signOf(zib) + read(zib.value) : read(zib.key);
 }
+
+const wholeTextOf = (zib: ZibObject): string => RichTextStore.toString(zib.getText(), { knowledgeBaseId: zib.owner });
+
+const textToAskAbout = (text: ZibObject["value"], owner: string): string =>
+  wordsFor(text, owner)
+    .replace(/\s*\n\s*/g, " ")
+    .trim();
 
 async function becomeCard(
   zib: ZibObject,

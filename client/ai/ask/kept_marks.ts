@@ -1,15 +1,20 @@
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
 import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { findWordMatches } from "../concepts/index/term_places.ts";
 import { wordChanges } from "./word_changes.ts";
+
+/** What a model gets of a text. The name of a private note is none of it, and so stays as a picture does. */
+export const wordsFor = (text: RichText | null | undefined, knowledgeBaseId: string): string =>
+  RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId, hidesZib: hidesPrivate(knowledgeBaseId) });
 
 /**
  * A text with other words. What stays the same keeps its formats, references, clozes and images, and with them its cards; only what
  * is new is plain.
  */
 export function withOtherWords(text: RichText, words: string, knowledgeBaseId: string): RichText {
-  const wordsOf = (item: RichTextItem) => RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId });
+  const wordsOf = (item: RichTextItem) => wordsFor([item], knowledgeBaseId);
   const changes = changesOf(text.map(wordsOf).join(""), words);
   const changed: RichTextItem[] = [];
   let start = 0;
@@ -37,7 +42,7 @@ export function withOtherWords(text: RichText, words: string, knowledgeBaseId: s
 
 /** What `withOtherWords` changes, for who is to see it. */
 export function comparedWords(text: RichText, words: string, knowledgeBaseId: string): ComparedPart[] {
-  const wordsOf = (item: RichTextItem) => RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId });
+  const wordsOf = (item: RichTextItem) => wordsFor([item], knowledgeBaseId);
   const changes = changesOf(text.map(wordsOf).join(""), words);
   const parts: ComparedPart[] = [];
   const add = (item: RichTextItem, change?: ComparedPart["change"]) => {
@@ -71,7 +76,7 @@ export function comparedWords(text: RichText, words: string, knowledgeBaseId: st
 
 /** A text that was written anew, with the references, links and formulas of another one wherever it names them. */
 export function withNamedElements(written: RichText, before: RichText, knowledgeBaseId: string): RichText {
-  const wordsOf = (item: RichTextItem) => RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId });
+  const wordsOf = (item: RichTextItem) => wordsFor([item], knowledgeBaseId);
   const named = before
     .filter((item) => !isOnlyFormatted(item))
     .map((item) => ({ item, words: wordsOf(item) }))
@@ -93,7 +98,7 @@ function inPlaceOf(words: string, item: RichTextItem, text: string): RichTextIte
 
 /** Pictures, drawings and recordings: no other words can name them. */
 export const wordlessElementsOf = (text: RichText, knowledgeBaseId: string): RichText =>
-  text.filter((item) => !isOnlyFormatted(item) && !RichTextStore.toStringWithoutMedia([item], { knowledgeBaseId }));
+  text.filter((item) => !isOnlyFormatted(item) && !wordsFor([item], knowledgeBaseId));
 
 const isOnlyFormatted = (item: RichTextItem): boolean =>
   typeof item === "string" ||

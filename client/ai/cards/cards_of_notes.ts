@@ -1,3 +1,4 @@
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -12,7 +13,7 @@ export async function makeCardsOfNotes(notes: readonly ZibObject[], document?: Z
   const last = outermost.at(-1);
   const parent = await last?.parentZibAsync();
   if (!last || !parent) return;
-  const title = document?.getKeyAsString() || translate("Selected text");
+  const title = (document && sharedName(document)) || translate("Selected text");
   const images: ImageElement[] = [];
   const text = await outlineTextOf(outermost, images);
   openCardDialog({ title, sections: [{ title, text, images }], place: { parent, after: last }, source: last });

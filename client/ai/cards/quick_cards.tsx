@@ -2,6 +2,7 @@ import { type ReactElement, useState } from "react";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { parseKeyedFields } from "#client/ai_calls/replies/tagged_sections.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -73,8 +74,9 @@ const CLOZE = /(?:\[\[|\{\{)c\d+::(.*?)(?:::.*?)?(?:\]\]|\}\})/g;
 export function QuickCards(props: QuickCardsProps): ReactElement {
   const { note } = props;
   const documentName = useAsync(async () => {
-    const [document] = await note.documentsInAsync();
-    return (document ?? note).getKeyAsString();
+    // A portal may show the line in a private one.
+    const document = (await note.documentsInAsync()).find(isShared);
+    return sharedName(document ?? note);
   }, [note]);
   return (
     <>

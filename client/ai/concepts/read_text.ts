@@ -1,3 +1,5 @@
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { type PlacedText, textsIn } from "#client/ui/display/painted_text.ts";
 
 /** What has a meaning of its own, or is no language. A button that is a sentence of a text says so. */
@@ -9,12 +11,16 @@ const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, blockquote, figca
 /** As somebody has typed it. What draws it has each sign twice. */
 const sourceOf = (formula: Element) => `$${formula.querySelector("annotation")?.textContent ?? formula.textContent}$`;
 
-/** What a person reads there, without what is pressed. */
+/** What a person reads there, without what is pressed and without the names of private notes. */
 export function textOfRange(range: Range): string {
   const copy = document.createElement("div");
   copy.append(range.cloneContents());
   for (const formula of copy.querySelectorAll(FORMULAS)) formula.replaceWith(sourceOf(formula));
   for (const button of copy.querySelectorAll("button:not([data-explained])")) button.remove();
+  const isPrivate = hidesPrivate(currentKnowledgeBaseId());
+  for (const name of copy.querySelectorAll<HTMLElement>("[data-names]")) {
+    if (isPrivate(name.dataset.names!)) name.remove();
+  }
   for (const block of copy.querySelectorAll(BLOCKS)) block.append("\n");
   return copy.textContent!.trim();
 }

@@ -26,14 +26,8 @@ interface SelectedTextChipsProps {
 }
 
 function SelectedTextChips({ words, place, showSource, onClose }: SelectedTextChipsProps): ReactElement {
-  const { note, words: text } = words;
-  const ask = () => {
-    const selected = {
-      ...{ text, textWithSelectionTag: text, plain: { text, before: "" } },
-      offset: { start: 0, end: text.length },
-    };
-    selectionTalks().askAboutSelection(note?._id ?? "", () => selected);
-  };
+  const text = words.words;
+  const ask = () => selectionTalks().askAboutSelection({ before: [], words: [text], after: [] });
   const chips: { id: string; label: string; icon: Icon; run(): void }[] = [
     { id: "explain", label: translate("Explain"), icon: LightbulbOutlineIcon, run: () => explainWords(words, place) },
     {

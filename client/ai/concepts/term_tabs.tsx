@@ -3,10 +3,11 @@ import { QuickCards } from "#client/ai/cards/quick_cards.tsx";
 import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { getStandardAiErrorMessage, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { type AboutNotes, isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { type AboutNotes, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { sharedName, sharedText } from "#client/model/zib/shared_text.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -166,7 +167,9 @@ async function findOwnConcept(term: string, note: ZibObject | undefined): Promis
   if (!zib) return undefined;
   const below = await zib.allDescendantsAsync();
   const definition = zib.getValueOrChildrenCardItemsAsText()?.trim();
-  const toldDefinition = isAnyPrivate([zib, ...below]) ? undefined : definition;
+  const items = below.filter((each) => each.parent === zib._id && each.getIsCardItem());
+  const told = items.length > 0 ? items.map(sharedName) : [sharedText(zib, zib.value)];
+  const toldDefinition = told.filter((text) => text.trim()).join(", ");
   const cards = [zib, ...below].filter((each) => Tracker.nonreactive(() => cardTypesInZib(each).length > 0));
   return { zib, definition, toldDefinition, cards };
 }

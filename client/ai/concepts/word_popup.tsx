@@ -11,6 +11,7 @@ import {
 } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
+import { readSharedWords } from "#client/editor/note_views/shared_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -80,16 +81,12 @@ export function explainWords(words: WordsToExplain, place: Range, openedBy: "pre
 }
 
 /** Explains selected words of a line. */
-export function explainSelection(
-  selected: Pick<SelectedText, "text" | "textWithSelectionTag">,
-  note: ZibObject,
-  place: Range,
-): void {
-  const text = selected.textWithSelectionTag.replace(/<\/?selection>/g, "");
-  const words = selected.text.trim().replace(/[.!?]+$/, "");
+export function explainSelection(selected: SelectedText, note: ZibObject, place: Range): void {
+  const { after, before, words: all } = readSharedWords(selected);
+  const words = all.trim().replace(/[.!?]+$/, "");
   if (!words) return;
-  const start = text.indexOf(words, selected.textWithSelectionTag.indexOf("<selection>"));
-  explainWords({ words, text, start, note }, place);
+  const text = before + all + after;
+  explainWords({ words, text, start: text.indexOf(words, before.length), note }, place);
 }
 
 /** Tells when the pointer has left both the words and what is shown about them. */

@@ -7,6 +7,7 @@ import type { LineEditorPlugin } from "#client/editor/line/line_inputs.ts";
 import type { AnswerItem } from "#client/editor/line/needs.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { hidesPrivate, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -23,6 +24,7 @@ import { keepSuggestion, keptSuggestion, pinToSentence, type Suggestion } from "
 interface EmptyBack {
   /** The card that it belongs to, or the row of a table. */
   zibId: string;
+  /** Without the names of private notes: a model gets it. */
   front: string;
   /** Of an item of a list: what the others say. */
   others?: readonly string[];
@@ -61,7 +63,8 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
   const emptyBack = (): EmptyBack | undefined => {
     const { core } = line;
     if (core.length === 0) {
-      const column = cell && find(cell.columnId)?.getKeyAsString().trim();
+      const property = cell && find(cell.columnId);
+      const column = property && sharedName(property).trim();
       if (column) return { zibId: cell.rowId, front: column, columnId: cell.columnId };
       const item = cell ? undefined : readItem();
       return item?.question ? { zibId: item.cardId, front: item.question, others: item.others } : undefined;
@@ -71,7 +74,10 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     const isEmpty = back?.every((item) => isTextItem(item) && item.text.trim() === "") === true;
     if (!isEmpty || !core.isCursorAfterDelimiter()) return undefined;
     const key = linearEditorTextToRichText(core.text.slice(0, core.delimiterPath));
-    const front = RichTextStore.toStringWithoutMedia(key, { knowledgeBaseId: currentKnowledgeBaseId() }).trim();
+    const knowledgeBaseId = currentKnowledgeBaseId();
+    const front = RichTextStore.toStringWithoutMedia(key, {
+      ...{ knowledgeBaseId, hidesZib: hidesPrivate(knowledgeBaseId) },
+    }).trim();
     return front ? { zibId, front } : undefined;
   };
   const offered = () =>

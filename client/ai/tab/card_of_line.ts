@@ -8,6 +8,7 @@ import { parseKeyedFields } from "#client/ai_calls/replies/tagged_sections.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -23,7 +24,9 @@ import { sourceBeside, textBeside } from "./read_beside.ts";
  * meanwhile keeps that.
  */
 export async function makeCardOfLine(zib: ZibObject): Promise<void> {
-  const text = zib.getKeyAsString().trim();
+  const before = zib.getKeyAsString();
+  const text = sharedName(zib).trim();
+  if (!text) return;
   const above = await textsAbove(zib);
   const source = sourceBeside();
   const sourceText = source && (await textBeside(source, text));
@@ -45,7 +48,7 @@ export async function makeCardOfLine(zib: ZibObject): Promise<void> {
     return;
   }
   const present = zib.refind({ reactive: false });
-  if (present?.getKeyAsString().trim() !== text || present.value?.length) return;
+  if (present?.getKeyAsString() !== before || present.value?.length) return;
   const isBelowConcept = above.at(-1)?.toLowerCase() === card.concept.toLowerCase();
   const line = lineOfCard(card, present.key ?? [], { isBelowConcept, knowledgeBaseId: present.owner });
   await writeGuarantee("makeCardOfLine", async () => {

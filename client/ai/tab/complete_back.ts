@@ -3,6 +3,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
 import { collapseRepeatedSubstrings } from "#client/ai_calls/replies/collapse_repetition.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -71,7 +72,12 @@ export async function completeFlashcardBack(
     [ZibType.DESCRIPTOR]: { flashcard_type: "concept_descriptor", concept: above.at(-1) ?? "", descriptor: front },
   };
   const isWholeList = others?.length === 0;
-  const wanted = isWholeList ? ALL_ITEMS : `${ONE_ITEM}${others?.map((item) => `\n- ${item}`).join("")}`;
+  const wanted = isWholeList
+    ? ALL_ITEMS
+    : `${ONE_ITEM}${others
+        ?.filter(Boolean)
+        .map((item) => `\n- ${item}`)
+        .join("")}`;
   const question = others ? `${front}\n${wanted}` : front;
   const ofKind = others ? undefined : kinds[zib.type as keyof typeof kinds];
   const kind = ofKind ?? { flashcard_type: "question_answer", question };
@@ -97,13 +103,14 @@ function readItems(output: string): readonly string[] | null {
 
 /** One property of one note. */
 async function answerDescriptor(row: ZibObject, column: ZibObject, signal: AbortSignal): Promise<string | null> {
+  const [concept, descriptor] = [row, column].map((zib) => sharedName(zib).trim());
+  if (!concept || !descriptor) return null;
   const tag = await column.parentZibAsync();
   const { output } = await runAIPromptCallAsync({
     ...callOf("answer_descriptor", signal),
     args: {
-      concept: row.getKeyAsString().trim(),
-      descriptor: column.getKeyAsString().trim(),
-      context: tag?.getKeyAsString().trim(),
+      ...{ concept, descriptor },
+      context: tag && sharedName(tag).trim(),
       languageSpec: languageSpecOfAnswer(),
     },
     about: [row, column],
@@ -127,7 +134,7 @@ const languageSpecOfAnswer = () =>
 /** From the document down to its parent. */
 export async function textsAbove(zib: ZibObject): Promise<string[]> {
   const path = await zib.getAncestorsAsync();
-  return path.filter((each) => each !== zib).map((each) => each.getKeyAsString().trim());
+  return path.filter((each) => each !== zib).map((each) => sharedName(each).trim());
 }
 
 /** In one line, as the back of a card is. Null for what is no answer. */

@@ -5,6 +5,7 @@ import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_compl
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -23,13 +24,16 @@ export async function findSameConcept(zibId: string): Promise<ZibObject | undefi
   await writeAllEdits();
   const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
   const name = zib?.getKeyAsString().trim();
+  const toldName = zib && sharedName(zib).trim();
   if (!zib || !name || name.length > LONGEST_NAME || zib.type !== ZibType.CONCEPT) return undefined;
   const findNamed = async (name: string) => {
     const named = await findConceptsWithMatchingKey(zib.owner, name);
     const others = named.filter((other) => other._id !== zibId && other.parent !== zibId);
     return others.find(({ value }) => value?.length) ?? others[0];
   };
-  return (await findNamed(name)) ?? findNamed(await generateNormalizedConceptName(name, zib));
+  const found = await findNamed(name);
+  // A part of its name is that of something else.
+  return found || toldName !== name ? found : findNamed(await generateNormalizedConceptName(name, zib));
 }
 
 /** Without what has nothing to do with the concept: an article, the plural. */

@@ -1,4 +1,5 @@
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
+import { sharedText } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
@@ -20,6 +21,9 @@ interface CardBack {
   others?: readonly string[];
 }
 
+/** As a model is told of it. */
+const frontOf = (zib: ZibObject): string => sharedText(zib, zib.key, { excludeAudio: true }).trim();
+
 /** As it was kept with the note. It belongs to the front for which it was written. */
 export function keptSuggestion(zib: ZibObject | undefined, { front, others }: CardBack): Suggestion | undefined {
   const kept = zib?.getAIData();
@@ -35,7 +39,7 @@ export async function keepSuggestion({ zibId, front, others }: CardBack, suggest
   await writeAllEdits();
   await writeGuarantee("storeContent", { pauseUndoRedo: true }, async () => {
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
-    if (zib?.getKeyAsString().trim() !== front) return;
+    if (!zib || frontOf(zib) !== front) return;
     const { SUGGESTED_DEFINITION, SUGGESTED_LINES, SUGGESTED_DEFINITION_NOT_FOUND, ...data } = zib.getAIData() ?? {};
     const found = others ? { SUGGESTED_LINES: suggestion } : { SUGGESTED_DEFINITION: suggestion?.[0] };
     const added = suggestion ? found : { SUGGESTED_DEFINITION_NOT_FOUND: true };

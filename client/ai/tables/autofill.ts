@@ -2,7 +2,7 @@ import { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
 import type { AiCallError, AiErrorHandlers } from "#client/ai_calls/calls/ai_call_error.ts";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
-import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
+import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
@@ -10,6 +10,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { isSelectProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
@@ -68,12 +69,14 @@ export async function autofillColumn(column: ZibObject, tag: ZibObject): Promise
 async function fillCell(cell: Cell): Promise<void> {
   const { row, column, tag, isAskedFor } = cell;
   const front = row.getKeyAsString().trim();
+  // A model gets it without the names of private notes.
+  const isNamed = [row, column].every((zib) => sharedName(zib).trim());
   const present = await row.getSlotChildAsync(column._id);
   const known = present?.getAIData();
   const isDone = isFilled(present) || known?.SUGGESTED_DEFINITION_NOT_FOUND === true;
   // Who has cleared a cell wants it empty.
   const wasFilled = known?.SUGGESTED_DEFINITION !== undefined && !isAskedFor;
-  if (!front || isDone || wasFilled || !isAutofillColumnType(column)) return;
+  if (!isNamed || isDone || wasFilled || !isAutofillColumnType(column)) return;
   if (!Tracker.nonreactive(() => mayUseAi([row, column, tag], AiFeature.TabTables))) return;
 
   const rules = isSelectProperty(column) ? await rulesOf(column) : undefined;
@@ -120,9 +123,9 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
     promptName: "fill_out_table_cell",
     promptVersion: 2,
     args: {
-      context: tag.getKeyAsString(),
-      concept: row.getKeyAsString(),
-      descriptor: column.getKeyAsString(),
+      context: sharedName(tag),
+      concept: sharedName(row),
+      descriptor: sharedName(column),
       languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
       instructionsForColumnType: rules ? instructionsForSelect(rules) : "",
       customInstructions: instructions
@@ -138,7 +141,9 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
 }
 
 async function rulesOf(column: ZibObject): Promise<SelectRules> {
-  const options = (await optionsOf(column)).map((option) => option.getKeyAsString());
+  const all = (await optionsOf(column)).map((option) => ({ name: option.getKeyAsString(), told: sharedName(option) }));
+  // A reply is looked up by the whole name.
+  const options = all.flatMap(({ name, told }) => (name === told ? name : []));
   return {
     isSingle: column[FIELD_TYPE] === FieldType.SINGLE_SELECT,
     options: options.slice(0, autofillOptionBudget(column)?.sentCount),
@@ -154,7 +159,7 @@ async function optionsOf(column: ZibObject): Promise<ZibObject[]> {
   if (source === SelectSourceType.Relation) {
     const tag = await getZibCollection(column.owner).findOneAsync(selectTagIdOf(column));
     const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
-    return tagged.filter((zib) => !isAnyPrivate([zib]));
+    return tagged;
   }
   await column.childrenZibAsync();
   return optionsBelow(column);

@@ -1,6 +1,6 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
-import { findSharedNote } from "#client/model/zib/shared_text.ts";
+import { findSharedNote, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
@@ -52,7 +52,7 @@ async function kindOf(document: ZibObject, text: string): Promise<NoteKind> {
     feature: AiFeature.AiTutor,
     about: [document],
     args: {
-      title: document.getKeyAsString().trim().slice(0, LONGEST_TITLE),
+      title: sharedName(document).trim().slice(0, LONGEST_TITLE),
       text: text.slice(0, LONGEST_TEXT),
       flashcardCount: 0,
       isDailyDocument: document.hasPowerup(BuiltInPowerupCode.DailyDocument),

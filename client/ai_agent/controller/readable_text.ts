@@ -1,5 +1,5 @@
 import { stripRememberAndConceptTags } from "#client/ai_calls/replies/tagged_sections.ts";
-import { findSharedNote } from "#client/model/zib/shared_text.ts";
+import { findSharedNote, sharedName } from "#client/model/zib/shared_text.ts";
 import type { AgentConversation } from "./agent_conversation.ts";
 
 const reference = /<zib(?:[-_]pin)?>\s*\$?(\d+)\s*<\/zib(?:[-_]pin)?>/gi;
@@ -11,7 +11,7 @@ export async function readableText(conversation: AgentConversation, text: string
   const names = new Map<string, string>();
   for (const number of numbers) {
     const note = await findSharedNote(conversation.zibIdOf(number) ?? "");
-    names.set(number, note?.getKeyAsString().trim() ?? "");
+    names.set(number, note ? sharedName(note).trim() : "");
   }
   return stripRememberAndConceptTags(marked.replace(reference, (_, number) => names.get(number) ?? ""));
 }

@@ -2,6 +2,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { toasts } from "#client/model/needs.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { toStringAsync } from "#client/model/rich_text/plain_text.ts";
+import { hidesPrivate, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -59,7 +60,8 @@ interface GradeCall extends GradingRequest {
 
 export async function buildGradingPayload(request: GradingRequest) {
   const { questionText, knowledgeBaseId, hint, contextZib } = request;
-  const options = { knowledgeBaseId, replaceImagesWithOCRText: true, excludePins: true };
+  const hidesZib = hidesPrivate(knowledgeBaseId);
+  const options = { knowledgeBaseId, replaceImagesWithOCRText: true, excludePins: true, hidesZib };
   const question = await toStringAsync(questionText, options);
   return {
     questionImageUrl: questionText.find(isRichTextImageItem)?.url,
@@ -78,7 +80,7 @@ export async function buildGradingPayload(request: GradingRequest) {
 /** The names of what it stands in, from the top. Not its own: that may be the answer. */
 async function contextOf(zib: ZibObject): Promise<string> {
   const above = (await zib.getAncestorsAsync()).filter(({ _id }) => _id !== zib._id);
-  return above.flatMap((ancestor) => ancestor.getKeyAsString().trim() || []).join("\n");
+  return above.flatMap((ancestor) => sharedName(ancestor).trim() || []).join("\n");
 }
 
 /** Grades while somebody waits. */

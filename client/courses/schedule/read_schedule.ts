@@ -3,6 +3,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { type PromptReply, runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
@@ -65,7 +66,7 @@ export function analyzeCourseSchedule(
       }
     };
     stillMay();
-    const heading = `Course: ${course.getKeyAsString()}\nSource title: ${source.getKeyAsString()}\n\n`;
+    const heading = `Course: ${sharedName(course)}\nSource title: ${sharedName(source)}\n\n`;
     const reply = await askForDates(heading + text, "schedule", [source, course]);
     stillMay();
     return analysisOf(reply, source._id);

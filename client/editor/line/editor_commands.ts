@@ -1,6 +1,4 @@
 import { nanoid } from "nanoid";
-import { toMarkdown } from "#client/model/rich_text/markdown.ts";
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { linearEditorTextToRichText } from "./items/conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
@@ -52,11 +50,7 @@ export class EditorCommands {
     const [start, end] = [Math.min(anchor, focus), Math.max(anchor, focus)];
     if (start === end) return undefined;
     const read = (from: number, to: number) => linearEditorTextToRichText(sliceItems(this.core.text, from, to));
-    const part = (from: number, to: number) => toMarkdown(read(from, to));
-    const text = part(start, end);
-    const textWithSelectionTag = `${part(0, start)}<selection>${text}</selection>${part(end, Number.POSITIVE_INFINITY)}`;
-    const plain = { text: toStringWithoutMedia(read(start, end)), before: toStringWithoutMedia(read(0, start)) };
-    return { text, textWithSelectionTag, plain, offset: { start, end } };
+    return { before: read(0, start), words: read(start, end), after: read(end, Number.POSITIVE_INFINITY) };
   }
 
   insertClozeCard(): void {

@@ -100,28 +100,26 @@ export const pastedQuestions = service<{ offerCards(lines: readonly CopiedLine[]
   { offerCards() {} },
 );
 
-/** Selected words as Markdown, alone and in their line. */
+/** Selected words of a line, and what stands around them. Before they are sent, `readSharedWords` takes out what is private. */
 export interface SelectedText {
-  text: string;
-  textWithSelectionTag: string;
-  /** Without formats, and what stands before it. */
-  plain: { text: string; before: string };
-  offset: { start: number; end: number };
+  before: RichText;
+  words: RichText;
+  after: RichText;
 }
 
 // Filled in client/ai_agent/provide_ai_agent.ts
 export const selectionTalks = service<
   LineAi & {
-    /** Opens a talk about the words. They may be read again whenever it needs them. */
-    askAboutSelection(zibId: string, readSelection: () => SelectedText | undefined): void;
+    /** Opens a talk about the words. */
+    askAboutSelection(selected: SelectedText): void;
   }
 >("selectionTalks", { enableAIFeatures: () => false, askAboutSelection() {} });
 
-/** A line that is one of several answers to the question above it. */
+/** A line that is one of several answers to the question above it. Nothing in it is private. */
 export interface AnswerItem {
   cardId: string;
   question: string;
-  /** What the other items say. */
+  /** What the other items say: nothing where they are private. */
   others: readonly string[];
 }
 

@@ -109,7 +109,10 @@ function SelectedTextMenu(props: {
               icon={SparklesOneIcon}
               label={translate("Ask AI")}
               tooltipPlacement="top"
-              onClick={() => selectionTalks().askAboutSelection(contextZibId!, () => line.commands.readSelection())}
+              onClick={() => {
+                const selected = line.commands.readSelection();
+                if (selected) selectionTalks().askAboutSelection(selected);
+              }}
             />
           )}
         </div>

@@ -1,9 +1,12 @@
+import type { SelectedText } from "#client/editor/line/needs.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { hidesPrivate, isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 
 /** As `readSharedOutline` writes it behind each line. */
@@ -32,6 +35,13 @@ export async function readSharedOutline(zib: ZibObject, mostLines: number): Prom
     }).text,
     isCut: false,
   };
+}
+
+/** As Markdown. */
+export function readSharedWords({ after, before, words }: SelectedText) {
+  const hidesZib = hidesPrivate(currentKnowledgeBaseId());
+  const read = (text: RichText) => RichTextStore.toMarkdown(text, { hidesZib });
+  return { before: read(before), words: read(words), after: read(after) };
 }
 
 /** Before people get a document: they get what is private in it too, if the user says so. */

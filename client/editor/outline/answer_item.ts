@@ -1,4 +1,5 @@
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
 import type { AnswerItem } from "../line/needs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
@@ -11,8 +12,11 @@ export function answerItemAt(
   const { parentNode: card } = node;
   const isItem = ({ portalId, zibId }: EditorTreeNode) => notes.look(zibId, portalId).isCardItem === true;
   if (!card || !isItem(node)) return undefined;
+  const { knowledgeBaseId } = notes;
+  const hidesZib = hidesPrivate(knowledgeBaseId);
   const textOf = ({ zibId }: EditorTreeNode) =>
-    toStringWithoutMedia(texts.textOf(zibId).key, { knowledgeBaseId: notes.knowledgeBaseId }).trim();
-  const others = card.childrenNodes.filter((other) => other !== node && isItem(other)).map(textOf);
-  return { cardId: card.zibId, question: textOf(card), others: others.filter((text) => text !== "") };
+    hidesZib(zibId) ? "" : toStringWithoutMedia(texts.textOf(zibId).key, { knowledgeBaseId, hidesZib }).trim();
+  const others = card.childrenNodes.filter((other) => other !== node && isItem(other));
+  const written = others.filter(({ zibId }) => texts.textOf(zibId).key.length > 0);
+  return { cardId: card.zibId, question: textOf(card), others: written.map(textOf) };
 }

@@ -67,6 +67,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
     const passage = note && passages().pinOf(note);
     drawTextMarks(host, textItem("", marksOnTextItem({ ...reference, elementId: "" })));
     host.classList.add("reference", "mark-inline-link");
+    host.dataset.names = reference._id;
     host.classList.toggle("is-removed", hasLoaded && !zib && awaited === undefined);
     host.classList.toggle("is-file", isFile === true);
     host.classList.toggle("is-pin", reference.pin === true && !isFile && !passage);

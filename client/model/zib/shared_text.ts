@@ -1,4 +1,4 @@
-import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { richTextToString, type ToStringOptions } from "#client/model/rich_text/plain_text.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getZibCollection } from "./zib_lookup.ts";
@@ -27,14 +27,18 @@ export const hidesPrivate = (knowledgeBaseId: string) => (zibId: string) => {
 };
 
 /** Of a document that its owner gives to others, private or not: other private notes stay unnamed. */
-export const textToPublish = ({ owner }: ZibObject, text: RichText | null | undefined): string =>
-  richTextToString(text, { knowledgeBaseId: owner, excludeImages: true, hidesZib: hidesPrivate(owner) });
+export const textToPublish = (
+  { owner }: ZibObject,
+  text: RichText | null | undefined,
+  options?: ToStringOptions,
+): string =>
+  richTextToString(text, { knowledgeBaseId: owner, excludeImages: true, hidesZib: hidesPrivate(owner), ...options });
 
 export const nameToPublish = (zib: ZibObject): string => textToPublish(zib, zib.key);
 
 /** A text of this note. Nothing of a private one. */
-export const sharedText = (zib: ZibObject, text: RichText | null | undefined): string =>
-  isShared(zib) ? textToPublish(zib, text) : "";
+export const sharedText = (zib: ZibObject, text: RichText | null | undefined, options?: ToStringOptions): string =>
+  isShared(zib) ? textToPublish(zib, text, options) : "";
 
 /** What a note or a line is called. */
 export const sharedName = (zib: ZibObject): string => sharedText(zib, zib.key);

@@ -45,7 +45,9 @@ test("an assistant finds, reads and writes notes, but writes only where the user
     .findOne(id)!
     .update({ key: ["Cells, ", reference] });
   await waitForSearchToFlush(knowledgeBaseId);
-  const told = [use("read_note", { id }), use("read_note", { id: line }), use("search_notes", { query: "many" })];
+  const search = (query: string) => use("search_notes", { query });
+  expect(await search("cel")).toContain(id);
+  const told = [use("read_note", { id }), use("read_note", { id: line }), search("many"), search("cel")];
   expect((await Promise.all(told)).join()).not.toMatch(/Ribosome|many/);
 
   const { tools } = (await ask("tools/list", {}, false)).result;

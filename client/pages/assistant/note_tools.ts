@@ -6,7 +6,8 @@ import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
-import { findSharedNote, isShared, sharedName } from "#client/model/zib/shared_text.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
+import { findSharedNote, isShared, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -43,13 +44,15 @@ export const noteTools: readonly NoteTool[] = [
     parameters: { query: { about: "Words, or beginnings of words" } },
     async run({ query }) {
       const hits = await searchRows(query, { numResults: FOUND_AT_ONCE });
-      const lines = hits.flatMap((hit) => {
-        if (hit.type !== "zib" || hit.isPrivate) return [];
-        const path = hit.path.map((above) => above.text).join(" / ");
-        const value = hit.valueText && ` >> ${hit.valueText}`;
-        return `- ${hit.text}${value}${path && ` (in ${path})`} ${idTag(hit.zibId)}`;
+      // The index has all names written out, private ones too.
+      const found = await notes().findManyAsync(hits.flatMap((hit) => (hit.type === "zib" ? hit.zibId : [])));
+      const lines = found.map(async (zib) => {
+        await loadReferencedZibs(zib.getText(), zib.owner);
+        const line = isShared(zib) && sharedLine(zib);
+        const path = line && (await pathOf(zib));
+        return line ? `- ${line}${path && ` (in ${path})`} ${idTag(zib._id)}` : [];
       });
-      return lines.join("\n") || "Nothing was found.";
+      return (await Promise.all(lines)).flat().join("\n") || "Nothing was found.";
     },
   },
   {
@@ -72,9 +75,8 @@ export const noteTools: readonly NoteTool[] = [
     parameters: { id },
     async run(given) {
       const zib = await findNote(given.id);
-      const above = (await zib.getAncestorsAsync()).slice(0, -1).map(sharedName);
-      const path = above.length > 0 ? `In ${above.join(" / ")}\n\n` : "";
-      return path + (await readOutline(zib));
+      const path = await pathOf(zib);
+      return (path && `In ${path}\n\n`) + (await readOutline(zib));
     },
   },
   {
@@ -128,6 +130,9 @@ async function findNote(zibId: string): Promise<ZibObject> {
   if (!zib) throw new Error(`There is no note with the id "${zibId}".`);
   return zib;
 }
+
+const pathOf = async (zib: ZibObject): Promise<string> =>
+  (await zib.getAncestorsAsync()).slice(0, -1).map(sharedName).join(" / ");
 
 async function readOutline(zib: ZibObject): Promise<string> {
   const { text, isCut } = await readSharedOutline(zib, MOST_LINES);

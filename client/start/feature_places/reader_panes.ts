@@ -4,6 +4,7 @@ import { pdfWords, slidePages, sourceReaders, transcriptHighlights } from "#clie
 import { cardGeneration, coverPractice } from "#client/drawing/needs.ts";
 import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { showSetTagPopup } from "#client/finder/lazy_screens.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { cardOrigins } from "#client/queue/practice/needs.ts";
 import {
@@ -150,14 +151,14 @@ export function provideReaderPanes(): void {
         import("./chapters_of_pdf.ts"),
       ]);
       const sections = sectionsOfPages(texts, await chaptersOf(source, texts.length));
-      await flashcardWriting().write(source, source.getKeyAsString(), sections);
+      await flashcardWriting().write(source, sharedName(source), sections);
     },
   });
   provide(cardGeneration, {
     async open({ text, parent, isQuiz }) {
       const { changeCardOptions } = await import("#client/ai/cards/card_options.ts");
       await changeCardOptions({ genMode: isQuiz ? "quiz" : "flashcards" });
-      const title = parent.getKeyAsString();
+      const title = sharedName(parent);
       await flashcardWriting().write(parent, title, [{ title, text }]);
     },
   });

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type { LessonContext } from "#client/ai_agent/contexts/lesson_state.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
@@ -45,7 +46,7 @@ export function useLessonContextForTutor(
       documentId: zib._id,
       lesson: {
         summaryId: section.sectionId,
-        documentTitle: zib.getKeyAsString(),
+        documentTitle: sharedName(zib),
         sectionTitle: section.title,
         interactiveLesson: {
           isGenerating: !isFinished,

@@ -2,6 +2,7 @@ import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfChapter } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -51,7 +52,7 @@ export async function findChapters(given: ChapterSource): Promise<LearnPdfChapte
       text: windowAround(given.text, contents, { most: 40_000, mostWithout: 40_000 }),
       pageCount: given.pageCount,
       producer: given.producer,
-      title: source.getKeyAsString(),
+      title: sharedName(source),
     },
     dontReadCache,
   });

@@ -1,6 +1,7 @@
 import { canAdvanceTitleGenerationState } from "#client/model/files/uploaded_pdf.ts";
 import { type LineText, openLines } from "#client/model/lines/needs.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -35,7 +36,7 @@ export async function generateLearnPdfTitle(pdf: ZibObject, sourceText: string):
       promptName: "generate_pdf_title",
       promptVersion: 1,
       args: {
-        file_name: pdf.getPowerupProperty(UploadedFile, Name) ?? nameBefore,
+        file_name: pdf.getPowerupProperty(UploadedFile, Name) ?? sharedName(pdf),
         metadata_name: pdf.getPowerupProperty(UploadedFile, Title) ?? "",
         source_beginning: beginning.join("\n").trim().slice(0, MOST_SIGNS_SENT),
       },

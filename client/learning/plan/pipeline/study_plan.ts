@@ -1,6 +1,7 @@
 import { AiPipelineError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfChapter, LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
@@ -177,7 +178,7 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   const cut = cutIntoSections(
     {
       outline,
-      title: part.chapter?.title ?? source.getKeyAsString(),
+      title: part.chapter?.title ?? sharedName(source),
       keptBullets,
       firstH1Number: highestH1(oldSections) + 1,
       startWord,

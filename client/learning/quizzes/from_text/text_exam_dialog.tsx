@@ -1,5 +1,6 @@
 import { type ReactElement, useState } from "react";
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
@@ -28,7 +29,7 @@ export function openTextExamDialog(given?: TextToAskAbout, near?: ZibObject): vo
 
 /** Nothing private is in the text. */
 export async function openExamOfNotes(notes: readonly ZibObject[]): Promise<void> {
-  const title = notes[0]?.getKeyAsString();
+  const title = notes[0] && sharedName(notes[0]);
   openTextExamDialog({ title, text: await outlineTextOf(notes), sourceZibs: notes });
 }
 

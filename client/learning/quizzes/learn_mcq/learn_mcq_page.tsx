@@ -73,7 +73,6 @@ function Rounds({ cards, deckName, name, onReadSummary, origin }: RoundsProps): 
     return (
       <LearnMCQRoundSummary
         cards={rounds[round]!}
-        deckName={deckName}
         title={deckName}
         roundNumber={round + 1}
         isLastRound={round === rounds.length - 1}

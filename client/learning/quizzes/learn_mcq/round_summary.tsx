@@ -2,6 +2,8 @@ import { Fragment, type ReactElement, useState } from "react";
 import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
+import { sharedName, sharedText } from "#client/model/zib/shared_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -12,7 +14,6 @@ import type { LearnMCQCard } from "./learn_cards.ts";
 
 interface LearnMCQRoundSummaryProps {
   cards: readonly LearnMCQCard[];
-  deckName: string;
   isLastRound: boolean;
   onContinue(): void;
   roundNumber: number;
@@ -24,14 +25,14 @@ interface LearnMCQRoundSummaryProps {
 
 /** Between two rounds: what was asked, and time to think about it. */
 export function LearnMCQRoundSummary(props: LearnMCQRoundSummaryProps): ReactElement {
-  const { cards, deckName, isLastRound, onContinue, onReadSummary, roundNumber, source, title } = props;
+  const { cards, isLastRound, onContinue, onReadSummary, roundNumber, source, title } = props;
   const [question, setQuestion] = useState("");
   const zibs = cards.map(({ zib }) => zib);
   const hasTutor = useReactive(() => mayUseAi(zibs, AiFeature.AiTutor), [cards], "LearnMCQRoundSummary");
   const hasSummary = useReactive(() => !!source && mayUseAi([source], AiFeature.LearnPDF), [source], "hasSummary");
   const ask = () => {
     if (!question.trim()) return;
-    openAIChatWithPrompt({ prompt: followUpPrompt(deckName, title, cards, question.trim()), submitImmediately: true });
+    openAIChatWithPrompt({ prompt: followUpPrompt(cards, question.trim()), submitImmediately: true });
     setQuestion("");
   };
   return (
@@ -119,14 +120,18 @@ export function LearnMCQQuestionCell({ card }: { card: LearnMCQCard }): ReactEle
   );
 }
 
-function followUpPrompt(deckName: string, title: string, cards: readonly LearnMCQCard[], question: string): string {
+function followUpPrompt(cards: readonly LearnMCQCard[], request: string): string {
   const blocks = cards.map(
-    ({ answerText, questionText }, n) => `${n + 1}. Question: ${questionText}\nAnswer: ${answerText}`,
+    ({ answer, question, zib }, n) =>
+      `${n + 1}. Question: ${sharedText(zib, question).trim()}\nAnswer: ${sharedText(zib, answer).trim()}`,
   );
+  const [{ deckId, zib }] = cards as [LearnMCQCard];
+  const deck = getZibCollection(zib.owner).findOne(deckId, { reactive: false });
+  const title = deck ? sharedName(deck) : "";
   return [
-    `I just finished a Learn MCQ round in the deck "${deckName}".`,
+    `I just finished a Learn MCQ round in the deck "${title}".`,
     `Round: ${title}`,
     `Cards:\n${blocks.join("\n\n")}`,
-    `My follow-up question:\n${question}`,
+    `My follow-up question:\n${request}`,
   ].join("\n\n");
 }

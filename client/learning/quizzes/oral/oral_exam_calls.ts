@@ -4,6 +4,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -46,7 +47,7 @@ export async function loadOralExamMaterial(sourceIds: readonly string[]): Promis
   if (!first || sections.length === 0) {
     throw new Error(translate("This material has no study outline yet. Open it in Learn first, then try again."));
   }
-  return { sections, sources: [first, ...others], title: found.map((source) => source.getKeyAsString()).join(", ") };
+  return { sections, sources: [first, ...others], title: found.map(sharedName).join(", ") };
 }
 
 const text = z.string().catch("");

@@ -1,6 +1,7 @@
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -54,7 +55,7 @@ async function writeFollowUp(source: ZibObject, { questions }: PracticeExam, ind
     promptVersion: 1,
     args: {
       ...{ question, correctAnswer: correct_answer ?? sample_answer, studentAnswer },
-      materialTitle: source.getKeyAsString(),
+      materialTitle: sharedName(source),
       languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
     },
   });

@@ -1,3 +1,4 @@
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
@@ -24,7 +25,7 @@ export async function writeMoreSessionQuizQuestions(
   if (!source || !(await mayWriteQuiz([source]))) return false;
   const asked = questions.filter(({ followUpOf }) => followUpOf === undefined);
   if (asked.length === 0) throw new Error(translate("This quiz has no questions yet."));
-  const title = source.getKeyAsString() || "this material";
+  const title = sharedName(source) || "this material";
   const written = await generateRecallExamQuestions(
     {
       outline: asked

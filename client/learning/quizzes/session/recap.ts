@@ -2,6 +2,7 @@ import { z } from "zod";
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -70,7 +71,7 @@ export async function writeSessionQuizRecap(
     promptName: "session_quiz_results_recap",
     promptVersion: 1,
     args: {
-      ...{ materialTitle: source.getKeyAsString(), score, topics: blocks.join("\n\n") },
+      ...{ materialTitle: sharedName(source), score, topics: blocks.join("\n\n") },
       languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
     },
     errorHandlers: { ...silentAiErrors, "input-length": "message" },

@@ -1,6 +1,7 @@
 import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
@@ -151,7 +152,7 @@ async function runQuizRefresher(
       correctAnswer: question.sampleAnswer,
       studentAnswer:
         stored.freeResponseAnswer ?? textOfSelectedAnswer(question.answers, stored.selectedAnswerId) ?? "none",
-      materialTitle: source.getKeyAsString() || "none",
+      materialTitle: sharedName(source) || "none",
       source: section?.outlineText.join("\n") || "none",
       unansweredQuestions: bulletList(open.map((each) => each.question)),
       languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),

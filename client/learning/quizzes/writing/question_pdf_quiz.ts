@@ -1,3 +1,4 @@
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { AI_PRACTICE_EXAM_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -21,7 +22,7 @@ export async function startPdfPracticeAction(source: ZibObject): Promise<void> {
 
 async function takeOverQuestions(source: ZibObject): Promise<string | undefined> {
   if (!(await mayWriteQuiz([source]))) return undefined;
-  const title = source.getKeyAsString();
+  const title = sharedName(source);
   return startQuiz({
     request: { zib: source },
     name: title,

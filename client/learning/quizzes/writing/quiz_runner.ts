@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import {
@@ -194,7 +195,7 @@ function nameOfPracticeQuiz(
   zib: ZibObject,
   { examStyle, questionStyles: styles, topicFocusText }: QuizGenerationOptions,
 ) {
-  const about = topicFocusText ?? zib.getKeyAsString();
+  const about = topicFocusText ?? sharedName(zib);
   if (examStyle) return [about, examStyleLabel(examStyle)].join(" · ");
   if (!styles) return translate("Practice Quiz");
   const labels = questionStyles.filter(({ id }) => styles.includes(id)).map(({ label }) => label());

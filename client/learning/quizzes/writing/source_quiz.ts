@@ -1,3 +1,4 @@
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { PRACTICE_QUIZ_ALL_SECTION_ID } from "#client/records/practice_exam.ts";
@@ -34,7 +35,7 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
   }
   const examId = await startQuiz({
     request: { zib: source },
-    name: translate("Quiz on {{sectionTitle}}", { sectionTitle: source.getKeyAsString() }),
+    name: translate("Quiz on {{sectionTitle}}", { sectionTitle: sharedName(source) }),
     sectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
     options: normalizeQuizGenerationOptions(newQuizOf(count)),
     fields: { mode: usualSessionMode() },

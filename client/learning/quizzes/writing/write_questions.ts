@@ -1,4 +1,5 @@
 import type { AiPromptBucket } from "#client/ai_calls/calls/ai_call.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -88,7 +89,7 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
   });
 }
 
-const examDescriptionOf = (source: ZibObject): string => `Source: ${source.getKeyAsString()}`;
+const examDescriptionOf = (source: ZibObject): string => `Source: ${sharedName(source)}`;
 
 type OnQuestions = (questions: readonly GeneratedQuizQuestion[]) => void;
 

@@ -11,7 +11,10 @@ import {
   wordsOfHint,
 } from "#client/model/rich_text/elements.ts";
 import { replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
+import { sharedText } from "#client/model/zib/shared_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { OcclusionCardInfo } from "#client/records/drawing_item.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
@@ -118,6 +121,14 @@ export function plainLine(key: MaybeText, value?: MaybeText): RichText {
   const line = joined(withoutCardHints(key), withoutCardHints(value)).filter((item) => !isClozeHint(item));
   return line.map((item) => withLatexBlanks(withoutCloze(item)));
 }
+
+/** Of the note of a card or of a line below it. */
+export type ReadText = (zib: ZibObject, text: RichText) => string;
+
+export const wholeText: ReadText = ({ owner }, text) => toStringWithoutMedia(text, { knowledgeBaseId: owner }).trim();
+
+/** As a model gets it: private notes don't exist for it. */
+export const textForAi: ReadText = (zib, text) => sharedText(zib, text, { excludeAudio: true }).trim();
 
 /** The hint that a line of an answer has while it is hidden. */
 export const lineHintOf = (texts: CardTexts): string | undefined => lastHint(texts, MULTILINE_CARD_HINT);

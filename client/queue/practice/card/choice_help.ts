@@ -2,10 +2,10 @@ import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
-import { toStringAsync } from "#client/model/rich_text/plain_text.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
+import { sharedText } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { RichText } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -110,18 +110,17 @@ export class ChoiceHelp {
 }
 
 async function textsOf({ isCorrect, options, zib }: ChoiceQuestion) {
-  const toText = async (text: RichText | null | undefined) =>
-    (
-      await toStringAsync(plainLine(text), {
-        ...{ knowledgeBaseId: zib.owner, replaceImagesWithOCRText: true, latexDelimiters: true },
-      })
-    ).trim();
+  const toText = async (line: ZibObject | undefined) => {
+    const text = plainLine(line?.key);
+    await loadReferencedZibs(text, zib.owner);
+    return line ? sharedText(line, text, { replaceImagesWithOCRText: true, latexDelimiters: true }).trim() : "";
+  };
   const aside = zib.childrenZibLazy().find((child) => child.hasPowerup(BuiltInPowerupCode.QuizExplanation));
-  const texts = await Promise.all(options.map((option) => toText(option.key)));
+  const texts = await Promise.all(options.map(toText));
   return {
-    text: await toText(zib.key),
+    text: await toText(zib),
     options: texts,
     correct: texts.filter((_, i) => isCorrect(options[i]!)).join("\n"),
-    explanation: await toText(aside?.key),
+    explanation: await toText(aside),
   };
 }

@@ -4,6 +4,7 @@ import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { LookbackModeInfo } from "../../queue_items.ts";
 import type { AnswerLine } from "./answer_lines.ts";
+import { plainLine, type ReadText, textForAi } from "./card_text.ts";
 import { type LineState, OutlineQueueCard } from "./outline_queue_card.ts";
 import type { CardAnswer, CardInQueue } from "./spaced_repetition_base.ts";
 
@@ -87,13 +88,15 @@ export class ListCard extends OutlineQueueCard {
     this.showSide(this.subCardReps[step + 1] ? "back" : "front");
   }
 
-  protected get correctAnswers(): readonly string[] {
-    return this.currentLine ? [this.textOf(this.currentLine)] : [];
+  protected readAnswers(read: ReadText): readonly string[] {
+    const { currentLine } = this;
+    return currentLine ? [read(currentLine.zib, plainLine(currentLine.zib.key))] : [];
   }
 
   protected override get listItemsAround() {
     const place = this.lines.indexOf(this.currentLine!);
-    const textsOf = (lines: readonly AnswerLine[]) => lines.flatMap((line) => this.textOf(line) || []).join("\n");
+    const textsOf = (lines: readonly AnswerLine[]) =>
+      lines.flatMap(({ zib }) => textForAi(zib, plainLine(zib.key)) || []).join("\n");
     return {
       previousListItemResponses: textsOf(this.lines.slice(0, place)),
       followingListItemResponses: textsOf(this.lines.slice(place + 1)),

@@ -86,7 +86,7 @@ export class MultipleChoiceCard extends SpacedRepetitionBase {
     return { score, selectedMultiChoiceAnswers: [...this.selectedMultiChoiceAnswers.get()] };
   }
 
-  protected get correctAnswers(): readonly string[] {
+  protected readAnswers(): readonly string[] {
     return [];
   }
 

@@ -1,9 +1,7 @@
 import { isLineAskedAgain, MAIN_CANDIDATE, multiLineHistories } from "#client/cards/scheduling/multi_line.ts";
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import type { CardItem } from "../../queue_items.ts";
 import { type AnswerLine, answerLinesOf, idsOf } from "./answer_lines.ts";
-import { plainLine } from "./card_text.ts";
 import { type CardInQueue, SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 /** How a line of the answer stands there. One that is "covered" will be asked later. */
@@ -37,10 +35,6 @@ export abstract class OutlineQueueCard extends SpacedRepetitionBase {
 
   protected get askedSubIds(): string[] {
     return idsOf(this.askedLines);
-  }
-
-  protected textOf({ zib }: AnswerLine): string {
-    return toStringWithoutMedia(plainLine(zib.key), { knowledgeBaseId: zib.owner }).trim();
   }
 }
 

@@ -3,6 +3,7 @@ import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { LookbackModeInfo } from "../../queue_items.ts";
 import { type AnswerLine, idsOf, withAllBelow } from "./answer_lines.ts";
+import { plainLine, type ReadText } from "./card_text.ts";
 import { type LineState, OutlineQueueCard } from "./outline_queue_card.ts";
 import type { CardAnswer, CardInQueue } from "./spaced_repetition_base.ts";
 import { isRight } from "./typed_answer.ts";
@@ -109,8 +110,8 @@ export class SetCard extends OutlineQueueCard {
     if (!isForMarkedLines || this.areAllMarked) super.updateRepetitionStatus(score);
   }
 
-  protected get correctAnswers(): readonly string[] {
-    return this.typedLines.map((line) => this.textOf(line));
+  protected readAnswers(read: ReadText): readonly string[] {
+    return this.typedLines.map(({ zib }) => read(zib, plainLine(zib.key)));
   }
 
   protected override lookbackModeInfoFor(): LookbackModeInfo {

@@ -10,7 +10,7 @@ import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import { askedFaceOf } from "./asked_face.ts";
 import { typeInAnswer } from "./card_features.ts";
-import type { CardFace } from "./card_text.ts";
+import { type CardFace, type ReadText, textForAi, wholeText } from "./card_text.ts";
 import { isRight, type TypedAnswer } from "./typed_answer.ts";
 import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
@@ -47,6 +47,7 @@ export abstract class SpacedRepetitionBase {
     const isRevealed = this.earlierGrade !== undefined || !!this.item.isAnswerShown;
     this.typedGrading = new TypedAnswerGrading({
       item: this.item,
+      answersForAi: () => this.readAnswers(textForAi),
       listItemsAround: () => this.listItemsAround,
       onJudged: () => this.onAnswerJudged(),
     });
@@ -57,7 +58,7 @@ export abstract class SpacedRepetitionBase {
   abstract finalRepetitionData(score: Grade): CardAnswer | undefined;
 
   /** As plain texts, for what is asked now. None where the answer cannot be typed. */
-  protected abstract get correctAnswers(): readonly string[];
+  protected abstract readAnswers(read: ReadText): readonly string[];
 
   // The question
 
@@ -89,6 +90,10 @@ export abstract class SpacedRepetitionBase {
   get numTypedAnswers(): number {
     const answers = this.takesTypedAnswers ? this.correctAnswers : [];
     return answers.every((text) => text !== "") ? answers.length : 0;
+  }
+
+  private get correctAnswers(): readonly string[] {
+    return this.readAnswers(wholeText);
   }
 
   protected get takesTypedAnswers(): boolean {

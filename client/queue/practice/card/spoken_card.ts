@@ -1,4 +1,5 @@
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { deepGetZibIdsFromRichText, toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -11,39 +12,56 @@ import { MultipleChoiceCard } from "./multiple_choice_card.ts";
 import { OutlineQueueCard } from "./outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
+interface SpokenPart {
+  /** The line that has the text. */
+  zib: ZibObject;
+  text: RichText;
+}
+
 /** A side of the card as it is read aloud, by default the one that is shown. Reactive. */
 export function readingOf(card: SpacedRepetitionBase, isAnswer = card.revealedAnswer) {
   const step = card instanceof ListCard ? card.currentLine?.zib._id : card.testedType;
+  const parts = spokenParts(card, isAnswer);
   return {
     key: `${card.item.cardId} ${step} ${isAnswer ? "answer" : "question"}`,
     label: isAnswer ? translate("Answer") : translate("Question"),
-    texts: spokenTexts(card, isAnswer),
-    about: [card.item.q, ...linesBelow(card)] as const,
+    texts: textsOf(parts),
+    about: [card.item.q, ...notesIn(parts)] as const,
   };
 }
 
 /** What a voice says of that side, one text after the other. Reactive. */
-export function spokenTexts(card: SpacedRepetitionBase, isAnswer = card.revealedAnswer): string[] {
-  const texts = isAnswer ? answerTexts(card) : [...contextTexts(card), questionOf(card.face)];
-  if (card instanceof MultipleChoiceCard && !isAnswer) texts.push(...card.options.map(lineText));
-  return texts.filter((text) => text.trim() !== "");
-}
+export const spokenTexts = (card: SpacedRepetitionBase, isAnswer = card.revealedAnswer): string[] =>
+  textsOf(spokenParts(card, isAnswer));
 
-function answerTexts(card: SpacedRepetitionBase): string[] {
-  if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineText);
-  if (card instanceof ListCard || card instanceof OutlineQueueCard) return linesBelow(card).map(lineText);
-  return [textOf(answerOfFace(card.face))];
-}
+/** A voice says formulas in words. */
+const textsOf = (parts: readonly SpokenPart[]): string[] =>
+  parts.flatMap(({ zib, text }) => {
+    const words = toStringWithoutMedia(text, { knowledgeBaseId: zib.owner, latexDelimiters: true });
+    return words.trim() ? [words] : [];
+  });
 
-/** Options and answers that stand in lines of their own. They may be private where the question is not. */
-function linesBelow(card: SpacedRepetitionBase): readonly ZibObject[] {
-  if (card instanceof MultipleChoiceCard) return card.options;
-  if (card instanceof ListCard) return card.currentLine ? [card.currentLine.zib] : [];
-  return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => zib) : [];
+/** All whose words are heard, also as names within other texts. */
+const notesIn = (parts: readonly SpokenPart[]): ZibObject[] =>
+  parts.flatMap(({ zib, text }) => [
+    zib,
+    ...deepGetZibIdsFromRichText(text, zib.owner).flatMap((id) => getZibCollection(zib.owner).findOne(id) ?? []),
+  ]);
+
+function spokenParts(card: SpacedRepetitionBase, isAnswer: boolean): SpokenPart[] {
+  const { face, item } = card;
+  if (!isAnswer) {
+    const options = card instanceof MultipleChoiceCard ? card.options.map(lineOf) : [];
+    return [...contextOf(card), { zib: item.q, text: questionOf(face) }, ...options];
+  }
+  if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineOf);
+  if (card instanceof ListCard) return card.currentLine ? [lineOf(card.currentLine.zib)] : [];
+  if (card instanceof OutlineQueueCard) return card.askedLines.map(({ zib }) => lineOf(zib));
+  return [{ zib: item.q, text: answerOfFace(face) }];
 }
 
 /** Where a line makes sense only below others, they are read first, as far up as one that stands for itself. */
-function contextTexts({ item: { cardType, q } }: SpacedRepetitionBase): string[] {
+function contextOf({ item: { cardType, q } }: SpacedRepetitionBase): SpokenPart[] {
   const { CardCluster } = BuiltInPowerupCode;
   if (q.hasPowerup(CardCluster)) return [];
   const above = ancestorsOf(q);
@@ -55,14 +73,11 @@ function contextTexts({ item: { cardType, q } }: SpacedRepetitionBase): string[]
   const isLeftOut = !isDescriptor(q) && (top.isTaggedAsDocument() || areConcepts);
   const asked = hiddenAncestorOf({ cardType, q });
   const lines = context.slice(isLeftOut ? 1 : 0).filter((zib) => zib !== asked);
-  return lines.map((zib) => textOf(plainLine(zib.key)));
+  return lines.map((zib) => ({ zib, text: plainLine(zib.key) }));
 }
 
-/** A voice says formulas in words. */
-const textOf = (text: RichText) => toStringWithoutMedia(text, { latexDelimiters: true });
-
-const lineText = (zib: ZibObject) => textOf(plainLine(zib.key, zib.value));
+const lineOf = (zib: ZibObject): SpokenPart => ({ zib, text: plainLine(zib.key, zib.value) });
 
 /** What is asked for is a pause. */
-const questionOf = ({ question }: CardFace): string =>
-  question.map(({ kind, text }) => (kind === "blank" || kind === "hiddenCloze" ? " … " : textOf(text))).join("");
+const questionOf = ({ question }: CardFace): RichText =>
+  question.flatMap(({ kind, text }) => (kind === "blank" || kind === "hiddenCloze" ? [" … "] : text));

@@ -3,11 +3,10 @@ import { coverItemsOfDocument } from "#client/model/payloads/cover_clozes.ts";
 import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement, imageElementHasClozeIdentifier } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { CardType } from "#client/records/card_fields.ts";
 import { type Grade, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { answerOfFace, type QuestionPart } from "./card_text.ts";
+import { answerOfFace, type QuestionPart, type ReadText } from "./card_text.ts";
 import { type CardAnswer, SpacedRepetitionBase } from "./spaced_repetition_base.ts";
 
 /** A card that asks for one side of its note or for a cloze. The areas of a picture may be one card, asked in turn. */
@@ -32,8 +31,8 @@ export class StandardQueueCard extends SpacedRepetitionBase {
     this.showSide("front");
   }
 
-  protected get correctAnswers(): readonly string[] {
-    return [toStringWithoutMedia(answerOfFace(this.face), { knowledgeBaseId: this.item.q.owner }).trim()];
+  protected readAnswers(read: ReadText): readonly string[] {
+    return [read(this.item.q, answerOfFace(this.face))];
   }
 
   protected override get takesTypedAnswers(): boolean {

@@ -25,6 +25,8 @@ export type ListItemsAround = Pick<AnswerToGrade, "previousListItemResponses" | 
 
 interface Asked {
   item: CardItem;
+  /** The right answers without what is private in them. */
+  answersForAi(): readonly string[];
   listItemsAround(): ListItemsAround;
   /** An AI has said something. */
   onJudged(): void;
@@ -62,14 +64,23 @@ export class TypedAnswerGrading {
 
   /** Whether there is an AI for what the texts leave open. Reactive. */
   get canAskAi(): boolean {
-    return !!this.answer?.aiGradeUnavailable && answerGrader().isOffered(this.asked.item.q);
+    return !!this.answer?.aiGradeUnavailable && this.hasWorkForAi && answerGrader().isOffered(this.asked.item.q);
+  }
+
+  /** A line that is private, or names something private, is graded without AI. Reactive. */
+  get hasWorkForAi(): boolean {
+    return this.answer?.lines.some((line) => this.isForAi(line)) === true;
+  }
+
+  private isForAi(line: TypedLine): boolean {
+    return isOpen(line) && this.asked.answersForAi().includes(line.correct);
   }
 
   /** The texts were compared, and nobody was asked whether they mean the same. Reactive. */
   get canGoByMeaning(): boolean {
-    const { aiGradeUnavailable, isChecking, lines = [] } = this.answer ?? {};
+    const { aiGradeUnavailable, isChecking } = this.answer ?? {};
     const isUnasked = !isChecking && !aiGradeUnavailable && queueSettings.typeInAnswerFuzziness.get() !== "ai";
-    return isUnasked && lines.some(isOpen) && answerGrader().isOffered(this.asked.item.q);
+    return isUnasked && this.hasWorkForAi && answerGrader().isOffered(this.asked.item.q);
   }
 
   /** An AI judges this answer, and all that come. */
@@ -109,7 +120,7 @@ export class TypedAnswerGrading {
       show(afterChecking(shown, isSecondTry));
     }, LONGEST_CHECK_MS);
     // Where it fails, the comparison of the texts stands.
-    void Promise.allSettled(lines.map((line, i) => isOpen(line) && judge(line, i))).then(() => {
+    void Promise.allSettled(lines.map((line, i) => this.isForAi(line) && judge(line, i))).then(() => {
       clearTimeout(timer);
       if (shown.isChecking) show(afterChecking(shown, isSecondTry));
     });

@@ -20,12 +20,13 @@ const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/r
 /** What was typed, where it differs from what is right, and what an AI says of it. Nothing before the answer is checked. */
 export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
   const { typedGrading } = card;
-  const { answer, canAskAi, canGoByMeaning, gradedByAi, isForDevelopers } = useReactive(
+  const { answer, canAskAi, canGoByMeaning, gradedByAi, isForDevelopers, isPrivate } = useReactive(
     () => ({
       answer: typedGrading.answer,
       canAskAi: typedGrading.canAskAi,
       canGoByMeaning: typedGrading.canGoByMeaning,
       gradedByAi: typedGrading.gradedByAi,
+      isPrivate: !typedGrading.hasWorkForAi,
       isForDevelopers: UserDataStore.devToolsOpen.get(),
     }),
     [typedGrading],
@@ -48,7 +49,7 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
       )}
       {answer.aiGradeUnavailable && (
         <p className="flex items-center gap-2 text-sm zq-clr-content-tertiary">
-          {whyWithoutAi(card.item.q, answer)}
+          {whyWithoutAi(isPrivate, answer)}
           {canAskAi && (
             <Button kind="quiet" size="small" onClick={() => typedGrading.askAi(true)}>
               {translate("Try again")}
@@ -115,8 +116,8 @@ function DoubtAboutCard({ doubt, zib }: { doubt: string; zib: ZibObject }): Reac
   );
 }
 
-function whyWithoutAi(zib: ZibObject, { hasFailedAgain }: TypedAnswer): string {
-  if (zib.getHasAncestorWithPrivatePowerup()) {
+function whyWithoutAi(isPrivate: boolean, { hasFailedAgain }: TypedAnswer): string {
+  if (isPrivate) {
     return translate("Because this is a Super Private Bullet, your answer was graded without AI.");
   }
   return hasFailedAgain

@@ -20,6 +20,8 @@ function written(model: LeechCardModel, question: string, answer: string) {
 const heart = () => card(line(["The ", bold("left"), " side is ", formula, picture], ["arterial"]));
 const two = () =>
   card(line(["The ", cloze("a", "nucleus"), " holds the ", cloze("b", "DNA")]), { kind: "cloze", clozeId: "a" });
+/** The name of a private note has no words either. */
+const amid = () => card(line(["Causes of ", picture, " in horses"], [picture, " then ", picture]));
 const list = () => card(line(["Parts"]), { kind: "lines", lines: [line(["head"]), line(["foot"])] });
 
 test.each([
@@ -29,6 +31,13 @@ test.each([
     "$E=mc^2$ on the left?",
     "arterial",
     [["key", [formula, " on the ", bold("left"), "?", picture]]],
+  ],
+  [
+    "what has no words stays behind those before it",
+    amid,
+    "What are the causes of in old horses?",
+    "then",
+    [["key", ["What are the causes of ", picture, " in old horses?"]]],
   ],
   [
     "words without their format are plain",
@@ -64,7 +73,7 @@ test.each([
   expect(written(model(), question, answer)).toEqual(writes);
 });
 
-test.each([heart, two, list])("the card's own texts change nothing", (model) => {
+test.each([heart, two, list, amid])("the card's own texts change nothing", (model) => {
   const { question, answer } = textsOfLeechCard(model());
   expect(written(model(), question, answer)).toEqual([]);
 });

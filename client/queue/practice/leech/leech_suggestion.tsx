@@ -4,7 +4,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { equals } from "#client/model/rich_text/tidying.ts";
-import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
@@ -213,9 +213,9 @@ function rewriteOf(item: CardItem): { model?: LeechCardModel; input?: LeechRewri
   q.reactOnUpdates();
   const model = leechCardModel(item);
   const texts = model && textsOfLeechCard(model);
-  if (!model || !planLeechRewriteWrites(model, texts!)) return {};
+  if (!model || !mayUseAi(model.lines) || !planLeechRewriteWrites(model, texts!)) return {};
   return {
     model,
-    input: { context: ancestorsOf(q).map(titleOrUntitledAsyncReactive).join("\n"), ...texts!, kind: model.kind },
+    input: { context: ancestorsOf(q).map(sharedName).join("\n"), ...texts!, kind: model.kind },
   };
 }

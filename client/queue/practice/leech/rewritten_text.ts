@@ -3,6 +3,7 @@ import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
 import { latexClozeIdsIn } from "#client/model/rich_text/latex_clozes.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { clean } from "#client/model/rich_text/tidying.ts";
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
 import {
   hintMarks,
   type RichText,
@@ -10,6 +11,7 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 
 /** Stands for the tested cloze in a text without formats. */
 export const BLANK = "[?]";
@@ -18,7 +20,7 @@ export const BLANK = "[?]";
 export interface RewriteSegment {
   /**
    * An "atom" keeps its format or reference where the new text still has its words; the "blank" is the tested cloze; an "anchor"
-   * shows no words and always stays.
+   * shows no words and always stays: so does the name of a private note, which no model gets.
    */
   kind: "text" | "atom" | "latex" | "blank" | "anchor";
   display: string;
@@ -36,13 +38,18 @@ export function segmentRichTextForEditing(richText: RichText, clozeIdToBlank?: s
   return segments;
 }
 
+/** Where something without words stands between two blanks, one of them is enough. */
 export const displayOf = (segments: readonly RewriteSegment[]): string =>
-  segments.map(({ display }) => display).join("");
+  segments.reduce(
+    (text, { display }) => text + (/\s$/.test(text) && display.startsWith(" ") ? display.slice(1) : display),
+    "",
+  );
 
 function segmentOf(item: RichTextItem, clozeIdToBlank: string | undefined): RewriteSegment {
   const items = [item];
   if (typeof item === "string") return { kind: "text", display: item, items };
-  const options = { excludeAudio: true, excludeImages: true, excludePins: true, latexDelimiters: true };
+  const media = { excludeAudio: true, excludeImages: true, excludePins: true };
+  const options = { ...media, latexDelimiters: true, hidesZib: hidesPrivate(currentKnowledgeBaseId()) };
   if (isRichTextTextItem(item)) {
     if (hintMarks.some((mark) => item[mark])) return { kind: "anchor", display: "", items };
     if (clozeIdToBlank !== undefined && item[RichTextMark.CLOZE] === clozeIdToBlank) {
@@ -69,9 +76,8 @@ export function rebuildRichText(
   for (const [i, segment] of segments.entries()) {
     const { display, items, kind } = segment;
     if (kind === "anchor") {
-      const isLast = segments.slice(i + 1).every((each) => each.kind === "anchor");
-      const at = isLast ? text.length : place;
-      kept.push({ start: at, end: at, items });
+      const [before, after] = [displayOf(segments.slice(0, i)), displayOf(segments.slice(i + 1))];
+      kept.push(anchorIn(text, { before, after, items, place }));
     } else if (kind !== "text") {
       const start = placesOf(display, text).find((each) => isFree(each, each + display.length));
       if (start !== undefined) {
@@ -89,6 +95,25 @@ export function rebuildRichText(
     done = end;
   }
   return clean([...result, ...withFormulas(text.slice(done))]);
+}
+
+/** Behind the words that it stands behind now, set apart from them as it is now. */
+function anchorIn(
+  text: string,
+  { after, before, items, place }: { before: string; after: string; items: readonly RichTextItem[]; place: number },
+) {
+  const [followsBlank, precedesBlank] = [/\s$/.test(before), /^\s/.test(after)];
+  const words = before.trimEnd().split(/(?<=\s)(?=\S)/);
+  const ends = [3, 2, 1].flatMap((count) => {
+    const last = words.slice(-count).join("");
+    return last ? placesOf(last, text).map((start) => start + last.length) : [];
+  });
+  let at = after === "" ? text.length : (ends.find((end) => end >= place) ?? place);
+  if (followsBlank && !precedesBlank && text[at] === " ") at++;
+  const isBlankMissing = (neighbour: string | undefined) => neighbour !== undefined && neighbour.trim() !== "";
+  const blankBefore = followsBlank && isBlankMissing(text[at - 1]) ? [" "] : [];
+  const blankAfter = precedesBlank && isBlankMissing(text[at]) ? [" "] : [];
+  return { start: at, end: at, items: [...blankBefore, ...items, ...blankAfter] };
 }
 
 /** Whole words only, where words are set apart at all. */

@@ -1,6 +1,7 @@
 import { getDateBucket } from "#client/cards/learning_days.ts";
 import { studySession } from "#client/cards/needs.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -72,7 +73,7 @@ export interface PracticeResults extends QueueControllerPlugin {
 export function practiceResults({ knowledgeBaseId, subQueueId: deckId }: QueueProps): PracticeResults {
   const flush = (stoppedEarly: boolean) => {
     const deck = deckId ? getZibCollection(knowledgeBaseId).findOne(deckId, { reactive: false }) : undefined;
-    flushFlashcardPracticeSummary({ deckId, deckName: deck?.getKeyAsString(), stoppedEarly });
+    flushFlashcardPracticeSummary({ deckId, deckName: (deck && sharedName(deck)) || undefined, stoppedEarly });
   };
   return {
     onLeaveCard({ countAsPracticedCard, currentCard, extraBackData }) {

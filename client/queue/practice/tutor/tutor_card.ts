@@ -1,5 +1,3 @@
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
-import { hidesPrivate, isShared } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type GradeWord, gradeOf, grades } from "#client/records/grades.ts";
 import type { GradeName } from "#client/records/repetition_scores.ts";
@@ -9,7 +7,7 @@ import { readingAloud } from "#client/ui/needs.ts";
 import type { TutorCard, TutorRating } from "#client/ui/registries/tutor_card.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 import { queueSettings } from "../../queue_settings.ts";
-import { answerOfFace, plainLine } from "../card/card_text.ts";
+import { answerOfFace, plainLine, textForAi } from "../card/card_text.ts";
 import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
@@ -40,14 +38,14 @@ export function tutorCardOf(card: SpacedRepetitionBase): PractisedCard {
     zib: q,
     cardId,
     question: [
-      textOf(
+      textForAi(
         q,
         face.question.flatMap((part) => (part.kind === "blank" ? ["____"] : part.text)),
       ),
       ...(card instanceof MultipleChoiceCard ? card.options.map(lineOf) : []),
     ].join("\n"),
     hint: face.hint ?? "",
-    answer: textOf(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
+    answer: textForAi(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
     answerLineCount: card.numTypedAnswers,
     isComparable: card.hasComparableAnswer,
     revealed: card.revealedAnswer,
@@ -102,10 +100,4 @@ function answerLinesOf(card: SpacedRepetitionBase): string[] {
   return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => lineOf(zib)) : [];
 }
 
-const lineOf = (zib: ZibObject) => textOf(zib, plainLine(zib.key));
-
-/** A model may read it, so private notes don't exist for it. */
-function textOf(zib: ZibObject, text: Parameters<typeof toStringWithoutMedia>[0]): string {
-  if (!isShared(zib)) return "";
-  return toStringWithoutMedia(text, { knowledgeBaseId: zib.owner, hidesZib: hidesPrivate(zib.owner) }).trim();
-}
+const lineOf = (zib: ZibObject) => textForAi(zib, plainLine(zib.key));

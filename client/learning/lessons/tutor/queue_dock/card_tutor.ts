@@ -98,6 +98,8 @@ export class CardTutor {
   }
 
   private async isAnswer(card: PublishedCard, text: string): Promise<boolean> {
+    // What is private is compared here.
+    if (!card.answer) return !text.endsWith("?");
     this.isDeciding.set(true);
     try {
       const { payload } = await buildGradingPayload({
