@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { withNotes } from "../written_notes.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
@@ -56,4 +57,11 @@ test("the text of a scanned PDF is recognised, also when the application was clo
   await page.getByRole("button", { name: "More" }).last().click();
   await page.getByText("Restore the original file").click();
   await expect.poll(wordsOnPage).toBeUndefined();
+
+  const before = backend.calls("pdf_ocr").length;
+  await withNotes(page, ["Scan"], (scan) => scan!.setIsPrivate(true));
+  await page.getByRole("button", { name: "More" }).last().click();
+  await page.getByText("Recognize text").click();
+  await page.getByText("Private notes are not given to AI.").waitFor();
+  expect(backend.calls("pdf_ocr")).toHaveLength(before);
 });

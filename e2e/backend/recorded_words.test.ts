@@ -46,22 +46,28 @@ test("a recording is written down when it ends, gets its title from its words, a
   await viewer.getByText("A cell has a membrane.").waitFor();
 });
 
-test("what is recorded in a private document is written down by nobody", async () => {
-  backend = await TestBackend.start();
-  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
-  application = started.application;
-  const { page } = started;
-  await writeDocument(page, "Diary", "Monday");
-  await withNotes(page, ["Diary"], (diary) => diary!.setIsPrivate(true));
-  await press(page, "Enter", "/audio");
-  await page.getByText("/au", { exact: true }).waitFor();
-  await press(page, "Enter");
-  await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
-  await page.waitForTimeout(1000);
-  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
-  await page.getByText("Private notes are not given to AI.").waitFor();
-  expect(backend.calls("audio_transcription")).toEqual([]);
-});
+test.each(["before", "during"])(
+  "what is recorded is heard by nobody when its notes are private %s it",
+  async (when) => {
+    backend = await TestBackend.start();
+    const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+    application = started.application;
+    const { page } = started;
+    await writeDocument(page, "Diary", "Monday");
+    const makePrivate = () => withNotes(page, ["Diary"], (diary) => diary!.setIsPrivate(true));
+    if (when === "before") await makePrivate();
+    await press(page, "Enter", "/audio");
+    await page.getByText("/au", { exact: true }).waitFor();
+    await press(page, "Enter");
+    await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
+    await page.waitForTimeout(1000);
+    if (when === "during") await makePrivate();
+    await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+    await page.getByText("Private notes are not given to AI.").waitFor();
+    for (const call of ["audio_transcription", "/files/upload_lecture_recording"])
+      expect(backend.calls(call)).toEqual([]);
+  },
+);
 
 test("passages of what was said can be marked, and the slides that were shown play the recording", async () => {
   backend = await TestBackend.start();
