@@ -19,11 +19,16 @@ export function isHeardLive(recordingId: string): boolean {
 
 /** What is being said, below what was said before. As an outline it comes a part each minute, and the latest words below it. */
 export function LiveText({ view }: { view: TranscriptView }): ReactElement {
-  const { outline, turns } = useReactive(
+  const { isHeard, outline, turns } = useReactive(
     () => {
       const outline = view === "notes" ? liveOutline.get() : NO_OUTLINE;
       const isNew = ({ turn_order }: { turn_order: number }) => turn_order > outline.highestTurn;
-      return { outline: blocksOf(withTimes(outline.text, liveTurns.get())), turns: liveTurns.get().filter(isNew) };
+      const isHeard = LectureRecordingSession.liveTranscriptionStatus.get() !== "disabled";
+      return {
+        isHeard,
+        outline: blocksOf(withTimes(outline.text, liveTurns.get())),
+        turns: liveTurns.get().filter(isNew),
+      };
     },
     [view],
     "LiveText",
@@ -42,11 +47,13 @@ export function LiveText({ view }: { view: TranscriptView }): ReactElement {
           {transcript}
         </p>
       ))}
-      <p className="flex items-center zq-clr-content-tertiary">
-        <Time seconds={elapsedSeconds} />
-        <PillIcon size={isPausedUi ? 12 : 14} className="mr-1.5" />
-        {isPausedUi ? translate("Paused Recording") : translate("Listening...")}
-      </p>
+      {(isHeard || isPausedUi) && (
+        <p className="flex items-center zq-clr-content-tertiary">
+          <Time seconds={elapsedSeconds} />
+          <PillIcon size={isPausedUi ? 12 : 14} className="mr-1.5" />
+          {isPausedUi ? translate("Paused Recording") : translate("Listening...")}
+        </p>
+      )}
     </div>
   );
 }
