@@ -87,7 +87,7 @@ function DocumentLevelRecordTab({ document, readOnly }: DocumentLevelRecordTabPr
   if (!isLectureRecorderAvailable) return null;
   const { audioRecordingDocumentId, isSessionActive, isUploading, showFinishing, userNotesDocumentId } = state;
   if (isSessionActive && ![userNotesDocumentId, audioRecordingDocumentId].includes(document._id)) {
-    return <RecordingElsewhere notesId={userNotesDocumentId} />;
+    return <RecordingElsewhere notesId={userNotesDocumentId} isInOtherDocument={!!userNotesDocumentId} />;
   }
   return (
     <>
@@ -100,16 +100,27 @@ function DocumentLevelRecordTab({ document, readOnly }: DocumentLevelRecordTabPr
   );
 }
 
-function RecordingElsewhere({ notesId }: { notesId?: string }): ReactElement {
+interface RecordingElsewhereProps {
+  notesId?: string;
+  isInOtherDocument?: boolean;
+  onLeave?(): void;
+}
+
+function RecordingElsewhere({ isInOtherDocument, notesId, onLeave }: RecordingElsewhereProps): ReactElement {
   const goThere = async () => {
     const notes = notesId && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(notesId));
     if (!notes) return;
+    onLeave?.();
     recorderDocumentId.set(notes._id);
     await notes.zoomIntoZib();
   };
   return (
     <div className="flex flex-col items-start gap-3 pt-3 text-ui">
-      <p>{translate("You are currently recording in a different document.")}</p>
+      <p>
+        {isInOtherDocument
+          ? translate("You are currently recording in a different document.")
+          : translate("Another recording is running. It has to end first.")}
+      </p>
       {notesId && <Button onClick={() => void goThere()}>{translate("Go to Document")}</Button>}
     </div>
   );
@@ -151,14 +162,17 @@ function UploadAudio({ document }: { document: ZibObject }): ReactElement {
 
 /** Records sound for a line, without any documents. */
 export function InlineRecordTab({ lineId, onDone }: { lineId: string; onDone?(): void }): ReactElement | null {
-  useRecorderOnScreen();
-  const { phase } = LectureRecordingSession.useRecordingState("InlineRecordTab");
+  const state = LectureRecordingSession.useRecordingState("InlineRecordTab");
+  const isRecorded = state.isSessionActive && state.lineId === lineId;
+  const isElsewhere = state.isSessionActive && !isRecorded;
+  useRecorderOnScreen(!isElsewhere);
   const hasRecorded = useRef(false);
   useEffect(() => {
-    if (phase !== "idle") hasRecorded.current = true;
+    if (isRecorded) hasRecorded.current = true;
     else if (hasRecorded.current) onDone?.();
-  }, [phase, onDone]);
+  }, [isRecorded, onDone]);
   if (!isLectureRecorderAvailable) return null;
+  if (isElsewhere) return <RecordingElsewhere notesId={state.userNotesDocumentId} onLeave={onDone} />;
   const start = async () => {
     if (!LectureRecordingSession.canStartRecording()) return;
     // The popup may close before the recording ends.
@@ -172,9 +186,10 @@ export function InlineRecordTab({ lineId, onDone }: { lineId: string; onDone?():
 }
 
 /** The small bar would say the same. */
-function useRecorderOnScreen(): void {
+function useRecorderOnScreen(isShown = true): void {
   useEffect(() => {
+    if (!isShown) return;
     LectureRecordingSession.showRecordingIndicator.set(false);
     return () => LectureRecordingSession.showRecordingIndicator.set(true);
-  }, []);
+  }, [isShown]);
 }

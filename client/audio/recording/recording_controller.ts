@@ -105,6 +105,7 @@ class RecordingController {
     session.markStartingSegment("initial", {
       audioRecordingDocumentId: options.audioRecordingTargetDocument?._id,
       userNotesDocumentId: options.userNotesDocument?._id,
+      lineId: options.zibToStoreInlineAudioInAfterUpload,
     });
     // Waiting for another window could take hours.
     if (await recordingLock.anyTabHoldingLock()) {

@@ -28,10 +28,11 @@ export interface AudioInputDevice {
   label: string;
 }
 
-/** The documents of a recording. Sound that goes into a line has none. */
+/** Where a recording belongs: to its documents, or to the line that gets the sound. */
 export interface RecordingDocuments {
   audioRecordingDocumentId?: string;
   userNotesDocumentId?: string;
+  lineId?: string;
 }
 
 const TICK_MS = 200;
@@ -49,6 +50,7 @@ class RecordingSession {
   readonly finishPending = new ReactiveVar(false);
   readonly audioRecordingDocumentId = new ReactiveVar<string | undefined>(undefined);
   readonly userNotesDocumentId = new ReactiveVar<string | undefined>(undefined);
+  readonly lineId = new ReactiveVar<string | undefined>(undefined);
   readonly processAdditionalAudioInBackground = new ReactiveVar(false);
   readonly recordingTimelineSegments = new ReactiveVar<readonly TimelineSegment[]>([]);
   readonly allowPausing = new ReactiveVar(false);
@@ -109,6 +111,7 @@ class RecordingSession {
         allowPausing: this.allowPausing.get(),
         userNotesDocumentId: this.userNotesDocumentId.get(),
         audioRecordingDocumentId: this.audioRecordingDocumentId.get(),
+        lineId: this.lineId.get(),
       }),
       [this],
       name,
@@ -124,6 +127,7 @@ class RecordingSession {
     if (documents) {
       this.audioRecordingDocumentId.set(documents.audioRecordingDocumentId);
       this.userNotesDocumentId.set(documents.userNotesDocumentId);
+      this.lineId.set(documents.lineId);
     }
     this.phase.set(kind === "initial" ? "starting" : "resuming");
   }
@@ -222,6 +226,7 @@ class RecordingSession {
     this.finishPending.set(false);
     this.audioRecordingDocumentId.set(undefined);
     this.userNotesDocumentId.set(undefined);
+    this.lineId.set(undefined);
     this.processAdditionalAudioInBackground.set(false);
     this.recordingTimelineSegments.set([]);
     this.allowPausing.set(false);
