@@ -113,10 +113,28 @@ test("who plays a sound or a film within the notes goes on writing them", async 
   await expect.poll(async () => (await indentedLines(page)).at(-1)).toBe("abc");
 });
 
-test("the recorder stays when the notes of its recording are undone", async () => {
+test("a recording that can't start leaves nothing behind", async () => {
+  application = await Application.start();
+  const page = await application.window();
+  await writeDocument(page, "Photosynthesis", "Light");
+  await page.getByRole("button", { name: "New document or folder" }).last().click();
+  await page.getByText("Record lecture").click();
+  await page.getByRole("button", { name: "Start Recording" }).click();
+  await page.getByText("No microphone was found.").waitFor();
+  await expect.poll(() => page.locator("aside").getByText("Untitled").count()).toBe(0);
+  expect(await recorderOf(page).count()).toBe(0);
+  expect(await indentedLines(page)).toEqual(["Light"]);
+});
+
+test("the recorder stays when the notes of its recording are undone, and a line's sound ends no lecture", async () => {
   application = await Application.start(withMicrophone());
   const page = await application.window();
   await startRecording(page, "Photosynthesis");
+  await press(page, "/sound");
+  await press(page, "Enter");
+  await page.getByRole("dialog").getByText("Record", { exact: true }).click();
+  await page.getByText("Another recording is running.").waitFor();
+  await press(page, "Escape");
   const notes = page.locator("aside").getByText("Photosynthesis", { exact: true });
   await notes.waitFor();
   await expect

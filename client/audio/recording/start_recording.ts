@@ -1,9 +1,11 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -11,8 +13,8 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { phoneScreens, sourceReaders } from "../needs.ts";
-import { showRecorderOf } from "../recording_on_screen.ts";
+import { phoneScreens, recorderPlace, sourceReaders } from "../needs.ts";
+import { recorderDocumentId, showRecorderOf } from "../recording_on_screen.ts";
 import { isPrivateRecording } from "./private_recordings.ts";
 import { GlobalAudioRecordingController } from "./recording_controller.ts";
 import { removeIfWithoutSound, titleOfRecording } from "./recording_document.ts";
@@ -49,13 +51,14 @@ export async function createAudioRecordingInFolder(
     const { transcriptionMode = getLectureTranscriptionMode() } = options;
     // Before anything is made: else a refusal would leave an empty document.
     if (!isTranscriptionAllowed(transcriptionMode)) return undefined;
-    const notes = await writeGuarantee("createAudioRecordingInFolder", async () => {
+    const notes = await writeGuarantee("createAudioRecordingInFolder", { pauseUndoRedo: true }, async () => {
       const created = await createZib(folder?.owner);
       if (folder) await created.setParent(folder);
       await created.setIsDocument(true);
       return created;
     });
     const hasStarted = await startRecordingForDocument(notes, focusId, { ...options, transcriptionMode });
+    if (!hasStarted) await removeUnusedNotes(notes);
     return hasStarted ? notes : undefined;
   });
 }
@@ -73,11 +76,6 @@ export async function startRecordingForDocument(
   const recording = options.audioRecordingDocument ?? (await recordingDocumentOf(notes));
   // It may belong to other notes too.
   const transcriptionMode = (await isPrivateRecording(recording)) ? "none" : chosenMode;
-  if (openUserNotesDocumentInCurrentPane) await notes.zoomIntoZib();
-  if (transcriptionMode === "live") {
-    await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill: notes });
-  }
-  if (!(await mayStart(focusId))) return false;
   void import("../recorder_screens/recording_bar.tsx").then(({ showRecordingBar }) => showRecordingBar());
   showRecorderOf(notes);
   const hasStarted = await GlobalAudioRecordingController.startRecording({
@@ -85,26 +83,49 @@ export async function startRecordingForDocument(
     userNotesDocument: notes,
     audioRecordingTargetDocument: recording,
   });
-  if (hasStarted) recordStartedRecordingUsage();
-  else await removeIfWithoutSound(recording);
-  return hasStarted;
+  if (!hasStarted) {
+    // Another press may have begun with the same one.
+    if (session.getAudioRecordingDocumentId() !== recording._id) await removeIfWithoutSound(recording);
+    return false;
+  }
+  recordStartedRecordingUsage();
+  // Only now: without sound both may be gone again, and the page of before is still there.
+  if (openUserNotesDocumentInCurrentPane) await notes.zoomIntoZib();
+  if (transcriptionMode === "live") {
+    await sourceReaders().openPDFOrWebOrAudioReader(recording, focusId, { fromDocumentSourcePill: notes });
+  }
+  return true;
 }
 
 /** More sound for a recording. Its notes go where the earlier ones are. */
 export async function continueRecording(recordingId: string, focusId?: FocusId): Promise<boolean> {
   const recording = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(recordingId);
   if (!isLectureRecorderAvailable || !recording) return false;
-  const notes = await withLock("continueRecording", async () => {
+  return withLock("continueRecording", async () => {
+    const options = { audioRecordingDocument: recording };
     const [existing] = await recording.documentsThisIsASourceOfAsync();
-    if (existing) return existing;
-    return writeGuarantee("createNotesForContinuedRecording", async () => {
+    if (existing) return startRecordingForDocument(existing, focusId, options);
+    const notes = await writeGuarantee("createNotesForContinuedRecording", { pauseUndoRedo: true }, async () => {
       const created = await createZib(recording.owner);
       await created.setIsDocument(true);
       await created.setSources([recording]);
       return created;
     });
+    const hasStarted = await startRecordingForDocument(notes, focusId, options);
+    if (!hasStarted) await removeUnusedNotes(notes);
+    return hasStarted;
   });
-  return startRecordingForDocument(notes, focusId, { audioRecordingDocument: recording });
+}
+
+/** Notes for a recording that could not start. What somebody has written there meanwhile stays. */
+async function removeUnusedNotes(notes: ZibObject): Promise<void> {
+  await writeAllEdits();
+  const current = notes.refind();
+  if (!current?.isTextEmpty() || current.anyChildrenThatAreVisibleInEditor()) return;
+  if (recorderDocumentId.getNonReactive() === notes._id) recorderPlace().close();
+  await writeGuarantee("removeUnusedNotes", { pauseUndoRedo: true }, () =>
+    current.remove(RemoveReason.NO_AUDIO_DETECTED),
+  );
 }
 
 async function showRecordingAlreadyInProgress(focusId?: FocusId): Promise<void> {
