@@ -5,6 +5,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { appClock } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -52,7 +53,7 @@ export async function restoreDeletedZibs(
       const inserted = await insertZibs(deleted, owner);
       await may2026UpgradeZibsBatch(inserted, "restoreDeletedZibs");
       await undoHistory.includingCards(async () => {
-        await Promise.all(deletedCards.map((card) => getCardCollection(owner).insert(withoutRemoval(card))));
+        await inSlices(deletedCards, (card) => getCardCollection(owner).insert(withoutRemoval(card)));
       });
       return inserted;
     });
@@ -102,15 +103,13 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
     homesByLostId.set(parentId, (survivor && !survivor.isPortal() ? survivor : await getDeletedZibDocument(owner))._id);
   }
   const documents = await withoutLostReferences(deleted, owner);
-  // All at once: they share their looks into the store.
-  return Promise.all(
-    documents.map((zib) =>
-      collection.insert({
-        ...withoutRemoval(zib),
-        [PARENT]: homesByLostId.get(zib.parent ?? "") ?? zib.parent,
-      }),
-    ),
-  );
+  const inserted: ZibObject[] = [];
+  // Some share their looks into the store. Behind all at once, what somebody writes meanwhile would wait for half a minute.
+  await inSlices(documents, async (zib) => {
+    const home = homesByLostId.get(zib.parent ?? "") ?? zib.parent;
+    inserted.push(await collection.insert({ ...withoutRemoval(zib), [PARENT]: home }));
+  });
+  return inserted;
 }
 
 /** Their texts refer to what has taken in a Zib that was merged since, and hold the last names of others that are gone. */
