@@ -25,6 +25,7 @@ export const noteHeavyFunctions: Record<string, () => Promise<HeavyFunction>> = 
     async () => async (owner: string, documentId: string, diffs: DrawingItemDiffs, options?: DrawingSaveOptions) =>
       (await getDocument(owner, documentId)).setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options),
   registerPowerupInWorker: async () => registerPowerup,
+  readRemovedDocuments: async () => (await import("./undo/removed_unread.ts")).readRemovedDocuments,
   deleteAllZib: async () => (await import("./removal/remove_all.ts")).deleteAllZib,
   renameDailyDocuments: async () => (await import("./daily/renamed_days.ts")).renameDailyDocuments,
   ensureMay2026PowerupTypeChildrenMigratedInHeavyWorker: async () => ensureMay2026PowerupTypeChildrenMigrated,

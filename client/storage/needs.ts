@@ -37,8 +37,8 @@ export const desktopFolders = service<{ home(): string; separator: string }>("de
 export const undoRecorder = service<{
   recordInsert(collection: object, id: string, inserted: unknown): void;
   recordUpdate(collection: object, id: string, changes: ChangeSet, before: StoredDocument): void;
-  /** Of a document that this thread never read, nothing is given. The trash has it, once it is stored. */
-  recordRemoval(collection: object, id: string, removed: StoredDocument | undefined): void;
+  /** Of a document that this thread never read, nothing is given: the heavy worker has it. `set`: what was noted in it as it went. */
+  recordRemoval(collection: object, id: string, removed: StoredDocument | undefined, set?: ChangeSet): void;
 }>("undoRecorder", { recordInsert() {}, recordUpdate() {}, recordRemoval() {} });
 
 /** The exchange with the backend. Nobody fills it while none is configured: then nothing is sent or asked for. */

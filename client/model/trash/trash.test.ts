@@ -70,6 +70,19 @@ test("a line comes back with its drawing, once, and with what its parent and its
   expect(await restored!.getAllAliveDrawingItems()).toHaveLength(101);
 });
 
+test("the trash does not offer a merged note, also not after undo and redo", async () => {
+  const { createZib, flush, undoHistory } = await openModel(server);
+  const { fetchTrashPage, isRestorable } = await import("./deleted_zibs.ts");
+  const [survivor, merged] = [await createZib("userF", { key: ["a"] }), await createZib("userF", { key: ["b"] })];
+  await survivor.merge(merged);
+  await undoHistory.undo();
+  expect(merged.refind()).toBeDefined();
+  await undoHistory.redo();
+  await flush();
+  const { deletedZib } = await fetchTrashPage("userF");
+  expect(deletedZib.map((zib) => [zib._id, isRestorable(zib, "userF")])).toEqual([[merged._id, false]]);
+});
+
 test("paging through a large removal meets each note once", async () => {
   const { createZib, flush } = await openModel(server);
   const { fetchTrashPages } = await import("./deleted_zibs.ts");

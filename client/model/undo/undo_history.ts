@@ -28,6 +28,8 @@ export interface RecordedWrite {
   isWhole: boolean;
   /** A removal whose document nobody has read: `before` is empty until the trash is asked. */
   isUnread?: boolean;
+  /** Of a removal: what was noted in the document as it went, such as the reason. */
+  setInRemoved?: ChangeSet;
 }
 
 interface Step {
@@ -70,9 +72,15 @@ class UndoHistory {
     this.record({ collection, id, before: undefined, after: copyOf(inserted), isWhole: true });
   }
 
-  recordRemoval(collection: DocumentCollection, id: string, removed: StoredDocument | undefined): void {
+  recordRemoval(
+    collection: DocumentCollection,
+    id: string,
+    removed: StoredDocument | undefined,
+    setInRemoved?: ChangeSet,
+  ): void {
     // Nobody writes to it any more. What is in it needs no copy, which would take longest when thousands go at once.
-    this.record({ collection, id, before: { ...removed }, after: undefined, isWhole: true, isUnread: !removed });
+    const write = { collection, id, before: { ...removed }, after: undefined, isWhole: true };
+    this.record({ ...write, isUnread: !removed, setInRemoved });
   }
 
   recordUpdate(collection: DocumentCollection, id: string, changes: ChangeSet, document: StoredDocument): void {
@@ -243,6 +251,7 @@ interface WriteToApply {
   id: string;
   changes: ChangeSet | undefined;
   isWhole: boolean;
+  setInRemoved?: ChangeSet;
 }
 
 async function apply(name: string, writes: WriteToApply[]): Promise<void> {
@@ -250,8 +259,8 @@ async function apply(name: string, writes: WriteToApply[]): Promise<void> {
     const slices = new TimeSlices();
     for (const together of inGroups(writes)) {
       await slices.pause();
-      const writing = together.map(({ collection, id, changes, isWhole }) => {
-        if (!changes) return collection.remove(id, NOT_RECORDED);
+      const writing = together.map(({ collection, id, changes, isWhole, setInRemoved }) => {
+        if (!changes) return collection.removeMany([{ _id: id, set: setInRemoved }], NOT_RECORDED);
         if (isWhole) return collection.insert(copyOf(changes), NOT_RECORDED);
         return collection.update(id, { $set: structuredClone(changes) }, NOT_RECORDED);
       });

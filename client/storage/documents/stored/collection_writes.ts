@@ -280,7 +280,7 @@ export class CollectionWrites<T> {
     const stored: StoredDocument = read ?? { _id: id, [X_NUMBER_ID]: numberId, [SET_IN_REMOVED]: set ?? {} };
     if (writers.linker && !stored[X_NUMBER_ID]) throw new Error(`MissingnumberId for ${id}`);
     const now = currentTimeMs();
-    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, read);
+    if (this.isUndoable(options)) undoRecorder().recordRemoval(collection, id, read, set);
     if (read && set) {
       const edit = { editedAt: now, ofAllFields: collection.enableSyncing };
       applySetChanges(stored, filterCollectionChanges(stored, set, collection.options.schema, edit).changes);

@@ -30,11 +30,13 @@ export class RemovedDocuments {
   async find(ids: string[]): Promise<RemovedById> {
     const { collection } = this;
     const missing = ids.filter((id) => !collection.findOneRaw(id));
+    // A full disk or an import may keep them waiting for long.
+    const unstored = collection.flush.unstoredChanges().map(({ removed }) => removed);
     const stored = (await collection.DatabaseDeletedStore?.bulkGet(missing)) ?? [];
     const documents = new Map(stored.map((doc) => [doc._id, doc]));
     const found: RemovedById = new Map();
     for (const id of missing) {
-      const doc = collection.storeQueue.removed.get(id) ?? documents.get(id) ?? { _id: id };
+      const doc = unstored.findLast((removed) => removed.has(id))?.get(id) ?? documents.get(id) ?? { _id: id };
       const removedAt = collection.deletedDocToTimestamp.get(id) ?? doc[U_LAST_UPDATE_TIME];
       if (removedAt !== undefined) found.set(id, { doc, removedAt });
     }
