@@ -346,3 +346,38 @@ test("beside another knowledge base, what the account has for all of them stays"
   }
   provide(knowledgeBaseLists, { synced: () => [], local: () => [] });
 });
+
+test("what two computers have of one day stands together, and what they have imported from one file is there once", async () => {
+  const own = (letter: string, fields = {}) => note(idOf(letter), { owner, ...fields });
+  const line = (_id: string, parent: string, f: string, ...key: unknown[]) =>
+    note(idOf(_id), { parent: idOf(parent), f, key });
+  /** Capital letters are the same notes on the other computer. */
+  const file = (doc: string, [folder, one, below, two, rome]: string) => [
+    note(idOf(folder!), { key: ["Bio"] }),
+    note(idOf(doc), { parent: idOf(folder!), f: "a0", srcZibId: "file:Cells.md:1", key: ["Cells"] }),
+    line(one!, doc, "a0", "one"),
+    line(below!, one!, "a0", "in ", to(idOf(rome!))),
+    line(two!, doc, "a1", "one"),
+    note(idOf(rome!), { key: ["Rome"] }),
+  ];
+  const day = [
+    own("a", { srcZibId: idOf("A"), key: ["day"] }),
+    line("b", "a", "a0", "Meeting:"),
+    line("c", "a", "a1", "Tom was late"),
+  ];
+  await backups.replaceWithBackup(await backupOf({ zib: [...day, ...file("d", "efghi")] }), owner);
+  const otherDay = [
+    note(idOf("A"), { key: ["day"] }),
+    line("B", "A", "a0", "Morning:"),
+    line("C", "A", "a1", "woke at six"),
+  ];
+  const more = line("J", "D", "a0V", "more");
+  const other = await backupOf({ zib: [...otherDay, ...file("D", "EFGHI"), more] });
+  expect(await backups.mergeBackup(other, owner)).toMatchObject({ added: 3 });
+  const textsBelow = async (letter: string) => {
+    const lines = await (await zibs().findOneAsync(idOf(letter)))!.childrenZibAsync();
+    return lines.map((each) => each.getKeyAsString());
+  };
+  expect(await textsBelow("a")).toEqual(["Meeting:", "Tom was late", "Morning:", "woke at six"]);
+  expect(await textsBelow("d")).toEqual(["one", "more", "one"]);
+});

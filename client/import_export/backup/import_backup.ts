@@ -26,6 +26,7 @@ import { type ImportWriter, LARGE_IMPORT, runImport } from "../writing/import_wr
 import { endImportingState, setImportProgress } from "../writing/importing_state.ts";
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
+import { type ListedNote, placeBesideKnown } from "./known_places.ts";
 import { MissingFiles } from "./named_files.ts";
 import { ReadableRecords } from "./readable_records.ts";
 import { withoutRightsOfPlugins } from "./restored_plugins.ts";
@@ -58,13 +59,13 @@ export interface BackupImportOptions {
 }
 
 const { CustomCSS } = BuiltInPowerupCode;
-const { PARENT, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
+const { PARENT, PARENT_FRACTIONAL_INDEX, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
 const GROUP = 1000;
 /** The stored key of the setting that names it. */
 const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
 
 interface Contents {
-  notes: Pick<ZibDocument, "_id" | "srcZibId" | "rcrt" | "singleton_key">[];
+  notes: ListedNote[];
   source: string;
   /** To be opened afterwards. */
   firstDocument?: string;
@@ -105,8 +106,8 @@ async function readContents(backup: Backup): Promise<Contents> {
     for (const document of batch as ZibDocument[]) {
       if (typeof document._id !== "string" || !document._id) throw new Error("A note of this backup has no id.");
       source ||= document.owner ?? "";
-      const { _id, srcZibId, rcrt, singleton_key } = document;
-      notes.push({ _id, srcZibId, rcrt, singleton_key });
+      const { _id, srcZibId, rcrt, singleton_key, parent } = document;
+      notes.push({ _id, srcZibId, rcrt, singleton_key, parent });
       const isDocument = document.applied_powerups?.[BuiltInPowerupCode.Document]?.v;
       if (isDocument && !document.parent && !rcrt) firstDocument ??= _id;
     }
@@ -143,12 +144,14 @@ async function merge(
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
   const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, globalId);
   const matched = await matchNotes(knowledgeBaseId, notes);
-  // What was removed since comes back as what it was: references and tags still mean it.
-  const isFromHere = source === knowledgeBaseId;
-  const ids = new Map(notes.map(({ _id }) => [_id, matched.get(_id) ?? (isFromHere ? _id : generateId())]));
+  const ids = new Map<string, string>();
   const idOf = (id: string) => ids.get(id);
 
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true }, async (writer) => {
+    const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
+    // What was removed since comes back as what it was: references and tags still mean it.
+    const isFromHere = source === knowledgeBaseId;
+    for (const { _id } of notes) ids.set(_id, matched.get(_id) ?? (isFromHere ? _id : generateId()));
     await writer.add({ notes: [], schedulers: plan.added });
     let done = 0;
     const older: string[] = [];
@@ -159,7 +162,11 @@ async function merge(
     for await (const batch of backup.documents("zib.json")) {
       const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
       const schedulerIdOf = (id: string) => plan.idsHere.get(id);
-      const made = fresh.map((note) => translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source }));
+      const made = fresh.map((note) => {
+        const orderKey = orderKeys.get(note._id);
+        const translated = translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source });
+        return orderKey ? { ...translated, [PARENT_FRACTIONAL_INDEX]: orderKey } : translated;
+      });
       missing.lookIn(made);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
       styles.push(...made.flatMap(({ _id, parent }) => (parent && stylePages.has(parent) ? _id : [])));

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { MadeDocument } from "./file_documents.ts";
 
 const owner = "userA";
 let server: TestServer;
@@ -23,7 +24,7 @@ test("the page of a day keeps its title, and its lines come first", async () => 
     runImport(owner, {}, async (writer) => {
       const path = "2026-03-04.md";
       const read = texts.map((text) => ({ path, source: `file:${text}`, title: text, tags: [], aliases: [] }));
-      const ids = await makeFileDocuments(owner, read);
+      const ids = (await makeFileDocuments(owner, read)).map(({ id }) => id);
       const lines = await Promise.all(texts.map((text) => textToLineTree(`- ${text} 1\n- ${text} 2`)));
       await writer.add({ notes: [], files: ids.map((documentId, i) => ({ documentId, lines: lines[i]! })) });
       return ids;
@@ -42,15 +43,42 @@ test("the page of a day keeps its title, and its lines come first", async () => 
   ]);
 });
 
+test("a file that comes again brings only its new lines, which stand where they stand there", async () => {
+  const { runImport } = await import("../writing/import_writer.ts");
+  const { makeFileDocuments } = await import("./file_documents.ts");
+  const importDay = (text: string, alias: string) =>
+    runImport(owner, {}, async (writer) => {
+      const file = { path: "2026-05-06.md", source: `file:${text}`, tags: [], aliases: [alias] };
+      const [{ id, lines }] = (await makeFileDocuments(owner, [file])) as [MadeDocument];
+      await writer.add({ notes: [], files: [{ documentId: id, lines: await textToLineTree(text) }] });
+      return { id, lines };
+    });
+  const [start, end] = ["# Morning\n\n- woke\n  - at six\n- woke", "# Evening\n\n- [[Tom]] was **late**\n- A >> b"];
+  await importDay(`${start}\n\n${end}`, "Wed");
+  const { id, lines } = await importDay(`${start}\n- ran\n\n# Noon\n\n- woke\n\n${end}\n- slept`, "Wednesday");
+  expect(lines.map(({ text }) => text)).toContain("Evening");
+  const day = (await model.getZibCollection(owner).findOneAsync(id))!;
+  const textsBelow = async (zib: typeof day): Promise<unknown[]> =>
+    Promise.all(
+      (await zib.childrenZibAsync()).map(async (line) => [line.getKeyAsString(), ...(await textsBelow(line))]),
+    );
+  expect(await textsBelow(day)).toEqual([
+    ["Morning", ["woke", ["at six"]], ["woke"], ["ran"]],
+    ["Noon", ["woke"]],
+    ["Evening", ["Tom was late"], ["A"], ["slept"]],
+  ]);
+  expect(day.getAliases().map(({ alias }) => alias)).toEqual([["Wed"], ["Wednesday"]]);
+});
+
 test("a file becomes a document with its lines as they are", async () => {
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");
   const lines = await textToLineTree("# Parts\n\n- [x] done\n  - below\n- Capital >> Paris");
   const id = await runImport(owner, {}, async (writer) => {
     const file = { path: "Bio/Cells.md", source: "file:Bio/Cells.md", tags: ["lab"], aliases: ["Zelle"] };
-    const [documentId] = await makeFileDocuments(owner, [file]);
-    await writer.add({ notes: [], files: [{ documentId: documentId!, lines }] });
-    return documentId!;
+    const [{ id }] = (await makeFileDocuments(owner, [file])) as [MadeDocument];
+    await writer.add({ notes: [], files: [{ documentId: id, lines }] });
+    return id;
   });
   const document = (await model.getZibCollection(owner).findOneAsync(id))!;
   expect([document.getKeyAsString(), (await document.parentZibAsync())?.getKeyAsString()]).toEqual(["Cells", "Bio"]);

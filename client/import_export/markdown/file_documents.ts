@@ -4,9 +4,9 @@ import {
   moveFootnotesUnderFootnotesZib,
 } from "#client/editor/clipboard/importing/imported_documents.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
-import { applyLineKind, settleText } from "#client/editor/clipboard/line_writing.ts";
+import { applyLineKind, settleLineText } from "#client/editor/clipboard/line_writing.ts";
 import { webImagesIn } from "#client/editor/clipboard/unsettled_text.ts";
-import { keysAfter } from "#client/model/order_keys.ts";
+import type { LineText } from "#client/editor/line/needs.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -14,6 +14,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { ImportWriter } from "../writing/import_writer.ts";
+import { type ArrivingLine, linesBelow, placeLines, wordsOf } from "../writing/known_lines.ts";
 
 /* In the heavy worker, within an import: notes for files, and the lines in them. */
 
@@ -26,24 +27,33 @@ export interface FileDocument {
   aliases: string[];
 }
 
-/** Answers the ids of the documents, which have no lines yet: links between files need all of them first. */
-export async function makeFileDocuments(knowledgeBaseId: string, files: readonly FileDocument[]): Promise<string[]> {
-  const ids: string[] = [];
+export interface MadeDocument {
+  id: string;
+  /** The page of a day may have some already, and links between files name them by their ids. */
+  lines: { id: string; text: string }[];
+}
+
+/** The documents without what the files bring: links between these need all of them first. */
+export async function makeFileDocuments(
+  knowledgeBaseId: string,
+  files: readonly FileDocument[],
+): Promise<MadeDocument[]> {
+  const made: MadeDocument[] = [];
   for (const { path, source, title, tags, aliases } of files) {
     const document = await makeDocumentForImportedFile(path, {}, knowledgeBaseId);
-    const names = aliases.map((alias) => ({ aliasId: generateId(), alias: [alias] }));
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,
       // The page of a day keeps its own.
       ...(title && !document.hasPowerup(BuiltInPowerupCode.DailyDocument) && { [ZibFieldKeys.KEY]: [title] }),
-      ...(names.length > 0 && { [ZibFieldKeys.ALIASES]: names }),
     });
+    for (const alias of aliases) await document.getOrCreateAliasWithText([alias]);
     for (const tag of tags) {
       await document.addTypeParent(await asyncGetOrCreateZibWithKey([tag], undefined, knowledgeBaseId));
     }
-    ids.push(document._id);
+    const lines = await document.allDescendantsAsync();
+    made.push({ id: document._id, lines: lines.map((line) => ({ id: line._id, text: line.getKeyAsString() })) });
   }
-  return ids;
+  return made;
 }
 
 export interface FileLine extends CopiedLine {
@@ -58,44 +68,65 @@ export interface FileLines {
 
 /**
  * The notes of all files in one piece, and then what some of them are besides their text: one file at a time, most of the
- * time would go by between the files.
+ * time would go by between the files. Lines that an earlier import has brought stay as they are.
  */
 export async function writeFileLines(writer: ImportWriter, files: readonly FileLines[]): Promise<void> {
   const { knowledgeBaseId } = writer;
+  const collection = getZibCollection(knowledgeBaseId);
   const notes: ZibDocument[] = [];
   const kinds: { id: string; kind: LineKind }[] = [];
-  const add = async (parent: string, siblings: readonly FileLine[], lastKey?: string) => {
-    const orderKeys = keysAfter(lastKey, siblings.length);
-    for (const [i, { id: _id = generateId(), key, value, kind, children }] of siblings.entries()) {
+  const knownLinesOf = async (id: string) => {
+    const zib = await collection.findOneAsync(id);
+    return zib ? linesBelow(zib, (below) => below.map((line) => wordsOf(line))) : [];
+  };
+  let hadLines = false;
+  const add = async (parent: string, siblings: readonly FileLine[], isNew = false) => {
+    if (siblings.length === 0) return;
+    const texts: LineText[] = [];
+    for (const { key, value } of siblings) {
+      texts.push(await settleLineText({ key, value }, knowledgeBaseId));
+    }
+    const known = isNew ? [] : await knownLinesOf(parent);
+    const arriving: ArrivingLine[] = [];
+    for (const [i, { id, kind }] of siblings.entries()) {
+      const isHere = hadLines && id !== undefined && (await collection.findOneAsync(id)) !== undefined;
+      // What a table holds stands in no text.
+      arriving.push({ id: isHere ? id : undefined, words: kind?.table ? undefined : wordsOf(texts[i]!) });
+    }
+    for (const [i, { id, orderKey }] of placeLines(known, arriving).entries()) {
+      const { id: _id = generateId(), kind, children } = siblings[i]!;
+      if (id !== undefined) {
+        await add(id, children);
+        continue;
+      }
+      const { key, value } = texts[i]!;
       notes.push({
         ...makeNewZibDocument(knowledgeBaseId),
         _id,
-        [ZibFieldKeys.KEY]: await settleText(key, { knowledgeBaseId }),
-        ...(value && { [ZibFieldKeys.VALUE]: await settleText(value, { knowledgeBaseId }) }),
+        [ZibFieldKeys.KEY]: key,
+        ...(value && { [ZibFieldKeys.VALUE]: value }),
         [ZibFieldKeys.PARENT]: parent,
-        [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: orderKeys[i],
+        [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: orderKey,
       });
       if (kind) kinds.push({ id: _id, kind });
-      const urls = webImagesIn({ key, value });
+      const urls = webImagesIn(siblings[i]!);
       if (urls.length > 0) (writer.result.webImages ??= []).push({ zibId: _id, urls });
-      await add(_id, children);
+      await add(_id, children, true);
     }
-    return orderKeys.at(-1) ?? lastKey;
   };
-  const collection = getZibCollection(knowledgeBaseId);
-  // The page of a day may have lines already, also from another of these files.
-  const lastKeys = new Map<string, string | undefined>();
+  const write = () => writer.add({ notes: notes.splice(0) });
+  const written = new Set<string>();
   const withFootnotes = new Set<string>();
   for (const { documentId, lines } of files) {
-    if (!lastKeys.has(documentId)) {
-      const before = await (await collection.findOneAsync(documentId))?.getChildrenWithFractionalIndicesAsync();
-      lastKeys.set(documentId, before?.at(-1)?.f);
-    }
+    // The page of a day may have lines from another of these files.
+    if (written.has(documentId)) await write();
+    written.add(documentId);
     const numBefore = kinds.length;
-    lastKeys.set(documentId, await add(documentId, lines, lastKeys.get(documentId)));
+    hadLines = (await knownLinesOf(documentId)).length > 0;
+    await add(documentId, lines, !hadLines);
     if (kinds.slice(numBefore).some(({ kind }) => kind.footnotes)) withFootnotes.add(documentId);
   }
-  await writer.add({ notes });
+  await write();
   for (const { id, kind } of kinds) await applyLineKind((await collection.findOneAsync(id))!, kind);
   for (const id of withFootnotes) await moveFootnotesUnderFootnotesZib((await collection.findOneAsync(id))!);
 }

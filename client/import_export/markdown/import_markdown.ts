@@ -22,7 +22,7 @@ import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
-import type { FileLine, FileLines } from "./file_documents.ts";
+import type { FileLine, FileLines, MadeDocument } from "./file_documents.ts";
 import { FolderPaths, headingNames, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
 
 const SOURCE = "file:";
@@ -51,6 +51,8 @@ interface ReadFile {
   body: string;
   documentId: string;
   title: string;
+  /** Those that the document has already. */
+  lines: MadeDocument["lines"];
 }
 
 /** A folder of text files with their pictures, or single files: each becomes a document, in folders like its own. */
@@ -107,12 +109,12 @@ export async function importMarkdownFiles(
         }),
       );
       const documents = read.map(({ document }) => document);
-      const ids = await placesDuringImport.makeFileDocuments(knowledgeBaseId, documents);
+      const made = await placesDuringImport.makeFileDocuments(knowledgeBaseId, documents);
       for (const [i, { path, fields, body, document }] of read.entries()) {
-        const documentId = ids[i]!;
+        const { id: documentId, lines } = made[i]!;
         documentIds.set(path, documentId);
         const title = document.title ?? nameOf(document.path);
-        opened.push({ path, fields, body, documentId, title });
+        opened.push({ path, fields, body, documentId, title, lines });
         for (const [, name] of body.matchAll(/#(\^[\w-]+)/g)) lineNames.add(name!.toLowerCase());
       }
       onProgress?.((OPENING * opened.length) / added.length);
@@ -175,7 +177,7 @@ const nameOfPlace = (place: string) => (place.startsWith("^") ? place.toLowerCas
 
 /** The ids that headings and named lines will have, by the names that links use for them. Adds their words to `titles`. */
 function placesIn(
-  { body, documentId, title }: ReadFile,
+  { body, documentId, title, lines }: ReadFile,
   lineNames: ReadonlySet<string>,
   titles: Map<string, string>,
 ): Map<string, string> {
@@ -183,18 +185,23 @@ function placesIn(
   const inCode = rowsInCode(rows);
   const nameOfHeading = headingNames();
   const places = new Map<string, string>();
+  const taken = new Set<string>();
   for (const [at, row] of rows.entries()) {
     if (inCode.has(at)) continue;
     const lineName = ownName.exec(row)?.[1]?.toLowerCase();
     const isNamed = lineName !== undefined && lineNames.has(lineName);
     const heading = headingRow.exec(isNamed ? row.replace(ownName, "") : row)?.[1];
     if (!heading && !isNamed) continue;
+    const words = heading ?? row.replace(ownName, "").replace(itemSigns, "");
+    const text = RichTextStore.toString(lineOf([words], {}, READING).key);
     // The first one may only repeat the title, and is left out then.
-    const id = places.size === 0 && heading === title ? documentId : generateId();
+    const isTitle = places.size === 0 && heading === title;
+    const known = isTitle ? undefined : lines.find((line) => line.text === text && !taken.has(line.id));
+    const id = isTitle ? documentId : (known?.id ?? generateId());
+    taken.add(id);
     if (heading) places.set(nameOfHeading(heading), id);
     if (isNamed) places.set(lineName, id);
-    const words = heading ?? row.replace(ownName, "").replace(itemSigns, "");
-    if (id !== documentId) titles.set(id, RichTextStore.toString(lineOf([words], {}, READING).key));
+    if (!isTitle) titles.set(id, text);
   }
   return places;
 }

@@ -5,7 +5,7 @@ import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts
 import { WorkerGoneError } from "#client/storage/worker/link/shared_worker_client_linker.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
-import type { FileDocument } from "../markdown/file_documents.ts";
+import type { FileDocument, MadeDocument } from "../markdown/file_documents.ts";
 import type { NotePlace } from "./import_sessions.ts";
 import type { ImportBatch, ImportResult } from "./import_writer.ts";
 import { endImportingState, importRunsHere, startImportingState } from "./importing_state.ts";
@@ -35,7 +35,7 @@ export const placesDuringImport = {
     Parameters<typeof import("./import_sessions.ts").findNotePlace>,
     NotePlace | undefined
   >("findNotePlace", duringImport),
-  makeFileDocuments: registerHeavyFunction<[string, readonly FileDocument[]], string[]>(
+  makeFileDocuments: registerHeavyFunction<[string, readonly FileDocument[]], MadeDocument[]>(
     "makeFileDocuments",
     duringImport,
   ),

@@ -1,0 +1,97 @@
+import { keysBetween, type Sibling } from "#client/model/order_keys.ts";
+import { textOfItem } from "#client/model/rich_text/elements.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+
+/* What an import brings below a note that was here before: some of its lines may be here too, and others belong between them. */
+
+interface LineText {
+  key?: RichText | null;
+  value?: RichText | null;
+}
+
+/** A line that is here. Without `words` it is nobody else's equal. */
+export interface KnownLine extends Sibling {
+  words?: string;
+}
+
+export interface ArrivingLine {
+  /** What it is here, where that is known. */
+  id?: string;
+  /** One with the same words at the same place is the same: the first for the first, the second for the second. */
+  words?: string;
+}
+
+/** A line that is here already, or the order key of a new one. */
+export type LinePlace = { id: string; orderKey?: undefined } | { id?: undefined; orderKey: string };
+
+/**
+ * Lines that stand together go on doing so: behind the known line that they follow, or at the end. Their own keys would mix them
+ * with those that are here.
+ */
+export function placeLines(known: readonly KnownLine[], arriving: readonly ArrivingLine[]): LinePlace[] {
+  const taken = new Set(arriving.map(({ id }) => id));
+  const idsByWords = new Map<string, string[]>();
+  for (const { i, words } of known) if (words !== undefined && !taken.has(i)) listAt(idsByWords, words).push(i);
+  const ids = arriving.map(({ id, words }) => id ?? (words === undefined ? undefined : idsByWords.get(words)?.shift()));
+
+  const knownIds = new Set(known.map(({ i }) => i));
+  const behind = new Map<string | undefined, number[]>();
+  let previous: string | undefined;
+  for (const [at, id] of ids.entries()) {
+    if (id === undefined) listAt(behind, previous).push(at);
+    else if (knownIds.has(id)) previous = id;
+  }
+  const places = ids.map((id) => ({ id }) as LinePlace);
+  const place = (lines: readonly number[], low: string | undefined, high: string | undefined) => {
+    const keys = keysBetween(low, high, lines.length);
+    lines.forEach((at, i) => {
+      places[at] = { orderKey: keys[i]! };
+    });
+  };
+  const atEnd = behind.get(undefined) ?? [];
+  for (const [i, line] of known.entries()) {
+    const isLast = i === known.length - 1;
+    const lines = [...(behind.get(line.i) ?? []), ...(isLast ? atEnd : [])];
+    if (lines.length > 0) place(lines, line.f, known[i + 1]?.f);
+  }
+  if (known.length === 0) place(atEnd, undefined, undefined);
+  return places;
+}
+
+function listAt<K, V>(lists: Map<K, V[]>, key: K): V[] {
+  const list = lists.get(key) ?? [];
+  lists.set(key, list);
+  return list;
+}
+
+/** `nameOf`: what stands for a reference. `hasSameFiles`: a picture that was imported twice has two addresses. */
+export function wordsOf(
+  { key, value }: LineText,
+  nameOf: (id: string) => string = (id) => id,
+  hasSameFiles = true,
+): string {
+  const wordsOfItem = (item: RichTextItem): string => {
+    const text = textOfItem(item);
+    if (text !== undefined || typeof item === "string") return text ?? "";
+    if (item.i === RichTextElementKind.ZIB) return `[[${nameOf(item._id)}]]`;
+    if (!hasSameFiles) return JSON.stringify(item);
+    const { title = "", width = "", height = "" } = item as { title?: string; width?: number; height?: number };
+    return `[${item.i} ${title} ${width} ${height}]`;
+  };
+  return [key, value].map((text) => (text ?? []).map(wordsOfItem).join("").trim()).join("\n>> ");
+}
+
+/** In their order. */
+export async function linesBelow(
+  parent: ZibObject,
+  wordsOfLines?: (lines: readonly ZibObject[]) => Promise<(string | undefined)[]> | (string | undefined)[],
+): Promise<KnownLine[]> {
+  const siblings = await parent.getChildrenWithFractionalIndicesAsync();
+  if (!wordsOfLines) return siblings;
+  const lines = await getZibCollection(parent.owner).findManyAsync(siblings.map(({ i }) => i));
+  const all = await wordsOfLines(lines);
+  const words = new Map(lines.map(({ _id }, i) => [_id, all[i]]));
+  return siblings.map((sibling) => ({ ...sibling, words: words.get(sibling.i) }));
+}
