@@ -87,7 +87,7 @@ async function namesOf({ graph, zibIdToNumberIdMapper }: TinyGraph, mergedId: st
 const lastSurvivorIds = new Map<string, string>();
 
 /** It may have been merged itself since. One that was removed still counts: it may come back from the trash. */
-async function findSurvivor(
+export async function findSurvivor(
   collection: ClientCollection<ZibObject>,
   graph: TinyGraph,
   lostId: string,

@@ -74,6 +74,16 @@ test.each<[what: string, edit: Change, after: string]>([
   }
 });
 
+test("what was written below a merged line stands at the end of the one that took it in", async () => {
+  for (const isMergedFirst of [false, true]) {
+    const worker = await openWorker({ ...OUTLINE, z1: "z" });
+    const merge = { changed: [{ _id: "z", set: { [`${MERGE_HISTORY}.p1.m`]: { d: 1 } } }], ...worker.removal("p1") };
+    await worker.send(isMergedFirst ? merge : write("one", "two"));
+    await worker.send(isMergedFirst ? write("one", "two") : merge);
+    expect(worker.lines()).toBe("a\np\nz\n z1\n one\n two\nx\ny\n");
+  }
+});
+
 test("a line comes back to the document when two windows have removed what it stands in as parts of each other", async () => {
   const worker = await openWorker(OUTLINE);
   for (const [_id, parent] of [

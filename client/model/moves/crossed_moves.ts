@@ -1,13 +1,13 @@
-import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER } from "#client/records/document_fields.ts";
+import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { type ChangeSet, nothingTaken, type TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
-import { settleCrossedMerges } from "../merging/crossed_merges.ts";
+import { findSurvivor, settleCrossedMerges } from "../merging/crossed_merges.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
-import { FIRST_ORDER_KEY, keysBetween } from "../order_keys.ts";
+import { FIRST_ORDER_KEY, keysAfter, keysBetween } from "../order_keys.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -25,7 +25,7 @@ interface Edit {
 /**
  * Where the edits of all windows meet. Each window sees to it that its own make sense. Two that cross may still leave lines
  * below a removed one, or lines that stand below each other, and no outline would show them. What has come below a removed Zib
- * takes its place; of two moves that do not go together the later one does not count. A line that was joined with a removed
+ * takes its place, or follows the others that stood there into the one that it was merged into; of two moves that do not go together the later one does not count. A line that was joined with a removed
  * one comes back.
  */
 export async function settleCrossedEdits(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
@@ -214,13 +214,31 @@ function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["befo
   }
 }
 
-/** Where the removed Zib stood, or what it stood in if that is gone too. */
+/** At the end of what has taken in the removed Zib. Else where that stood, or what it stood in if that is gone too. */
 async function inPlaceOf(
   collection: ZibStore,
   graph: TinyGraph,
   lostId: string,
   lines: readonly ZibObject[],
 ): Promise<Edit[]> {
+  const { forest } = graph.graph;
+  const keysBelow = (parent: number) =>
+    forest.orderedChildren(parent).map((child) => forest.orderKeyOf(child) ?? FIRST_ORDER_KEY);
+  const inOrder = lines.toSorted((a, b) =>
+    compareOrderKeys(a.getDirectFractionalIndex(), b.getDirectFractionalIndex()),
+  );
+  const placed = (parentId: string, keys: readonly string[]) =>
+    inOrder.map(({ _id }, i) => ({ _id, set: { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: keys[i] } }));
+
+  const survivorId = await findSurvivor(collection, graph, lostId);
+  const survivor =
+    survivorId && !collection.isStagedForDeletion(survivorId)
+      ? await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(survivorId)
+      : undefined;
+  const above = survivor ? forest.path(survivor) : [];
+  if (survivor && !lines.some((line) => above.includes(line[X_NUMBER_ID] ?? 0)))
+    return placed(survivorId!, keysAfter(keysBelow(survivor).at(-1), lines.length));
+
   let lost = await placeOfRemoved(collection, lostId);
   const met = new Set([lostId]);
   while (lost?.[PARENT] && collection.isStagedForDeletion(lost[PARENT]) && !met.has(lost[PARENT])) {
@@ -236,18 +254,9 @@ async function inPlaceOf(
     );
     return [];
   }
-  const { forest } = graph.graph;
   const lostKey = lost![PARENT_FRACTIONAL_INDEX] ?? FIRST_ORDER_KEY;
-  const keysThere = forest.orderedChildren(parent).map((child) => forest.orderKeyOf(child) ?? FIRST_ORDER_KEY);
-  const keys = keysBetween(
-    lostKey,
-    keysThere.find((key) => key > lostKey),
-    lines.length,
-  );
-  const inOrder = lines.toSorted((a, b) =>
-    compareOrderKeys(a.getDirectFractionalIndex(), b.getDirectFractionalIndex()),
-  );
-  return inOrder.map(({ _id }, i) => ({ _id, set: { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: keys[i] } }));
+  const next = keysBelow(parent).find((key) => key > lostKey);
+  return placed(parentId, keysBetween(lostKey, next, lines.length));
 }
 
 async function placeOfRemoved(collection: ZibStore, id: string): Promise<Place | undefined> {
