@@ -130,6 +130,18 @@ test("with an alias, references read as before and a portal takes the place", as
   expect(zib("doc").childrenZibLazy()).toEqual([zib("a"), portal]);
 });
 
+test("sentences keep the words of an alias that is deleted, and properties the note that they hold", async () => {
+  const zib = await openOutline("a\n  a1\nb\n  b1\n    b2", {
+    a: { [ZibFieldKeys.ALIASES]: [{ aliasId: "x", alias: "those" }] },
+    a1: { key: ["see ", { ...to("a"), aliasId: "x", b: true }, to("a")] },
+    b1: { [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } } },
+    b2: { key: [to("b1")], value: [{ ...to("a"), aliasId: "x" }] },
+  });
+  await zib("a").deleteAlias("x");
+  expect(zib("a1").key).toEqual(["see ", { i: "m", text: "those", b: true, [RichTextMark.INLINE_LINK]: "a" }, to("a")]);
+  expect(zib("b2").value).toEqual([{ ...to("a"), aliasId: "x" }]);
+});
+
 test("a line whose children cannot go along stays with them", async () => {
   const zib = await openOutline(OUTLINE, {
     portal: { type: ZibType.PORTAL, portalType: PortalType.PORTAL },

@@ -35,8 +35,11 @@ export async function keepTextOfRemoved(
   const rewrite = (text: RichText) =>
     RichTextStore.remapZibReferencesAndInlineLinks(text, (element) => {
       if (RichTextStore.isRichTextZibReferenceItem(element)) {
-        const textOfDeletedZib = textById.get(element._id);
-        return textOfDeletedZib ? { ...element, textOfDeletedZib } : element;
+        const path = textById.get(element._id);
+        const alias = element.aliasId && removedById.get(element._id)?.getAliasById(element.aliasId)?.alias;
+        // A sentence goes on saying what it said.
+        const textOfDeletedZib = alias?.length ? (typeof alias === "string" ? [alias] : alias) : path;
+        return path ? { ...element, textOfDeletedZib } : element;
       }
       const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
       return link && textById.has(link) ? unlinked : element;
@@ -56,7 +59,8 @@ async function withoutRemovedOptions(
   removedById: ReadonlyMap<string, ZibObject>,
 ): Promise<RichText> {
   const slot = await property.getSlotThisRepresentsAsync();
-  if (!slot || !isSelectProperty(slot)) return value;
+  // A property that goes with its options may come back with them.
+  if (!slot || removedById.has(slot._id) || !isSelectProperty(slot)) return value;
   const isRemovedOption = (id: string) => removedById.get(id)?.parent === slot._id;
   return value.filter((item) => !RichTextStore.isRichTextZibReferenceItem(item) || !isRemovedOption(item._id));
 }

@@ -22,7 +22,8 @@ beforeAll(() => registerBuiltInPowerups([]));
 test("references to what is removed keep its name, and links keep their text", async () => {
   const link = { i: RichTextElementKind.TEXT, text: "see", [RichTextMark.INLINE_LINK]: "E" };
   const zib = await openOutline("T\n  A\n    B\n      E\n  C\n  D", {
-    C: { key: ["x ", to("E"), to("A")] },
+    B: { alias_list: [{ aliasId: "x", alias: "those" }] },
+    C: { key: ["x ", to("E"), to("A"), { ...to("B"), aliasId: "x" }] },
     D: { value: [link] },
   });
   const cleanUp = vi.fn(async () => {});
@@ -34,6 +35,7 @@ test("references to what is removed keep its name, and links keep their text", a
     "x ",
     { ...to("E"), textOfDeletedZib: ["T", " | ", "A", " | ", "B", " | ", "E"] },
     { ...to("A"), textOfDeletedZib: ["T", " | ", "A"] },
+    { ...to("B"), aliasId: "x", textOfDeletedZib: ["those"] },
   ]);
   expect(zib("D").value).toEqual([{ i: RichTextElementKind.TEXT, text: "see" }]);
   expect(idsOf(cleanUp.mock.calls[0]![0 as never])).toEqual(["A", "B", "E"]);
@@ -53,13 +55,15 @@ test("a powerup's own Zib stays, with what it holds, when the Zibs above it go",
   expect([zib("P").parent, zib("p1").parent]).toEqual([null, "P"]);
 });
 
-test("a removed option leaves the values that named it", async () => {
+test("a removed option leaves the values that named it, unless its property goes too and may come back with it", async () => {
   const zib = await openOutline("tag\n  slot\n    red\n    blue\nz\n  property", {
     slot: { [ZibFieldKeys.APPLIED_POWERUPS]: { y: { v: true } }, [ZibFieldKeys.FIELD_TYPE]: FieldType.MULTI_SELECT },
     property: { key: [to("slot")], value: [to("red"), to("blue")] },
   });
   await zib("red").remove(RemoveReason.DELETE_OPTION);
   expect(zib("property").value).toEqual([to("blue")]);
+  await zib("slot").remove(RemoveReason.TEST);
+  expect(zib("property").value).toEqual([{ ...to("blue"), textOfDeletedZib: ["tag", " | ", "slot", " | ", "blue"] }]);
 });
 
 test("from 100 Zibs on the user is asked, and nothing is gone before the answer", async () => {

@@ -17,6 +17,7 @@ import {
   isRichTextZibReferenceItem,
   remapZibReferencesAndInlineLinks,
 } from "../rich_text/rich_text_store.ts";
+import { shownText, type ZibText } from "../rich_text/zib_texts.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { may2026UpgradeZibsBatch } from "../upgrades/on_demand.ts";
 import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
@@ -32,7 +33,7 @@ import {
   withoutRemoval,
 } from "./deleted_zibs.ts";
 
-const { DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
+const { ALIASES, DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -128,7 +129,7 @@ export async function withoutLostReferences(deleted: readonly DeletedZib[], owne
 }
 
 /** What stands for a Zib that has gone since: the one that took it in, or else its last name. */
-type Heir = { survivorId: string } | { lastName: RichText };
+type Heir = { survivorId: string } | { lastText: ZibText };
 
 async function findHeirs(zibIds: readonly string[], owner: string): Promise<ReadonlyMap<string, Heir>> {
   const collection = getZibCollection(owner);
@@ -137,7 +138,8 @@ async function findHeirs(zibIds: readonly string[], owner: string): Promise<Read
   const goneIds = zibIds.filter((id) => !present.has(id));
   if (goneIds.length === 0) return heirs;
   const { deletedZib } = await fetchTrashRestoreData(owner, goneIds, false);
-  for (const { _id, [KEY]: lastName } of deletedZib) if (lastName) heirs.set(_id, { lastName });
+  for (const { _id, [KEY]: key, [ALIASES]: aliases } of deletedZib)
+    if (key) heirs.set(_id, { lastText: { key, aliases: aliases ?? [] } });
   for (const id of goneIds) {
     const survivor = await collection.findOneAsync(await findZibThisWasMergedInto(id, owner));
     if (survivor) heirs.set(id, { survivorId: survivor._id });
@@ -147,11 +149,12 @@ async function findHeirs(zibIds: readonly string[], owner: string): Promise<Read
 
 function withHeirs(text: RichText, heirs: ReadonlyMap<string, Heir>): RichText {
   return remapZibReferencesAndInlineLinks(text, (element) => {
-    const heir = isRichTextZibReferenceItem(element) ? heirs.get(element._id) : undefined;
+    if (!isRichTextZibReferenceItem(element)) return element;
+    const heir = heirs.get(element._id);
     if (!heir) return element;
     return "survivorId" in heir
       ? { ...element, _id: heir.survivorId }
-      : { ...element, textOfDeletedZib: heir.lastName };
+      : { ...element, textOfDeletedZib: shownText(heir.lastText, element.aliasId) };
   });
 }
 
