@@ -57,7 +57,9 @@ export async function getOrCreateDailyDocument(
   const title = dayTitle(date, await getDateFormatFromDb());
   return withLock(`dailyDocument:${owner}:${day}`, async () => {
     const [oldest, ...others] = await findZibsBySingletonKey(owner, singletonKey(DailyDocument, day));
-    if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });
+    // Nobody has done this, so nobody takes it back.
+    const merge = () => oldest!.mergeAll(others, { askAboutValues: false });
+    if (others.length > 0) await writeGuarantee("mergeDailyDocuments", { pauseUndoRedo: true }, merge);
     return oldest ?? createDailyDocument(day, title, owner);
   });
 }

@@ -110,7 +110,10 @@ async function mergeDuplicates(survivor: ZibObject, duplicates: ZibObject[]): Pr
   beingMerged.add(survivor._id);
   try {
     await flushAllBackgroundJobs("mergePowerups");
-    await survivor.mergeAll(duplicates, { allowMergingPowerups: true, askAboutValues: false });
+    // Undo would take away what another device has written below its own one.
+    await writeGuarantee("mergePowerups", { pauseUndoRedo: true }, () =>
+      survivor.mergeAll(duplicates, { allowMergingPowerups: true, askAboutValues: false }),
+    );
   } catch (error) {
     console.error("Merging the Zibs of a powerup failed", error);
   } finally {
