@@ -41,6 +41,19 @@ test("references to what is removed keep its name, and links keep their text", a
   expect(idsOf(cleanUp.mock.calls[0]![0 as never])).toEqual(["A", "B", "E"]);
 });
 
+test("the page of a day stays while other notes name that day, without what stood on it", async () => {
+  const day = { [ZibFieldKeys.APPLIED_POWERUPS]: { d: { v: true } } };
+  const zib = await openOutline("one\n  line\ntwo\n  about one\nother", {
+    one: day,
+    two: day,
+    "about one": { key: [to("one")] },
+    line: { key: [to("two")] },
+  });
+  expect(await removeZibs([zib("one")], RemoveReason.TEST)).toBe(false);
+  expect([zib("one").key, zib("line")]).toEqual([["one"], undefined]);
+  expect(await removeZibs([zib("one"), zib("two")], RemoveReason.TEST)).toBe(true);
+});
+
 test("children that are not removed take the place of their parent", async () => {
   const zib = await openOutline("T\n  x\n  A\n    a1\n    a2\n  y");
   await zib("A").remove(RemoveReason.TEST, { removeChildren: false });

@@ -1,5 +1,6 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import {
   baseRemoveReason,
   REMOVED_ALONG,
@@ -21,7 +22,7 @@ import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { abandonedZibs } from "./abandoned_zibs.ts";
 import { cleanUpBeforeRemoval } from "./clean_ups.ts";
-import { type LeavingZib, zibsToRemove } from "./leaving_zibs.ts";
+import { isReferredTo, type LeavingZib, numbersInSubtrees, zibsToRemove } from "./leaving_zibs.ts";
 import { keepTextOfRemoved } from "./references_to_removed.ts";
 
 export interface RemoveOptions {
@@ -53,7 +54,7 @@ declare module "../zib/zib_object.ts" {
 
 /** From so many on the user is asked first. */
 const LARGE_REMOVAL = 100;
-const { PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
+const { DailyDocument, PDFHighlight, PDFPageNumber, TagTemplate } = BuiltInPowerupCode;
 const { DELETION_REASON, EMBEDDED_SEARCH_ID, FIELD_LOCATION, LAST_TIME_TEMPLATE_DESCENDANT_DELETED } = ZibFieldKeys;
 
 defineZibMethods<Removal>(
@@ -77,7 +78,15 @@ export async function removeZibs(
   if (!reason) throw new Error("Need deletionReason");
   const refused = options.allowRemovePowerup ? [] : zibs.filter((zib) => zib.isPowerup());
   for (const zib of refused) await refuseToRemovePowerup(zib);
-  const removed = zibs.filter((zib) => !refused.includes(zib));
+  const days = options.updateReferences === false ? [] : await daysNamedElsewhere(zibs);
+  const removed = zibs.filter((zib) => !refused.includes(zib) && !days.includes(zib));
+  if (days.length > 0) {
+    const titles = days.map((zib) => zib.getKeyAsString()).join(", ");
+    toasts().info(
+      translate("Days that other notes name are not deleted, only what stands on them: {{titles}}", { titles }),
+    );
+    if (options.removeChildren !== false) for (const day of days) removed.push(...(await day.childrenZibAsync()));
+  }
   if (removed.length === 0) return false;
 
   const below = options.removeChildren === false ? 0 : removed.reduce((sum, zib) => sum + zib.numDescendants(), 0);
@@ -87,7 +96,17 @@ export async function removeZibs(
     return false;
   }
   await runRemoval(removed, reason, options);
-  return refused.length === 0;
+  return refused.length + days.length === 0;
+}
+
+/** A day in a table, or in a sentence, is a reference to the page of that day: both would lose it. */
+async function daysNamedElsewhere(removed: readonly ZibObject[]): Promise<ZibObject[]> {
+  const days = removed.filter((zib) => zib.hasPowerup(DailyDocument));
+  if (days.length === 0) return [];
+  const graph = await days[0]!.getTinyGraphAsync();
+  const numberOf = (zib: ZibObject) => zib[X_NUMBER_ID] ?? 0;
+  const leaving = numbersInSubtrees(graph, removed.map(numberOf));
+  return days.filter((day) => isReferredTo(graph, numberOf(day), leaving));
 }
 
 /** `below`: how many go with those that were chosen. Of several, the chosen ones are part of the number. */
