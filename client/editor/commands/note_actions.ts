@@ -1,4 +1,3 @@
-import "#client/model/merging/known_duplicates.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";

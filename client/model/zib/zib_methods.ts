@@ -20,6 +20,7 @@ import "../lines/formats.ts";
 import "../lines/headings.ts";
 import "../lines/typed_text.ts";
 import "../merging/aliases.ts";
+import "../merging/known_duplicates.ts";
 import "../merging/merge_history.ts";
 import "../moves/outline_moves.ts";
 import "../moves/tree_moves.ts";
