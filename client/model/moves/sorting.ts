@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { getInterfaceLocale } from "#client/runtime/translate.ts";
 import { keysForOrder } from "../order_keys.ts";
 import { registeredPowerupDefinitions } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -35,7 +36,8 @@ defineZibMethods<Sorting>(
         if (sortKey !== "") groups.push({ sortKey, zibs: [child] });
         else (groups.at(-1)?.zibs ?? leading).push(child);
       }
-      groups.sort((a, b) => compare(a.sortKey, b.sortKey));
+      const collator = new Intl.Collator(getInterfaceLocale(), { numeric: true });
+      groups.sort((a, b) => compare(a.sortKey, b.sortKey, collator));
       if (direction === "DESC") groups.reverse();
       const order = [...properties, ...leading, ...groups.flatMap(({ zibs }) => zibs)];
 
@@ -58,8 +60,8 @@ async function sortKeyOf(zib: ZibObject): Promise<string | number> {
   return (await RichTextStore.toStringAsync(zib.getText(), options)).toLowerCase().trim();
 }
 
-/** Numbers before texts. */
-function compare(a: string | number, b: string | number): number {
-  if (typeof a !== typeof b) return typeof a === "number" ? -1 : 1;
-  return a < b ? -1 : a > b ? 1 : 0;
+/** Numbers before texts, and texts as in tables. */
+function compare(a: string | number, b: string | number, collator: Intl.Collator): number {
+  if (typeof a === "string" && typeof b === "string") return collator.compare(a, b);
+  return typeof a === "number" && typeof b === "number" ? a - b : typeof a === "number" ? -1 : 1;
 }

@@ -106,6 +106,12 @@ test("sorting keeps empty lines with what they follow and properties in front", 
   expect(idsOf(zib("p").childrenZibLazy())).toEqual(["slot", "c", "empty", "B", "a"]);
 });
 
+test("sorting goes by numbers and letters as people do", async () => {
+  const zib = await openOutline("p\n  Part 10\n  Zebra\n  Part 2\n  Äpfel");
+  await zib("p").sortChildren();
+  expect(idsOf(zib("p").childrenZibLazy())).toEqual(["Äpfel", "Part 2", "Part 10", "Zebra"]);
+});
+
 test("a copy refers to its own parts, also when it is made inside the original", async () => {
   const reference = (_id: string) => ({ i: RichTextElementKind.ZIB, _id });
   const zib = await openOutline("p\n  a\n    b\n  c\nout", {
