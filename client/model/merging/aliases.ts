@@ -47,7 +47,7 @@ defineZibMethods<Aliases>(
       await this.setAliases(aliases.map((entry) => (entry.aliasId === aliasId ? { ...entry, alias: text } : entry)));
     },
     async deleteAlias(aliasId) {
-      await (await import("./shown_aliases.ts")).keepWordsOfAlias(this, aliasId);
+      await (await import("./reference_words.ts")).keepWordsOfAlias(this, aliasId);
       await this.setAliases(this.getAliases().filter((entry) => entry.aliasId !== aliasId));
       const ofTags = Object.entries(this[TYPE_PARENT_ALIAS_MAP] ?? {});
       const kept = ofTags.filter(([, id]) => id !== aliasId);

@@ -142,6 +142,14 @@ test("sentences keep the words of an alias that is deleted, and properties the n
   expect(zib("b2").value).toEqual([{ ...to("a"), aliasId: "x" }]);
 });
 
+test("a line that names the one it is joined with says its name once", async () => {
+  const link = { i: RichTextElementKind.TEXT, text: "there", [RichTextMark.INLINE_LINK]: "b" };
+  const zib = await openOutline(OUTLINE, { a: { key: ["see ", to("b"), " or ", link, "b"] }, b1: { key: [to("b")] } });
+  await zib("a").merge(zib("b"));
+  expect(zib("a").getKeyAsString()).toBe("see b or thereb");
+  expect([JSON.stringify(zib("a").key).includes("qId"), zib("b1").key]).toEqual([false, [to("a")]]);
+});
+
 test("a line whose children cannot go along stays with them", async () => {
   const zib = await openOutline(OUTLINE, {
     portal: { type: ZibType.PORTAL, portalType: PortalType.PORTAL },

@@ -1,9 +1,11 @@
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { openLines } from "../lines/needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { wordsOfReference } from "./reference_words.ts";
 
 const { KEY, POWERUP_SLOTS, VALUE } = ZibFieldKeys;
 
@@ -24,8 +26,11 @@ export async function moveReferences(
   const mergedIds = new Set(merged.map(({ _id }) => _id));
   for (const zib of new Set(referring.flat())) {
     const changes: ChangeSet = {};
-    if (zib.key) changes[KEY] = remap(zib.key);
-    if (zib.value) changes[VALUE] = remap(zib.value);
+    if (zib === survivor) await nameInWords(survivor, mergedIds);
+    else {
+      if (zib.key) changes[KEY] = remap(zib.key);
+      if (zib.value) changes[VALUE] = remap(zib.value);
+    }
     for (const [slotKey, entry] of Object.entries(zib[POWERUP_SLOTS] ?? {})) {
       const value = entry?.v?.v;
       const isConcerned = RichTextStore.getZibIdsFromRichText(value).some((id) => mergedIds.has(id));
@@ -33,4 +38,20 @@ export async function moveReferences(
     }
     await zib.update(changes);
   }
+}
+
+/** The survivor's own texts would lead to itself, and say all of its words there. */
+async function nameInWords(survivor: ZibObject, mergedIds: ReadonlySet<string>): Promise<void> {
+  const inWords = (text: RichText) =>
+    RichTextStore.remapZibReferencesAndInlineLinks(text, (element) => {
+      if (RichTextStore.isRichTextZibReferenceItem(element))
+        return mergedIds.has(element._id) ? wordsOfReference(element, survivor.owner) : element;
+      const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
+      return mergedIds.has(link ?? "") ? unlinked : element;
+    });
+  // Somebody may be typing in it.
+  await openLines().rewrite(survivor, ({ key, value }) => ({
+    key: inWords(key),
+    ...(value && { value: inWords(value) }),
+  }));
 }
