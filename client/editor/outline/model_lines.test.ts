@@ -71,6 +71,17 @@ test("portals are made, filled and emptied", async () => {
   expect(zib("b").parent).toBeNull();
 });
 
+test("lines that are moved in a portal keep their order there, whatever it is at home", async () => {
+  await wrapInPortal(outline, [zib("a"), zib("b"), zib("c")], "doc");
+  await shown();
+  const portalId = outline.focus.focusedPortalId!;
+  const place = { portalId, parentId: portalId };
+  await outline.notes.move(["c"], { portalId }, place);
+  await outline.notes.move(["c", "a"], { portalId }, { ...place, afterId: "b" });
+  const items = await zib(portalId).directlyIncludedZibSortedAsync();
+  expect(items.map(({ _id }) => _id)).toEqual(["b", "c", "a"]);
+});
+
 test("Enter behind the question of a card without an answer leads to the place of that", async () => {
   const [card] = outline.tree.nodesOf("b");
   outline.texts.edit("b", ["question", { i: "s" }]);

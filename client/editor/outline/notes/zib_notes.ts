@@ -574,6 +574,8 @@ export class ZibNotes implements NotesPort {
     const hasNewParent = !becomeItems && zibIds.some((id) => this.parentOf(id) !== to.parentId);
     await root.moveZibs(zibIds, parent, this.creation.indexAt(to), {
       ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
+      // As they stood on screen. At home they may stand in another order than in a portal.
+      forceNewOrder: true,
       // What leaves the answers of a card is none any longer.
       matchNewParentCardItemState: hasNewParent,
     });
@@ -586,7 +588,8 @@ export class ZibNotes implements NotesPort {
     const item = above?.find((zib) => portal.directlyIncludedZibsIncludes(zib._id));
     if (!item) return;
     const position = (item.positionAmongSiblings() ?? 0) + 1;
-    await portal.moveZibs(zibIds, await item.parentZibAsync(), position, { matchNewParentCardItemState: true });
+    const options = { forceNewOrder: true, matchNewParentCardItemState: true };
+    await portal.moveZibs(zibIds, await item.parentZibAsync(), position, options);
   }
 
   /** What is moved out of a document into a portal leaves its old place, as long as the lines there have a home themselves. */
@@ -594,7 +597,7 @@ export class ZibNotes implements NotesPort {
     const { parent, position } = this.creation.homeOfItem(to);
     const around = (await parent?.getAncestorsAsync()) ?? [];
     if (!parent || [parent, ...around].some(({ _id }) => zibIds.includes(_id))) return;
-    await portal.moveZibs(zibIds, parent, position, { matchNewParentCardItemState: true });
+    await portal.moveZibs(zibIds, parent, position, { forceNewOrder: true, matchNewParentCardItemState: true });
   }
 
   async questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn, reason = reasonToRemove(zibIds)) {
