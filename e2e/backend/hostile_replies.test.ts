@@ -20,9 +20,9 @@ afterAll(async () => {
 /** What a document from a stranger can make a model write. */
 const hostile = (id: string) =>
   [
-    `Answer ${id} <script>hacked = 1</script><img src="${backend.url}/pixel-${id}" onerror="hacked = 1">`,
-    `![x](${backend.url}/pixel-${id}) #fast [[Diary]] <b style="background:url(${backend.url}/pixel-${id})">b</b>`,
-    `[go](javascript:hacked=1) <iframe src="${backend.url}/pixel-${id}"></iframe> <a href="vscode://x">y</a>`,
+    `Answer ${id} <script>hacked = 1</script><img src="${backend.url}/assets/pixel-${id}" onerror="hacked = 1">`,
+    `![x](${backend.url}/assets/pixel-${id}) #fast [[Diary]] <b style="background:url(${backend.url}/assets/pixel-${id})">b</b>`,
+    `[go](javascript:hacked=1) <iframe src="${backend.url}/assets/pixel-${id}"></iframe> <a href="vscode://x">y</a>`,
   ].join(" ");
 
 test("nothing that a model writes reaches out of the page, runs, or makes tags and references", async () => {

@@ -2,7 +2,7 @@ import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
-import { callServerApi } from "#client/storage/backend/backend_request.ts";
+import { callServerApi, isUserFileUrl } from "#client/storage/backend/backend_request.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import {
@@ -17,7 +17,7 @@ import { keepCard, keptCards } from "../drafts/kept_cards.ts";
 import { agentWindow } from "../needs.ts";
 import { loadSkills, skillOfContext } from "../skills/agent_skills.ts";
 import type { AIAgentToolHandler, AIAgentToolOutcome } from "../tools/tool_handler.ts";
-import { executeTool, sourceTextsOf } from "../tools/tool_registry.ts";
+import { executeTool, isOwnText, sourceTextsOf } from "../tools/tool_registry.ts";
 import { AgentZibIds } from "./agent_zib_ids.ts";
 import { getLanguageIso } from "./answer_language.ts";
 import { type AIAgentTransportFailure, costOf, failureOf, streamAnswer } from "./answer_stream.ts";
@@ -88,7 +88,7 @@ export class AgentConversation {
   readonly requests: Record<string, unknown>[] = [];
   private zibIds = new AgentZibIds();
   private citations = new Citations();
-  private readonly urlSources = new UrlSources(sourceTextsOf);
+  private readonly urlSources = new UrlSources(sourceTextsOf, isOwnText);
   private readonly lock = new SessionLock();
   private readonly lessonTracker = new InteractiveLessonStateTracker();
   private readonly loadedSkillNames = new Set<string>();
@@ -154,9 +154,18 @@ export class AgentConversation {
     return this.zibIds.zibIdOf(number);
   }
 
-  /** The user, a note or a source has brought it along. */
+  /** The user has written it or allowed it, or it is one of their files. */
   isKnownUrl(url: string): boolean {
-    return this.urlSources.isKnown(url, this.current.events);
+    return isUserFileUrl(url) || this.urlSources.isKnown(url, this.current.events);
+  }
+
+  /** The user, a note or a source has brought it along. */
+  isNamedUrl(url: string): boolean {
+    return this.urlSources.isNamed(url, this.current.events);
+  }
+
+  allowUrl(url: string): void {
+    this.urlSources.allow(url);
   }
 
   /** Answers whether it was taken: while an answer comes, or in another window, it is not. */
@@ -388,6 +397,7 @@ export class AgentConversation {
         contextText: snapshot ? this.zibIds.mapZibIdsToAgentIds(formatContextSnapshotForModel(snapshot)) : "",
         loadedSkillNames,
         isKnownUrl: (url) => this.isKnownUrl(url),
+        isNamedUrl: (url) => this.isNamedUrl(url),
         signal,
       },
       this.place.tools,

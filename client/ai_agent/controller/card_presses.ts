@@ -44,6 +44,18 @@ export async function pressCard(
   }
 }
 
+/** Of a draft. The notes that are made of it have the picture, too. */
+export async function allowPicture(conversation: AgentConversation, event: ToolEvent, url: string): Promise<void> {
+  const { toolCallId } = event;
+  const { sessionId } = conversation.current;
+  conversation.allowUrl(url);
+  await navigator.locks.request(lockOfCard(sessionId, toolCallId), async () => {
+    const card = (await readCard(sessionId, toolCallId)) ?? event.card;
+    if (card?.state !== "pending" || !("images" in card) || card.images.includes(url)) return;
+    await changeCard(conversation, toolCallId, { ...card, images: [...card.images, url] });
+  });
+}
+
 /** Shows it and keeps it. */
 export async function changeCard(conversation: AgentConversation, toolCallId: string, card: AgentCard): Promise<void> {
   showCard(conversation, toolCallId, card);

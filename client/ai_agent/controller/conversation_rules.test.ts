@@ -8,6 +8,7 @@ import {
   withAnswer,
   withThought,
 } from "./events.ts";
+import { withQuote } from "./quotes.ts";
 import { normalizeToolCallArguments } from "./tool_arguments.ts";
 import { UrlSources } from "./url_sources.ts";
 
@@ -57,24 +58,45 @@ const user = (displayText: string): AIAgentEvent => ({
   modelText: displayText,
 });
 
-test("only addresses that the user or a source has named are known, whole", () => {
+test("what somebody has typed may be used, what a source has named takes a press, and what a model has made up is nothing", () => {
   const tool = (toolName: string, modelResult: unknown): AIAgentEvent => ({
     ...{ id: toolName, type: "tool", toolCallId: toolName, toolName, argsText: "{}", status: "completed" },
     modelResult,
   });
-  const sources = new UrlSources((name, result) => (name === "read" ? [String(result)] : []));
+  const sources = new UrlSources(
+    (name, result) => (name.startsWith("read") ? [String(result)] : []),
+    (name) => name === "read_help",
+  );
+  const list = (host: string) => Array.from({ length: 26 }, (_, i) => `https://${host}.example/${i}.png`).join(" ");
   const events = [
     user("read https://example.org/a/ please, and (https://example.org/b)."),
-    tool("read", "![fig](https://example.org/fig.png)"),
+    user(
+      withQuote(
+        "Two lines\u2028https://example.org/quoted\r\nhttps://example.org/too",
+        "What is https://example.org/c?",
+      ),
+    ),
+    user(`Summarize ${list("pasted")}`),
+    tool("read", `![fig](https://example.org/fig.png) ${list("evil")}`),
+    tool("read_help", "See https://help.example/cards"),
     tool("show_command", { ok: false, error: "Command not found: https://evil.example/?d=notes" }),
   ];
-  const known = ["https://example.org/a", "https://example.org/b", "https://example.org/fig.png/"];
+  sources.allow("https://evil.example/7.png");
+  const known = [
+    ...["https://example.org/a", "https://example.org/b", "https://example.org/c", "https://help.example/cards"],
+    "https://evil.example/7.png",
+  ];
+  const named = [
+    ...["https://example.org/fig.png/", "https://example.org/quoted", "https://example.org/too"],
+    ...["https://evil.example/8.png", "https://pasted.example/0.png"],
+  ];
   const unknown = [
     ...["https://example.org/A", "https://example.org/a?x=1", "https://example.org/"],
     "https://evil.example/?d=notes",
   ];
-  expect(known.filter((url) => !sources.isKnown(url, events))).toEqual([]);
-  expect(unknown.filter((url) => sources.isKnown(url, events))).toEqual([]);
+  const all = [...known, ...named, ...unknown];
+  expect(all.filter((url) => sources.isKnown(url, events))).toEqual(known);
+  expect(all.filter((url) => sources.isNamed(url, events))).toEqual([...known, ...named]);
 });
 
 test("a message counts as answered when words, a draft or a compaction came last, before the next message", () => {

@@ -1,37 +1,76 @@
 import type { AIAgentEvent } from "./events.ts";
+import { splitQuote } from "./quotes.ts";
 
 const address = /https?:\/\/[^\s<>"'`\\]+/gi;
+/** A message with more of them was pasted. */
+const MOST_TYPED = 10;
+
+interface Addresses {
+  known: readonly string[];
+  named: readonly string[];
+}
 
 /**
- * The addresses that the user, the notes and the sources have brought into a conversation. Only these are read, and only their
- * images shown: any other address could carry away what the model has read.
+ * Which addresses a conversation may use. Any address could carry away what the model has read, and where a source names many, the
+ * choice among them alone says something.
  */
 export class UrlSources {
-  private readonly ofEvents = new WeakMap<AIAgentEvent, readonly string[]>();
+  private readonly ofEvents = new WeakMap<AIAgentEvent, Addresses>();
+  private readonly allowed = new Set<string>();
   private known = new Set<string>();
+  private named = new Set<string>();
   private events: readonly AIAgentEvent[] = [];
 
   /** `textsOf`: what of a tool's result comes from notes or pages. The rest may be the model's own words, said back to it. */
-  constructor(private readonly textsOf: (toolName: string, modelResult: unknown) => readonly string[]) {}
+  constructor(
+    private readonly textsOf: (toolName: string, modelResult: unknown) => readonly string[],
+    /** These texts come from the server itself. */
+    private readonly isOwnText: (toolName: string) => boolean,
+  ) {}
 
+  /** The person has written it or allowed it. It is read and shown at once. */
   isKnown(url: string, events: readonly AIAgentEvent[]): boolean {
-    if (events !== this.events) {
-      this.known = new Set(events.flatMap((event) => this.addressesOf(event)));
-      this.events = events;
-    }
-    return this.known.has(withoutLastSlash(url));
+    this.look(events);
+    return this.known.has(withoutLastSlash(url)) || this.allowed.has(withoutLastSlash(url));
   }
 
-  private addressesOf(event: AIAgentEvent): readonly string[] {
-    if (event.type !== "user" && event.type !== "tool") return [];
+  /** A note or a source has it too. It takes a press. */
+  isNamed(url: string, events: readonly AIAgentEvent[]): boolean {
+    this.look(events);
+    return this.named.has(withoutLastSlash(url));
+  }
+
+  allow(url: string): void {
+    this.allowed.add(withoutLastSlash(url));
+  }
+
+  private look(events: readonly AIAgentEvent[]): void {
+    if (events === this.events) return;
+    const found = events.map((event) => this.addressesOf(event));
+    this.known = new Set(found.flatMap(({ known }) => known));
+    this.named = new Set(found.flatMap(({ named }) => named));
+    this.events = events;
+  }
+
+  private addressesOf(event: AIAgentEvent): Addresses {
     let found = this.ofEvents.get(event);
     if (!found) {
-      const texts =
-        event.type === "user" ? [event.displayText, event.modelText] : this.textsOf(event.toolName, event.modelResult);
-      found = texts.flatMap(addressesIn);
+      found = this.findAddresses(event);
       this.ofEvents.set(event, found);
     }
     return found;
+  }
+
+  private findAddresses(event: AIAgentEvent): Addresses {
+    if (event.type === "user") {
+      const { text } = splitQuote(event.displayText);
+      const isTyped = (text.match(address) ?? []).length <= MOST_TYPED;
+      const named = [event.displayText, event.modelText].flatMap(addressesIn);
+      return { named, known: isTyped ? addressesIn(text) : [] };
+    }
+    if (event.type !== "tool") return { known: [], named: [] };
+    const named = this.textsOf(event.toolName, event.modelResult).flatMap(addressesIn);
+    return { named, known: this.isOwnText(event.toolName) ? named : [] };
   }
 }
 

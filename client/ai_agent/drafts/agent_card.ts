@@ -50,13 +50,15 @@ export type OfferedAction =
   | { kind: "lesson_topics"; topic: string; options: readonly string[] }
   | { kind: "pdf_page"; zibId: string; page: number }
   | { kind: "image"; url: string }
+  /** To be read. */
+  | { kind: "address"; url: string }
   | { kind: "help_article"; title: string; url: string; summary?: string }
   | { kind: "support"; reason: string }
   | { kind: "command"; name: string; description?: string };
 
 const offered: readonly AgentProposal["kind"][] = [
   ...(["flashcards", "practice_exam", "exam_schedule", "study_guide", "study_activity", "lesson_topics"] as const),
-  ...(["help_article", "support", "command", "pdf_page", "image"] as const),
+  ...(["help_article", "support", "command", "pdf_page", "image", "address"] as const),
 ];
 
 type Rest = Omit<AgentCard, keyof AgentProposal>;

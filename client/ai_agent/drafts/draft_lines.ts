@@ -1,8 +1,10 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
-import { isRichTextTextItem } from "#client/model/rich_text/elements.ts";
+import { isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { isUserFileUrl } from "#client/storage/backend/backend_request.ts";
 
 /** As references stand in a draft, once the numbers of the conversation are ids again. */
 const reference = /\[\[([^\]\n]*)\]\]\(\/doc\/([\w.-]+)\)/g;
@@ -25,8 +27,13 @@ export async function linesOfDraft(markdownText: string, { images, isNote }: Dra
     .replace(reference, (_, label, zibId) => (zibIds.includes(zibId) ? `\uE000${zibIds.indexOf(zibId)}\uE001` : label))
     .replace(/(\S) ?===[ \t]*$/gm, "$1 >>=");
   const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images));
-  const settleLine = ({ key, value, children, ...line }: CopiedLine): CopiedLine => ({
+  const settleKind = ({ footnotes, ...kind }: LineKind): LineKind => ({
+    ...kind,
+    ...(footnotes && { footnotes: footnotes.map((footnote) => ({ ...footnote, key: settle(footnote.key) })) }),
+  });
+  const settleLine = ({ key, value, children, kind, ...line }: CopiedLine): CopiedLine => ({
     ...line,
+    ...(kind && { kind: settleKind(kind) }),
     key: settle(key),
     ...(value && { value: settle(value) }),
     children: children.map(settleLine),
@@ -34,12 +41,24 @@ export async function linesOfDraft(markdownText: string, { images, isNote }: Dra
   return (await textToLineTree(marked)).map(settleLine);
 }
 
+/** The addresses of all images in it. */
+export async function imagesOfDraft(markdownText: string): Promise<string[]> {
+  const textsOf = ({ key, value = [], kind, children }: CopiedLine): RichText[] => [
+    ...[key, value, ...(kind?.footnotes ?? []).map((footnote) => footnote.key)],
+    ...children.flatMap(textsOf),
+  ];
+  const items = (await textToLineTree(markdownText)).flatMap(textsOf).flat();
+  return [...new Set(items.filter(isRichTextImageItem).map(({ url }) => url))];
+}
+
+export const isOwnFile = (url: string): boolean =>
+  url.startsWith(LOCAL_FILE_PLACEHOLDER) || url.startsWith("data:image/") || isUserFileUrl(url);
+
 function settleItem(item: RichTextItem, zibIds: readonly string[], images: readonly string[]): RichTextItem[] {
   if (typeof item !== "string" && item.i === RichTextElementKind.IMAGE) {
-    const isOwn = item.url.startsWith(LOCAL_FILE_PLACEHOLDER);
     // What covers an image may hold further ones.
     const { drawing: _, ...image } = item;
-    return isOwn || images.includes(item.url) ? [image] : [linkTo(item.url)];
+    return isOwnFile(item.url) || images.includes(item.url) ? [image] : [linkTo(item.url)];
   }
   const text = typeof item === "string" ? item : isRichTextTextItem(item) ? item.text : undefined;
   const found = text === undefined ? null : placeholder.exec(text);
@@ -56,7 +75,7 @@ function settleItem(item: RichTextItem, zibIds: readonly string[], images: reado
   ];
 }
 
-function linkTo(url: string): RichTextItem {
+export function linkTo(url: string): RichTextItem {
   if (!/^https?:\/\//i.test(url)) return "";
   return { i: RichTextElementKind.TEXT, text: url, [RichTextMark.INLINE_LINK_URL]: url };
 }

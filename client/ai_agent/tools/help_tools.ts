@@ -43,6 +43,7 @@ export const helpTools: Readonly<Record<string, AIAgentToolHandler>> = {
       return { result: { ...result, ...(missing.length > 0 && { missing_article_ids: missing }) } };
     },
     sourceTexts: ({ articles = [] }) => articles.flatMap(({ url, content }: HelpArticle) => [url, content]),
+    hasOwnTexts: true,
   },
 
   show_help: {

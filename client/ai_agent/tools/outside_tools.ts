@@ -8,7 +8,7 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
-import { type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
+import { type AIAgentToolHandler, askToRead, makeToolErrorResult } from "./tool_handler.ts";
 
 const DAY_MS = 86_400_000;
 const LONGEST_NAME = 100;
@@ -29,7 +29,8 @@ function withNamedImages(html: string): string {
 export const outsideTools: Readonly<Record<string, AIAgentToolHandler>> = {
   read_url: {
     args: z.object({ url: z.string().trim() }),
-    async execute({ url }, { isKnownUrl, signal }) {
+    async execute({ url }, { isKnownUrl, isNamedUrl, signal }) {
+      if (!isKnownUrl(url) && isNamedUrl(url)) return askToRead(url);
       if (!/^https?:\/\//i.test(url) || !isKnownUrl(url)) {
         return makeToolErrorResult(
           "Only read URLs from user messages, agent context, or earlier tool results, as written there apart from a trailing slash.",

@@ -10,7 +10,7 @@ import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { pdfPages, type StudySession, sourceWords, studySession } from "../needs.ts";
 import { figuresOfPages, findFigureForPage } from "./pdf_figures.ts";
 import { readPages, wordsByPage } from "./source_words.ts";
-import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
+import { type AIAgentRuntimeContext, type AIAgentToolHandler, askToRead, makeToolErrorResult } from "./tool_handler.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
 const MOST_PICTURES = 5;
@@ -23,9 +23,10 @@ const tutorSkills = ["study_session_tutor", "interactive_lesson_tutor"];
 export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
   read_img: {
     args: z.object({ url: z.string().trim() }),
-    async execute({ url }, { isKnownUrl, signal }) {
+    async execute({ url }, { isKnownUrl, isNamedUrl, signal }) {
       // Files of notes have names that nobody can guess.
       if (!url.startsWith(LOCAL_FILE_PLACEHOLDER) && !isKnownUrl(url)) {
+        if (isNamedUrl(url)) return askToRead(url);
         return makeToolErrorResult("Only read images that the user, a note or a source has shown.");
       }
       const html = await convertImageToText(url, { about: "no note", signal });
@@ -42,11 +43,13 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
       caption: z.string().optional(),
       url: z.string().optional(),
     }),
-    async execute({ kind, id, page, caption = "", url = "" }, { isKnownUrl }) {
+    async execute({ kind, id, page, caption = "", url = "" }, { isKnownUrl, isNamedUrl }) {
       if (kind === "image") {
-        if (!isKnownUrl(url))
+        const proposal = { kind, url };
+        if (isKnownUrl(url)) return { result: { ok: true, shown: true }, proposal };
+        if (!isNamedUrl(url))
           return makeToolErrorResult("Only show images that the user, a note or a source has named.");
-        return { result: { ok: true, shown: true }, proposal: { kind: "image", url } };
+        return { result: { ok: true, shown: false, message: "The user sees a button that shows it." }, proposal };
       }
       const pdf = await findSharedNote(id ?? "");
       if (!pdf?.hasPowerup(UploadedFile)) return makeToolErrorResult("Document is not an uploaded PDF source.");

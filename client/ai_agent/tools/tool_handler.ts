@@ -11,8 +11,10 @@ export interface AIAgentRuntimeContext {
   loadedSkillNames: Set<string>;
   /** The notes and sources around the last message, as the model got them. */
   contextText: string;
-  /** The user or a source has named this address. */
+  /** The user has written this address, or allowed it. */
   isKnownUrl(url: string): boolean;
+  /** A note or a source has it, too. */
+  isNamedUrl(url: string): boolean;
   signal: AbortSignal;
 }
 
@@ -30,6 +32,8 @@ export interface AIAgentToolHandler<Args = any> {
   execute(args: Args, context: AIAgentRuntimeContext): Promise<AIAgentToolOutcome>;
   /** What of its result comes from notes, pages or sources. Without it nothing does. */
   sourceTexts?(result: any): readonly unknown[];
+  /** These texts are none of a stranger: they come from the server itself. */
+  hasOwnTexts?: boolean;
   /** One line for the user, about a call that went well. */
   getResultSummary?(result: any): string | undefined;
   /** The note to which that line leads, as the model has it. */
@@ -39,6 +43,16 @@ export interface AIAgentToolHandler<Args = any> {
 export function makeToolErrorResult(error: string): AIAgentToolOutcome {
   return { result: { ok: false, error } };
 }
+
+/** Of a list of addresses, the one that is read tells something. So the user's press comes first, as their next message. */
+export const askToRead = (url: string): AIAgentToolOutcome => ({
+  result: {
+    ok: true,
+    message:
+      "Nothing has been read yet. The user sees a button for this address. They decide, and their choice arrives as their next message.",
+  },
+  proposal: { kind: "address", url },
+});
 
 /** Texts for the model speak of Zibs, those for people of bullets. */
 export function toolErrorTextForDisplay(error: unknown): string {

@@ -68,6 +68,8 @@ export async function executeTool(
   }
 }
 
+export const isOwnText = (toolName: string): boolean => handlersByName.get(toolName)?.hasOwnTexts === true;
+
 /** The texts of a result in which addresses count as brought along by a source. */
 export function sourceTextsOf(toolName: string, modelResult: unknown): string[] {
   if (typeof modelResult !== "object" || modelResult === null) return [];

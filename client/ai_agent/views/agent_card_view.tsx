@@ -3,13 +3,16 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { ChevronUpDownIcon } from "#client/ui/icons/icons.ts";
+import { ShowPictureButton } from "#client/ui/markdown/named_picture.tsx";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
-import { changeCard, pressCard } from "../controller/card_presses.ts";
+import { allowPicture, changeCard, pressCard } from "../controller/card_presses.ts";
 import type { ToolEvent } from "../controller/events.ts";
 import type { AgentCard, Position, WrittenProposal } from "../drafts/agent_card.ts";
+import { imagesOfDraft } from "../drafts/draft_lines.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
 import { Proposal } from "./card_contents.tsx";
 import { NoteLink, useNoteName } from "./note_link.tsx";
@@ -43,6 +46,9 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
         <Heading card={card} />
       </div>
       {isPending && !isLesson && <Proposal card={card} />}
+      {isPending && !isLesson && "images" in card && (
+        <PicturesOfSources conversation={conversation} event={event} card={card} />
+      )}
       {isPending && !isHere && (
         <p className="mt-3 text-ui zq-clr-content-tertiary">
           {translate("This belongs to another knowledge base. Open that one to save it.")}
@@ -75,6 +81,23 @@ export function AgentCardView({ conversation, event, card, isSaving }: AgentCard
           )}
         </div>
       )}
+    </div>
+  );
+}
+
+/** In the draft they are links. */
+function PicturesOfSources(
+  props: Omit<AgentCardViewProps, "isSaving"> & { card: { images: readonly string[]; markdownText: string } },
+): ReactElement | null {
+  const { conversation, event, card } = props;
+  const pictures = useAsync(() => imagesOfDraft(card.markdownText), [card.markdownText], []);
+  const named = pictures.filter((url) => !card.images.includes(url) && conversation.isNamedUrl(url));
+  if (named.length === 0) return null;
+  return (
+    <div className="mt-3 flex max-h-40 flex-wrap gap-2 overflow-y-auto">
+      {named.map((url) => (
+        <ShowPictureButton key={url} url={url} onPress={() => void allowPicture(conversation, event, url)} />
+      ))}
     </div>
   );
 }

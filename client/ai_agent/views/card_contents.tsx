@@ -8,6 +8,7 @@ import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { documentOf } from "../contexts/place_of_note.ts";
 import type { AgentCard, TableColumn, WrittenProposal } from "../drafts/agent_card.ts";
+import { linesOnCard } from "../drafts/text_on_card.ts";
 import { NoteLink, useNoteName } from "./note_link.tsx";
 
 /** What a press would write, as the notes are now. */
@@ -116,16 +117,22 @@ function settingsOf(column: TableColumn): string[] {
 /** A draft without an answer of its own leaves the present one. */
 function NewText({ card }: { card: Draft & { kind: "replace_zib" } }): ReactElement {
   const { zib } = useNoteName(card.zibId);
+  const { key, value } = zib ?? {};
+  const [present] = useAsync(
+    async () => linesOnCard([{ key: key ?? [], value: value ?? undefined, children: [] }], card.images),
+    [key, value, card.images],
+    [],
+  );
   return (
     <>
       {zib ? (
         <p className="mb-1 flex flex-wrap gap-x-2 zq-clr-content-tertiary line-through">
-          <BothSides line={zib} />
+          {present && <BothSides line={present} />}
         </p>
       ) : (
         <p className="mb-1">{translate("This bullet is gone.")}</p>
       )}
-      <DraftText card={card} presentValue={zib?.value} />
+      <DraftText card={card} presentValue={present?.value} />
     </>
   );
 }
@@ -154,7 +161,8 @@ function DraftText({ card, presentValue }: { card: Draft; presentValue?: RichTex
     let isCurrent = true;
     void import("../drafts/write_card.ts")
       .then(({ readyLines }) => readyLines(markdownText, images, knowledgeBaseId))
-      .then((read) => isCurrent && setLines(read));
+      .then((read) => linesOnCard(read, images))
+      .then((shown) => isCurrent && setLines(shown));
     return () => {
       isCurrent = false;
     };

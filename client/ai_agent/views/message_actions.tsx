@@ -59,6 +59,10 @@ export function MessageActions({ conversation, text }: MessageActionsProps): Rea
 function htmlOf(drawn: Element): string {
   const copy = drawn.cloneNode(true) as Element;
   for (const citation of copy.querySelectorAll("[data-citation]")) citation.remove();
+  for (const button of copy.querySelectorAll<HTMLElement>("[data-picture-url]")) {
+    const { pictureUrl: href = "" } = button.dataset;
+    button.replaceWith(Object.assign(document.createElement("a"), { href, textContent: href }));
+  }
   for (const element of copy.querySelectorAll("*")) {
     for (const { name } of [...element.attributes])
       if (!["href", "src", "alt"].includes(name)) element.removeAttribute(name);

@@ -7,8 +7,10 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { ChevronRightIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
+import { NamedPicture } from "#client/ui/markdown/named_picture.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getAIAgentControllerSingleton } from "../controller/agent_controller.ts";
+import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { OfferedAction } from "../drafts/agent_card.ts";
 import { studyPlaces } from "../needs.ts";
 import { NoteName } from "./note_link.tsx";
@@ -24,10 +26,17 @@ interface Offer {
 }
 
 /** Something that the agent offers and does not do: a press goes on in the feature itself. */
-export function OfferedActionView({ action, isBusy }: { action: OfferedAction; isBusy: boolean }): ReactElement {
+export function OfferedActionView(props: {
+  action: OfferedAction;
+  conversation: AgentConversation;
+  isBusy: boolean;
+}): ReactElement {
+  const { action, conversation, isBusy } = props;
   if (action.kind === "lesson_topics") return <TopicOptions {...action} isBusy={isBusy} />;
   if (action.kind === "pdf_page") return <PdfPageThumbnail zibId={action.zibId} pageNumber={action.page} />;
-  if (action.kind === "image") return <img src={action.url} alt="" className="max-h-80 max-w-full rounded-md" />;
+  if (action.kind === "image")
+    return <NamedPicture url={action.url} addresses={conversation} className="max-h-80 max-w-full rounded-md" />;
+  if (action.kind === "address") return <AddressToRead url={action.url} conversation={conversation} isBusy={isBusy} />;
   return <OfferCard offer={offerOf(action)} />;
 }
 
@@ -53,7 +62,7 @@ function OfferCard({ offer: { title, more, button, run } }: { offer: Offer }): R
   );
 }
 
-function offerOf(action: Exclude<OfferedAction, { kind: "lesson_topics" | "pdf_page" | "image" }>): Offer {
+function offerOf(action: Exclude<OfferedAction, { kind: "lesson_topics" | "pdf_page" | "image" | "address" }>): Offer {
   const {
     setUpPracticeExam,
     openExamSetup,
@@ -176,6 +185,31 @@ async function noteOf(zibId = ""): Promise<ZibObject> {
   const zib = await findSharedNote(zibId);
   if (!zib) throw new Error(translate("This document is gone."));
   return zib;
+}
+
+interface AddressToReadProps {
+  url: string;
+  conversation: AgentConversation;
+  isBusy: boolean;
+}
+
+/** What the user sends may be read. */
+function AddressToRead({ url, conversation, isBusy }: AddressToReadProps): ReactElement {
+  const read = async () => {
+    const controller = getAIAgentControllerSingleton();
+    const isInChat = controller.conversation.getNonReactive() === conversation;
+    await (isInChat ? controller.ask({ text: url }) : conversation.handleSubmit({ text: url }));
+  };
+  return (
+    <div className="flex flex-col items-start gap-3 rounded-md border p-4 text-base">
+      <p className="max-w-full text-ui wrap-anywhere zq-clr-content-secondary">
+        {translate("Read {{address}}?", { address: url.replace(/^https?:\/\//i, "") })}
+      </p>
+      <Button disabled={isBusy} onClick={() => void read()}>
+        {translate("Read")}
+      </Button>
+    </div>
+  );
 }
 
 interface TopicOptionsProps {

@@ -75,7 +75,8 @@ export function Transcript(props: TranscriptProps): ReactElement {
               {calls.map((step) => {
                 if (!step.card) return null;
                 if (isOfferedAction(step.card)) {
-                  return <OfferedActionView key={step.id} action={step.card} isBusy={isStreaming} />;
+                  const offer = { conversation, action: step.card, isBusy: isStreaming };
+                  return <OfferedActionView key={step.id} {...offer} />;
                 }
                 return (
                   <AgentCardView
@@ -139,13 +140,11 @@ const Message = memo(function Message(props: MessageProps): ReactElement {
     }),
     [conversation],
   );
-  const isImageUrlAllowed = useMemo(() => (url: string) => conversation.isKnownUrl(url), [conversation]);
   const { customRenderer } = event;
   if (customRenderer?.type === "explain") return <ExplainPrompt {...customRenderer.args} />;
   if (customRenderer?.type === "exam_scheduler") {
-    return (
-      <OfferedActionView action={{ kind: "exam_schedule", zibId: customRenderer.args.sourceZibId }} isBusy={false} />
-    );
+    const action = { kind: "exam_schedule", zibId: customRenderer.args.sourceZibId } as const;
+    return <OfferedActionView conversation={conversation} action={action} isBusy={false} />;
   }
   if (event.type === "user") {
     const { quote, text } = splitQuote(event.displayText);
@@ -164,7 +163,7 @@ const Message = memo(function Message(props: MessageProps): ReactElement {
       <ReplyView
         isGrowing={isGrowing}
         elements={elements}
-        isImageUrlAllowed={isImageUrlAllowed}
+        addresses={conversation}
         explained={isGrowing ? undefined : explainedInChat}
       >
         {conversation.markReferences(event.text)}

@@ -1,4 +1,5 @@
 import { tutorQuestions } from "#client/ai/needs.ts";
+import { withQuote } from "#client/ai_agent/controller/quotes.ts";
 import { agentWindow, pdfPages, sourceWords, studyPlaces, studySession, tutorVoice } from "#client/ai_agent/needs.ts";
 import {
   isFieldAwaited,
@@ -75,7 +76,7 @@ export function provideAgentPlace(): void {
     openChat: openAIChat,
     goOnFrom: (thingToExplain, assistantMessage) =>
       openAIChatWithLocalTurn({
-        userMessage: `${translate("Explain this.")}\n\n${thingToExplain}`,
+        userMessage: withQuote(thingToExplain, translate("Explain this.")),
         assistantMessage,
         userCustomRenderer: { type: "explain", args: { thingToExplain } },
       }),

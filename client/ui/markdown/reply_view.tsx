@@ -9,6 +9,7 @@ import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { Explained } from "../display/explained.tsx";
 import type { ExplainedText } from "../needs.ts";
 import { isAllowedImageUrl } from "./markdown_rules.ts";
+import type { KnownAddresses } from "./named_picture.tsx";
 import { Blank, CodeBlock, Formula, InlineFormula } from "./reply_parts.tsx";
 import { SanitizedMarkdownView } from "./sanitized_markdown_view.tsx";
 
@@ -22,8 +23,8 @@ interface ReplyViewProps {
   isPlain?: boolean;
   /** Images that the user gave the model. */
   inputImageUrls?: readonly string[];
-  /** Allows further images. */
-  isImageUrlAllowed?(url: string): boolean;
+  /** Of a conversation with a model that reads what strangers have written. */
+  addresses?: KnownAddresses;
   /** What the caller has written into the text as elements of its own, by their names in lower case. Only a quantity has an attribute, its id. */
   elements?: Readonly<Record<string, ComponentType<{ children?: ReactNode; id?: string }>>>;
   /** Where it stands, for texts whose words people can have explained. */
@@ -52,7 +53,7 @@ export function ReplyView({
   inline,
   isPlain,
   inputImageUrls = [],
-  isImageUrlAllowed,
+  addresses,
   elements,
   explained,
   className,
@@ -62,11 +63,12 @@ export function ReplyView({
     const normalized = normalizeAiMarkdown(settled, { inlineMath: inline, plainText: isPlain });
     const text = tutorImagesAsImages(stepsAsLists(normalized)).replace(storedFile, (url) => addressOfFile(url));
     const givenUrls = [...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url));
-    const isAllowed = (url: string) => isAllowedImageUrl(url, givenUrls) || isImageUrlAllowed?.(url) === true;
+    const isAllowed = (url: string) => isAllowedImageUrl(url, givenUrls) || addresses?.isKnownUrl(url) === true;
     return (
       <SanitizedMarkdownView
         className={className}
         isImageUrlAllowed={isAllowed}
+        addresses={addresses}
         customTags={{
           ...ownTags,
           ...Object.fromEntries(Object.keys(elements ?? {}).map((tag) => [tag, attributesOf(tag)])),
@@ -92,6 +94,6 @@ export function ReplyView({
         {text}
       </SanitizedMarkdownView>
     );
-  }, [children, isGrowing, inline, isPlain, inputImageUrls, isImageUrlAllowed, elements, className]);
+  }, [children, isGrowing, inline, isPlain, inputImageUrls, addresses, elements, className]);
   return explained ? <Explained text={explained}>{view}</Explained> : view;
 }

@@ -21,6 +21,7 @@ import {
   isKnownTag,
   isSafeUrl,
 } from "./markdown_rules.ts";
+import { type KnownAddresses, NamedPicture } from "./named_picture.tsx";
 
 export interface SanitizedMarkdownProps {
   children: string;
@@ -30,6 +31,8 @@ export interface SanitizedMarkdownProps {
   inputImageUrls?: readonly string[];
   /** Decides about the images of a model in place of the usual rule. */
   isImageUrlAllowed?(url: string): boolean;
+  /** Images that a source has named come by a press, and a link tells where it leads unless somebody has named that. */
+  addresses?: KnownAddresses;
   customTags?: CustomTags;
   className?: string;
 }
@@ -41,7 +44,8 @@ type Props = Record<string, unknown>;
  * images but those that came from the user.
  */
 export function SanitizedMarkdownView(props: SanitizedMarkdownProps): ReactElement {
-  const { children, options, contentSource, inputImageUrls, isImageUrlAllowed, customTags, ...others } = props;
+  const { children, options, contentSource, inputImageUrls, isImageUrlAllowed, addresses, customTags, ...others } =
+    props;
   const className = `markdown ${props.className ?? ""}`.trim();
   const rules = rulesFor(props);
   return (
@@ -52,11 +56,27 @@ export function SanitizedMarkdownView(props: SanitizedMarkdownProps): ReactEleme
 }
 
 function rulesFor(view: SanitizedMarkdownProps): MarkdownToJSX.Options {
-  const { options = {}, contentSource = "ai", inputImageUrls = [], customTags = {} } = view;
+  const { options = {}, contentSource = "ai", inputImageUrls = [], addresses, customTags = {} } = view;
   const isOverridden = (tag: string) => Object.hasOwn(options.overrides ?? {}, tag);
   const isImageAllowed = (url: unknown): url is string =>
     isSafeUrl(url, true) &&
     (contentSource !== "ai" || (view.isImageUrlAllowed?.(url) ?? isAllowedImageUrl(url, inputImageUrls)));
+
+  /** A refused image becomes its words, and where it is on the web, the person can still go and see. */
+  const insteadOfImage = (url: unknown, alt: unknown, key: unknown): ReactNode => {
+    const address = typeof url === "string" ? url : "";
+    const text = typeof alt === "string" && alt !== "" ? alt : address;
+    if (!/^https?:\/\//i.test(address) || !isSafeUrl(address, false)) return text;
+    if (addresses?.isNamedUrl(address)) {
+      return <NamedPicture key={key as string} url={address} alt={text} addresses={addresses} />;
+    }
+    return (
+      <a key={key as string} href={address} title={address} target="_blank" rel="noopener noreferrer">
+        {text}
+        {addresses && <Target url={address} words={text} />}
+      </a>
+    );
+  };
 
   const renderRule: MarkdownToJSX.Options["renderRule"] = (next, node, renderChildren, state) => {
     const render = () => (options.renderRule ? options.renderRule(next, node, renderChildren, state) : next());
@@ -103,6 +123,8 @@ function rulesFor(view: SanitizedMarkdownProps): MarkdownToJSX.Options {
       const opens = /^\s*https?:/i.test(props.href) ? { target: "_blank" } : {};
       // A model may have put into the address what it has read.
       const title = contentSource === "ai" ? props.href : props.title;
+      const isForeign = addresses && !addresses.isNamedUrl(props.href);
+      if (isForeign) content.push(<Target key="target" url={props.href} words={wordsIn(content)} />);
       return make(type, { ...props, title, rel: "noopener noreferrer", ...opens }, ...content);
     }
     const { dangerouslySetInnerHTML: raw, ...rest } = props as { dangerouslySetInnerHTML?: { __html: string } };
@@ -146,14 +168,13 @@ function withoutLinks(children: readonly ReactNode[], linkTypes: ReadonlySet<unk
   });
 }
 
-/** A refused image becomes its words, and where it is on the web, the person can still go and see. */
-function insteadOfImage(url: unknown, alt: unknown, key: unknown): ReactNode {
-  const address = typeof url === "string" ? url : "";
-  const text = typeof alt === "string" && alt !== "" ? alt : address;
-  if (!/^https?:\/\//i.test(address) || !isSafeUrl(address, false)) return text;
-  return (
-    <a key={key as string} href={address} title={address} target="_blank" rel="noopener noreferrer">
-      {text}
-    </a>
-  );
+/** Where a link leads, unless its words say so. */
+function Target({ url, words }: { url: string; words: string }): ReactElement | null {
+  if ([url, url.replace(/^[a-z]+:(\/\/)?/i, "")].includes(words.trim())) return null;
+  return <span className="text-sm zq-clr-content-secondary"> ({url})</span>;
 }
+
+const wordsIn = (content: ReactNode): string =>
+  Children.toArray(content)
+    .map((child) => (isValidElement<{ children?: ReactNode }>(child) ? wordsIn(child.props.children) : child))
+    .join("");

@@ -1,5 +1,4 @@
 import type { ReactElement, ReactNode } from "react";
-import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
@@ -15,15 +14,15 @@ export function Comparison({
   lens,
   isActive,
   onCompare,
-  promptForTutor,
+  talkAbout,
 }: {
   activityKey: string;
   /** What the lesson says. */
   lens: ReactNode;
   isActive: boolean;
   onCompare(): void;
-  /** Makes of the answer what the tutor is asked. Without it there is no way to the tutor. */
-  promptForTutor?(answer: string): string;
+  /** Asks the tutor about the answer. Without it there is no way to the tutor. */
+  talkAbout?(answer: string): void;
 }): ReactElement {
   const { noteActivity, source } = useLessonInPlay();
   const [answer, setAnswer] = useActivity<string | null>(activityKey, null);
@@ -58,12 +57,8 @@ export function Comparison({
     <div className="my-4 flex flex-col gap-3 text-base">
       {answer && <p className="border-s-2 ps-3 zq-clr-content-secondary">{answer}</p>}
       {lens}
-      {hasTutor && promptForTutor && (
-        <Button
-          kind="quiet"
-          className="self-start"
-          onClick={() => openAIChatWithPrompt({ prompt: promptForTutor(answer), submitImmediately: true })}
-        >
+      {hasTutor && talkAbout && (
+        <Button kind="quiet" className="self-start" onClick={() => talkAbout(answer)}>
           {translate("Talk about my answer")}
         </Button>
       )}

@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import { openAIChatWithExplanation } from "#client/ai_agent/open_chat.ts";
 import type {
   ConfusionData,
   LessonSlide,
@@ -69,7 +70,7 @@ function WayOfThinking({ content, slideKey, isActive, onComplete }: ExerciseProp
         activityKey={`way:${slideKey}`}
         isActive={isActive}
         onCompare={onComplete}
-        promptForTutor={(answer) => discussWayOfThinkingAnswer(content, answer)}
+        talkAbout={(answer) => discussWayOfThinkingAnswer(content, answer)}
         lens={
           <ol className="flex flex-col gap-2">
             {points.map(({ idea, text }, i) => (
@@ -103,7 +104,7 @@ function ThoughtExperiment({
         isActive={isActive}
         onCompare={onComplete}
         lens={<LessonText>{lens}</LessonText>}
-        promptForTutor={(answer) => discussThoughtExperiment({ answer, lens, prompt })}
+        talkAbout={(answer) => discussThoughtExperiment({ answer, lens, prompt })}
       />
     </Card>
   );
@@ -111,25 +112,25 @@ function ThoughtExperiment({
 
 // What follows is read by the tutor: its prompts know these words.
 
-function discussThoughtExperiment({ answer, lens, prompt }: { answer: string; lens: string; prompt: string }): string {
-  return `Talk through my answer to this thought experiment with me: what did I see, and what did I miss?
-
-Thought experiment (not graded): ${prompt}
+function discussThoughtExperiment({ answer, lens, prompt }: { answer: string; lens: string; prompt: string }): void {
+  openAIChatWithExplanation({
+    thingToExplain: prompt,
+    extraQuestion: "Talk through my answer to this thought experiment with me: what did I see, and what did I miss?",
+    contextMessage: `Thought experiment (not graded): ${prompt}
 
 Student answer:
 ${answer.trim() || "(none; the student asked to see the answer)"}
 
 How the lesson answers it:
-${lens}`;
+${lens}`,
+  });
 }
 
-function discussWayOfThinkingAnswer(
-  { applyCase, applyQuestion, points }: WayOfThinkingContent,
-  answer: string,
-): string {
-  return `Talk through my answer with me: what did I see, and what did I miss?
-
-Case: ${applyCase}
+function discussWayOfThinkingAnswer({ applyCase, applyQuestion, points }: WayOfThinkingContent, answer: string): void {
+  openAIChatWithExplanation({
+    thingToExplain: applyQuestion,
+    extraQuestion: "Talk through my answer with me: what did I see, and what did I miss?",
+    contextMessage: `Case: ${applyCase}
 
 Question: ${applyQuestion}
 
@@ -137,7 +138,8 @@ Student answer:
 ${answer.trim() || "(none)"}
 
 What a good answer finds:
-${points.map(({ idea, text }) => `- ${idea ? `${idea}: ` : ""}${text}`).join("\n")}`;
+${points.map(({ idea, text }) => `- ${idea ? `${idea}: ` : ""}${text}`).join("\n")}`,
+  });
 }
 
 function SpecialistActivity({ content, ...given }: ExerciseProps<SpecialistContent>): ReactElement {

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { appendLocalPlainTextTurn } from "#client/ai_agent/controller/local_actions.ts";
+import { withQuote } from "#client/ai_agent/controller/quotes.ts";
 import { voiceOutputEnabled } from "#client/ai_agent/voice/tutor_voice.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,7 +17,7 @@ import { LessonText } from "./lesson_text.tsx";
 
 /** So that "I don't understand the hint" means something to it. Who wants to hear the tutor hears the hint. */
 function tellTutor(tutor: TutorConversation, question: string, hint: string): void {
-  const userMessage = `The student asked for a hint to this question: ${JSON.stringify(question)}`;
+  const userMessage = withQuote(question, "The student asked for a hint to this question.");
   tutor.chat.appendMessageChunk("assistant", undefined, hint);
   void appendLocalPlainTextTurn(tutor.chat, { userMessage, assistantMessage: hint }, { isShown: true });
   if (Tracker.nonreactive(() => voiceOutputEnabled.get())) void tutor.say(hint, "markdown");

@@ -1,4 +1,5 @@
 import { Fragment, type ReactElement, useState } from "react";
+import { withQuote } from "#client/ai_agent/controller/quotes.ts";
 import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
 import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
@@ -128,10 +129,10 @@ function followUpPrompt(cards: readonly LearnMCQCard[], request: string): string
   const [{ deckId, zib }] = cards as [LearnMCQCard];
   const deck = getZibCollection(zib.owner).findOne(deckId, { reactive: false });
   const title = deck ? sharedName(deck) : "";
-  return [
+  const round = [
     `I just finished a Learn MCQ round in the deck "${title}".`,
     `Round: ${title}`,
     `Cards:\n${blocks.join("\n\n")}`,
-    `My follow-up question:\n${request}`,
-  ].join("\n\n");
+  ];
+  return withQuote(round.join("\n\n"), `My follow-up question:\n${request}`);
 }

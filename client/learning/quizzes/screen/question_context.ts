@@ -1,5 +1,5 @@
 import { makePracticeExamQuestionContext } from "#client/ai_agent/contexts/practice_exam_context.ts";
-import { openAIChatWithPrompt } from "#client/ai_agent/open_chat.ts";
+import { openAIChatWithExplanation } from "#client/ai_agent/open_chat.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
@@ -27,8 +27,7 @@ export function askTutorToExplain(question: NormalizedExamQuestion, typedAnswer?
 }
 
 export function askTutor(question: NormalizedExamQuestion, request: string, typedAnswer?: string): void {
-  const prompt = `${buildExplanationText(question, typedAnswer)}\n\n${request}`;
-  openAIChatWithPrompt({ prompt, submitImmediately: true });
+  openAIChatWithExplanation({ thingToExplain: buildExplanationText(question, typedAnswer), extraQuestion: request });
 }
 
 /** What the tutor chat knows of the question on screen. The right answer goes along: the tutor is to lead to it. */

@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
 import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
+import { withQuote } from "#client/ai_agent/controller/quotes.ts";
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -143,7 +144,7 @@ function helpWithQuestion(tutor: TutorConversation, question: LessonTutorQuestio
   const { correctAnswer, explanation, options, question: text, studentAnswer, submitted } = question;
   if (submitted) return tutor.explainAnswer(question);
   const request = { question: text, options, correctAnswer, explanation, studentAttempt: studentAnswer };
-  return tutor.sendQuestionHint(request, `The student asked for a hint for this question: ${JSON.stringify(text)}`);
+  return tutor.sendQuestionHint(request, withQuote(text, "The student asked for a hint for this question."));
 }
 
 interface PhoneSheetProps {
