@@ -126,6 +126,7 @@ test("of the addresses in a stranger's document none is loaded before a press, a
   backend.agent.says(`![y](${picture("typed")})`);
   await ask(`Show me ${picture("typed")}`);
   await expect.poll(loaded).toEqual(["letter-z.png", "letter-typed.png"]);
+  await chat().getByRole("button", { name: "Send" }).waitFor();
 });
 
 test("a broken answer can be asked for again, and one that runs can be stopped", async () => {
@@ -145,6 +146,42 @@ test("a broken answer can be asked for again, and one that runs can be stopped",
   backend.agent.says("Yes.");
   await ask("Are you there?");
   await chat().getByText("Yes.").waitFor();
+});
+
+test("a message that is asked again is about the same notes, though the server has never had their numbers", async () => {
+  await press(page, "Control+n", "The river Nile");
+  await documentRow("The river Nile").waitFor();
+  const lost: { userMessage: string; aiAgentZibIdToZibId: Record<string, string> }[] = [];
+  const path = "**/ai_agent/run_turn";
+  await page.route(path, (route) => {
+    lost.push(route.request().postDataJSON());
+    return route.abort();
+  });
+  await ask("How long is it?");
+  await chat().getByRole("alert").waitFor();
+  await page.unroute(path);
+  backend.agent.says("Very long.");
+  await chat().getByRole("button", { name: "Retry" }).click();
+  await chat().getByText("Very long.").waitFor();
+  const idIn = ({ userMessage, aiAgentZibIdToZibId }: (typeof lost)[0]) =>
+    aiAgentZibIdToZibId[/DOCUMENT: The river Nile <zib>\$(\d+)/.exec(userMessage)![1]!];
+  expect(idIn(lost[0]!)).toMatch(/./);
+  expect(idIn(turns().at(-1)!.body)).toBe(idIn(lost[0]!));
+});
+
+test("what is written while a message waits for its picture stays in the field", async () => {
+  backend.disturb("/files/upload", { kind: "slow", ms: 2000, times: 1 });
+  const picture = { name: "a.png", mimeType: "image/png", buffer: Buffer.from("a picture") };
+  await chat().locator("input[type=file]").first().setInputFiles(picture);
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("What is this?");
+  await press(page, "Enter", "Enter", " And then");
+  await expect.poll(() => field.inputValue()).toBe("And then");
+  await chat().getByText("What is this?").waitFor();
+  await chat().getByRole("button", { name: "Send" }).waitFor();
+  expect(turns().filter(({ body }) => body.userMessageDisplayText === "What is this?")).toHaveLength(1);
+  expect(turns().at(-1)!.body.userMessageImages).toHaveLength(1);
+  await field.fill("");
 });
 
 test("two windows never write into one chat at once, and the second goes on where the first has ended", async () => {
@@ -172,4 +209,14 @@ test("two windows never write into one chat at once, and the second goes on wher
   await field.press("Enter");
   await secondChat.getByText("One two three four").waitFor();
   await expect.poll(() => turns().at(-1)!.body.userMessageDisplayText).toBe("Go on");
+  await secondChat.getByRole("button", { name: "Send" }).waitFor();
+
+  // What the first goes on with can't be loaded: the message is still there.
+  backend.disturb("/ai_agent/load_session", { kind: "refuse", code: "provider-unavailable" });
+  await ask("One more");
+  await chat().getByRole("alert").waitFor();
+  expect(await page.getByRole("textbox", { name: "Message" }).inputValue()).toBe("One more");
+  backend.calm();
+  await page.getByRole("textbox", { name: "Message" }).press("Enter");
+  await expect.poll(() => turns().at(-1)!.body.userMessageDisplayText).toBe("One more");
 });

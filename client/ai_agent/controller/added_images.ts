@@ -11,6 +11,8 @@ export interface AddedImage {
   preview: string;
   /** Its address at the backend, where the model sees it. Nothing when it could not be sent. */
   upload: Promise<string | undefined>;
+  /** Nobody waits for it any more. */
+  gone: AbortController;
 }
 
 const WAITING_TOAST = "ai-agent-waiting-for-image-upload";
@@ -20,28 +22,27 @@ export class AddedImages {
   readonly all = new ReactiveVar<readonly AddedImage[]>([], Object.is, "agentImages");
 
   add(images: readonly File[]): void {
-    const added = images.map((image) => ({
-      id: crypto.randomUUID(),
-      preview: URL.createObjectURL(image),
-      upload: upload(image),
-    }));
+    const added = images.map((image) => {
+      const gone = new AbortController();
+      const preview = URL.createObjectURL(image);
+      return { id: crypto.randomUUID(), preview, gone, upload: upload(image, gone.signal) };
+    });
     this.all.set([...this.all.getNonReactive(), ...added]);
   }
 
-  remove({ id, preview }: AddedImage): void {
-    URL.revokeObjectURL(preview);
-    this.all.set(this.all.getNonReactive().filter((image) => image.id !== id));
+  remove(image: AddedImage): void {
+    releaseImages(this.take([image]));
   }
 
   clear(): void {
-    releaseImages(this.take());
+    releaseImages(this.take(this.all.getNonReactive()));
   }
 
-  /** The first ones go with a message. Whoever takes them puts them back, or releases them. */
-  take(count = Number.POSITIVE_INFINITY): readonly AddedImage[] {
-    const images = this.all.getNonReactive();
-    this.all.set(images.slice(count));
-    return images.slice(0, count);
+  /** They go with a message. Whoever takes them puts them back, or releases them. */
+  take(images: readonly AddedImage[]): readonly AddedImage[] {
+    const isTaken = ({ id }: AddedImage) => images.some((image) => image.id === id);
+    this.all.set(this.all.getNonReactive().filter((image) => !isTaken(image)));
+    return images;
   }
 
   /** The message was not taken. */
@@ -49,8 +50,8 @@ export class AddedImages {
     this.all.set([...images, ...this.all.getNonReactive()]);
   }
 
-  /** Nothing when one of them is not there. The user is told. */
-  async waitForUploads(): Promise<readonly MessageImage[] | undefined> {
+  /** Nothing when one of them could not be sent. The user is told. */
+  async waitForUploads(): Promise<readonly (AddedImage & MessageImage)[] | undefined> {
     const images = this.all.getNonReactive();
     if (images.length === 0) return [];
     const waiting = setTimeout(() => {
@@ -63,33 +64,41 @@ export class AddedImages {
     const urls = await Promise.all(images.map((image) => image.upload));
     clearTimeout(waiting);
     toast.dismiss(WAITING_TOAST);
-    if (urls.every((url) => url !== undefined)) return urls.map((url) => ({ url }));
+    const sent = images.flatMap((image, i) => {
+      const url = urls[i];
+      return url === undefined || image.gone.signal.aborted ? [] : { ...image, url };
+    });
+    const failed = images.filter(({ id, gone }) => !gone.signal.aborted && !sent.some((image) => image.id === id));
+    if (failed.length === 0) return sent;
     toast.error(translate("Image is still uploading. Please try again."));
-    for (const [i, url] of urls.entries()) if (url === undefined) this.tryAgain(images[i]!);
+    failed.forEach((image) => void this.tryAgain(image));
     return undefined;
   }
 
   private tryAgain(image: AddedImage): void {
-    const again = async () => upload(await (await fetch(image.preview)).blob());
+    const again = async () => upload(await (await fetch(image.preview)).blob(), image.gone.signal);
     const all = this.all.getNonReactive();
     this.all.set(all.map((each) => (each === image ? { ...image, upload: again() } : each)));
   }
 }
 
 export function releaseImages(images: readonly AddedImage[]): void {
-  for (const { preview } of images) URL.revokeObjectURL(preview);
+  for (const { gone, preview } of images) {
+    gone.abort();
+    URL.revokeObjectURL(preview);
+  }
 }
 
-async function upload(image: Blob): Promise<string | undefined> {
+async function upload(image: Blob, signal: AbortSignal): Promise<string | undefined> {
   const [, ending = "png"] = image.type.split("/");
   const names = {
     fileName: `${crypto.randomUUID()}.${ending}`,
     knowledgeBaseId: currentKnowledgeBaseId(),
   };
   try {
-    return await uploadFile(UploadRoute.Upload, image, names);
+    return await uploadFile(UploadRoute.Upload, image, names, signal);
   } catch (error) {
-    console.warn("An image of a message could not be sent", error);
+    if (!signal.aborted) console.warn("An image of a message could not be sent", error);
     return undefined;
   }
 }

@@ -13,7 +13,7 @@ import { isFieldAwaited } from "../open_chat.ts";
 import type { ConversationVoice } from "../voice/conversation_voice.ts";
 import { voiceOutputEnabled } from "../voice/tutor_voice.ts";
 import { AddedImages, releaseImages } from "./added_images.ts";
-import { AgentConversation, type Submission } from "./agent_conversation.ts";
+import { AgentConversation, beforeRest, type Submission } from "./agent_conversation.ts";
 import { failureOf } from "./answer_stream.ts";
 import { isGone } from "./conversation_state.ts";
 import type { AIAgentEvent } from "./events.ts";
@@ -63,6 +63,10 @@ export class AIAgentController {
   readonly images = new AddedImages();
   /** The spoken side of the conversation, from the first press on the microphone. */
   readonly voice = new ReactiveVar<ConversationVoice | undefined>(undefined, Object.is, "agentVoice");
+  /** Of the attached notes, those that came by being selected. */
+  private selectedZibIds: readonly string[] = [];
+  /** A message waits for its images. */
+  private isPreparing = false;
   /** The last request from elsewhere. */
   private asked: Promise<void> = Promise.resolve();
   /** What was sent last from the field. */
@@ -107,37 +111,49 @@ export class AIAgentController {
 
   /** The user writes the rest. */
   beginInput(text: string): void {
-    this.setInput(text);
+    this.setInput(text + this.input.getNonReactive());
     isFieldAwaited.set(true);
   }
 
   /** Sends what stands in the composer, or something that was not typed there. */
   async handleSubmit(given?: Submission): Promise<void> {
     const conversation = this.conversation.getNonReactive();
-    if (this.isStreaming) return;
+    if (this.isStreaming || this.isPreparing) return;
     const text = given ? given.text : this.input.getNonReactive();
-    if (text.trim() !== "" && !(await confirmSupportReviewNoticeIfNeeded())) return;
-    const images = await this.images.waitForUploads();
-    if (!images || (text.trim() === "" && images.length === 0)) return;
     const quote = this.quotedSelection.getNonReactive();
-    if (!given) this.typed = quote ? withQuote(quote, text) : text;
     const attachedZibIds = this.attachedZibIds.getNonReactive();
-    const added = this.images.take(images.length);
-    if (!given) this.setInput("");
-    this.quotedSelection.set(undefined);
-    this.attachedZibIds.set([]);
+    this.isPreparing = true;
+    const images = await this.prepare(text).finally(() => {
+      this.isPreparing = false;
+    });
+    // It stays in the field, and so does what somebody writes in another chat meanwhile.
+    if (!images || this.conversation.getNonReactive() !== conversation) return;
+    if (text.trim() === "" && images.length === 0) return;
+    if (!given) this.typed = quote ? withQuote(quote, text) : text;
+    const added = this.images.take(images);
+    const written = this.input.getNonReactive();
+    if (!given && written.startsWith(text)) this.setInput(written.slice(text.length).trimStart());
+    if (this.quotedSelection.getNonReactive() === quote) this.quotedSelection.set(undefined);
+    this.attachedZibIds.set(this.attachedZibIds.getNonReactive().filter((id) => !attachedZibIds.includes(id)));
     const voice = given || images.length > 0 ? undefined : this.voice.getNonReactive();
     if (await voice?.sendText(quote ? withQuote(quote, text) : text, attachedZibIds)) return;
-    const wasTaken = await conversation.handleSubmit({ quote, attachedZibIds, images, ...given, text });
+    const wasTaken = await conversation.handleSubmit({
+      ...{ quote, attachedZibIds, images: images.map(({ url }) => ({ url })) },
+      ...{ ...given, text },
+    });
     if (wasTaken) {
       releaseImages(added);
       return void speakAnswer(conversation);
     }
-    // Unless the next message has been begun.
-    if (!given && this.input.getNonReactive() === "") this.setInput(text);
+    if (!given) this.setInput(beforeRest(text, this.input.getNonReactive()));
     this.quotedSelection.set(this.quotedSelection.getNonReactive() ?? quote);
     this.attachedZibIds.set([...new Set([...attachedZibIds, ...this.attachedZibIds.getNonReactive()])]);
     this.images.putBack(added);
+  }
+
+  private async prepare(text: string) {
+    if (text.trim() !== "" && !(await confirmSupportReviewNoticeIfNeeded())) return undefined;
+    return this.images.waitForUploads();
   }
 
   /** From elsewhere in the application. It waits for the answer that is coming, and leaves the field as it is. */
@@ -159,6 +175,13 @@ export class AIAgentController {
   attach(zibIds: readonly string[]): void {
     this.attachedZibIds.set([...new Set([...this.attachedZibIds.getNonReactive(), ...zibIds])]);
     isFieldAwaited.set(true);
+  }
+
+  /** Those that are selected now. They take the place of those that were, and what was added in another way stays. */
+  attachSelected(zibIds: readonly string[]): void {
+    const others = this.attachedZibIds.getNonReactive().filter((id) => !this.selectedZibIds.includes(id));
+    this.selectedZibIds = zibIds.filter((id) => !others.includes(id));
+    this.attachedZibIds.set([...others, ...this.selectedZibIds]);
   }
 
   async toggleVoice(): Promise<void> {

@@ -71,6 +71,9 @@ export interface ConversationPlace {
   };
 }
 
+/** A message that was not taken goes back in front of what was written since. */
+export const beforeRest = (text: string, rest: string): string => [text, rest].filter(Boolean).join("\n");
+
 const MOST_ROUNDS = 25;
 const MOST_FAILURES = 8;
 const MOST_REQUESTS = 8;
@@ -239,6 +242,8 @@ export class AgentConversation {
   async retryLastSubmittedMessage(): Promise<void> {
     const asked = this.current.events.findLast((event) => event.type === "user");
     if (!asked || this.current.isStreaming) return;
+    // A session that is loaded anew may have other numbers for the same notes.
+    const modelText = this.zibIds.withZibIds(asked.modelText);
     await this.inTurn(async () => {
       const { sessionId } = this.current;
       const turnId = asked.turnId ?? asked.id;
@@ -251,8 +256,11 @@ export class AgentConversation {
         (event) => event.type === "user" && (event.turnId ?? event.id) === turnId,
       );
       const kept = before < 0 ? this.current.events : this.current.events.slice(0, before);
-      this.change({ events: [...kept, asked], canRetry: false });
-      await this.runAgentTurn(asked);
+      const again = { ...asked, modelText: this.forModel(modelText) };
+      const events = [...kept, again];
+      this.citations = new Citations(events);
+      this.change({ events, canRetry: false });
+      await this.runAgentTurn(again);
     });
   }
 
@@ -260,18 +268,22 @@ export class AgentConversation {
     this.stopping.abort(new DOMException("Stopped by the user", "AbortError"));
   }
 
+  /** Answers whether `run` has begun. */
   private async inTurn(run: () => Promise<void>): Promise<boolean> {
+    const { canRetry } = this.current;
+    let hasBegun = false;
     this.stopping = new AbortController();
     this.change({ isStreaming: true, errorText: undefined, errorType: undefined, canRetry: false });
     try {
       return await this.inOrder(async () => {
         const { sessionId } = this.current;
         if (sessionId && !(await this.lock.take(sessionId))) {
-          this.change({ errorText: translate("Please wait for the current response to finish.") });
+          this.change({ errorText: translate("Please wait for the current response to finish."), canRetry });
           return false;
         }
         // Another window has gone on with it.
         if (sessionId && turnsSeen(sessionId) > this.turnsSeen) await this.loadSession(sessionId);
+        hasBegun = true;
         await run();
         return true;
       });
@@ -279,8 +291,12 @@ export class AgentConversation {
       // Nobody knows whether the message came that told of the lesson.
       this.lessonTracker.reset();
       if (!this.stopping.signal.aborted) this.fail(error);
-      return true;
+      // There is nothing of it to be asked again.
+      if (!hasBegun) this.change({ canRetry: canRetry && !isGone(error) });
+      return hasBegun;
     } finally {
+      // What another window has written is still to be loaded.
+      if (!hasBegun) this.lock.release();
       this.endTurn();
     }
   }

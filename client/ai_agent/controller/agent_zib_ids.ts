@@ -52,6 +52,14 @@ export class AgentZibIds {
     return Object.fromEntries(entries) as T;
   }
 
+  /** Of a text that was made for the model: as it was before. */
+  withZibIds(text: string): string {
+    return text.replace(/<zib>\$(\d+)<\/zib>/g, (tag, number) => {
+      const zibId = this.zibIdOf(number);
+      return zibId === undefined ? tag : `<ZibId>${zibId}</ZibId>`;
+    });
+  }
+
   /** Of the arguments of a call. A number that nobody gave leads to no note, and in a text leaves its label. */
   mapAgentIdsToZibIds(value: unknown, field = ""): unknown {
     if (Array.isArray(value)) return value.map((each) => this.mapAgentIdsToZibIds(each, field));

@@ -82,7 +82,7 @@ export function Composer({ controller, isStreaming }: ComposerProps): ReactEleme
           }}
           onFocus={() => {
             const selected = agentWindow().selectedZibIds();
-            if (selected.length > 0) controller.attachedZibIds.set(selected);
+            if (selected.length > 0) controller.attachSelected(selected);
             FocusManager.takeFocus(focusId);
           }}
           onBlur={() => FocusManager.isInFocus(focusId) && FocusManager.blurFocusedElement()}

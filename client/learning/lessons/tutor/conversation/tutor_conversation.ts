@@ -1,6 +1,7 @@
 import { selectedAgentModel } from "#client/ai_agent/controller/agent_controller.ts";
 import {
   AgentConversation,
+  beforeRest,
   type ConversationPlace,
   type Submission,
 } from "#client/ai_agent/controller/agent_conversation.ts";
@@ -123,7 +124,7 @@ export class TutorConversation {
     if (text === "") return;
     this.input.set("");
     const wasTaken = await this.ask({ text });
-    if (!wasTaken && this.input.getNonReactive() === "") this.input.set(text);
+    if (!wasTaken) this.input.set(beforeRest(text, this.input.getNonReactive()));
   }
 
   async ask(submission: Submission): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { getQueueTutorCard, noteQueueTutorListening, type PublishedCard } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "#client/ai/queue_tutor/tutor_message.ts";
+import { beforeRest } from "#client/ai_agent/controller/agent_conversation.ts";
 import {
   buildGradingPayload,
   classifyBackOfCardSpeech,
@@ -133,7 +134,7 @@ export class CardTutor {
     this.input.set("");
     const modelContext = buildQueueTutorMessageContext(card, card.result && gradingOf(card.result));
     const wasTaken = await this.conversation.ask({ text, modelContext });
-    if (!wasTaken && this.input.getNonReactive() === "") this.input.set(text);
+    if (!wasTaken) this.input.set(beforeRest(text, this.input.getNonReactive()));
   }
 
   // Spoken
