@@ -45,6 +45,39 @@ export function wrapUserMessageWithInjectedContext(
   return ["INJECTED_CONTEXT:", "====", blocks.join("\n\n"), "", "USER_MESSAGE:", "====", userMessage].join("\n");
 }
 
+/** Stands between the words of a source, whose sentences have numbers, and the notes on it. */
+export const NOTES_ON_SOURCE = "NOTES ON IT:";
+
+/** Contexts that have so many words together. What a short one leaves goes to the others. */
+export function shareWords(texts: readonly string[], most: number): string[] {
+  const counts = texts.map(countWords);
+  const shares = [...counts];
+  const fromShortest = counts.map((_, i) => i).sort((a, b) => counts[a]! - counts[b]!);
+  let left = most;
+  for (const [n, i] of fromShortest.entries()) {
+    shares[i] = Math.min(counts[i]!, Math.floor(left / (texts.length - n)));
+    left -= shares[i];
+  }
+  return texts.map((text, i) => cutContext(text, shares[i]!));
+}
+
+/** Notes on a source go first. The line that names it stays, and the one by which its sentences are found again. */
+function cutContext(text: string, most: number): string {
+  const at = text.search(new RegExp(`^${NOTES_ON_SOURCE}$`, "m"));
+  if (at < 0) return cutBelowFirstLine(text, most);
+  const [source, notes] = [text.slice(0, at), text.slice(at + NOTES_ON_SOURCE.length)];
+  const leftForNotes = most - countWords(source + NOTES_ON_SOURCE);
+  if (leftForNotes >= 0) return source + NOTES_ON_SOURCE + firstWords(notes, leftForNotes).text;
+  return `${cutBelowFirstLine(source, most - countWords(NOTES_ON_SOURCE))}\n${NOTES_ON_SOURCE}`;
+}
+
+function cutBelowFirstLine(text: string, most: number): string {
+  const [line = ""] = text.split("\n", 1);
+  return line + firstWords(text.slice(line.length), Math.max(0, most - countWords(line))).text;
+}
+
+export const countWords = (text: string): number => text.match(/\S+/g)?.length ?? 0;
+
 export function firstWords(text: string, most: number): { text: string; isCut: boolean } {
   let count = 0;
   for (const { index } of text.matchAll(/\S+/g)) {

@@ -48,6 +48,15 @@ test("of an article beside the notes the tutor gets the words, which it can cite
   const message = { id: "1", type: "user", displayText: "", modelText } as const;
   const cited = { documentNumber: "2", page: 2, sentence: "Sodium leaves the cell." };
   expect(findCitation([message], "1")).toMatchObject(cited);
+
+  // On a phone the chat takes their place.
+  const { leavePhoneChatSource, openAIChatFullScreenFromPhoneSource } = await import("../phone_source.ts");
+  const openDocumentIds = agentWindow().openDocumentIds;
+  await openAIChatFullScreenFromPhoneSource();
+  provide(agentWindow, { ...agentWindow(), openDocumentIds: () => [] });
+  expect(findCitation([{ ...message, modelText: await capture() }], "1")).toMatchObject(cited);
+  leavePhoneChatSource();
+  provide(agentWindow, { ...agentWindow(), openDocumentIds });
   await article.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
   expect(await capture()).not.toMatch(/Sodium|Pumps/);
 });

@@ -8,7 +8,7 @@ import { type ScreenWithActions, screensWithActions } from "#client/ui/registrie
 import { agentWindow, pdfPages, studySession } from "../needs.ts";
 import { markDrawnPages, wordsByPage } from "../tools/source_words.ts";
 import { type AIAgentContextKind, classifyAIAgentContextKind } from "./context_kind.ts";
-import { type AIAgentContextSnapshot, firstWords, MOST_WORDS } from "./context_text.ts";
+import { type AIAgentContextSnapshot, firstWords, MOST_WORDS, NOTES_ON_SOURCE, shareWords } from "./context_text.ts";
 import { kindOfSource, namesOfSources } from "./source_names.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -17,8 +17,9 @@ const MOST_LINES = 2000;
 const PAGES_AROUND = 10;
 /** Of an article or a transcript. */
 const MOST_WORDS_OF_SOURCE = 6000;
-/** What is numbered ends here. */
-const NOTES_ON_SOURCE = "NOTES ON IT:";
+
+/** One that is not open any more, since the chat has taken its place. Its sentences get their numbers with each message. */
+const keptSource = /^(OPEN (?!DOCUMENT:)\w+: .*\n)([\s\S]*?)(?=^(?:SELECTED IN IT|NOTES ON IT):$)/m;
 
 /** What the user looks at now, without anything private: what views tell of themselves, selected lines, open documents. */
 export async function captureAIAgentContextSnapshot(
@@ -32,7 +33,10 @@ export async function captureAIAgentContextSnapshot(
       .map((id) => findSharedNote(id)),
   );
   const selected = await Promise.all(attachedZibIds.map((id) => findSharedNote(id)));
-  const contexts = await captureSharedContexts();
+  const contexts = (await captureSharedContexts()).map((context) => ({
+    ...context,
+    text: context.text.replace(keptSource, (_, line, pages) => line + numberSentences(pages)),
+  }));
   const session = studySession();
   if (session.current()) contexts.push(...screensWithActions().map(contextOfScreen));
   const shared = selected.filter((zib) => zib !== undefined);
@@ -41,12 +45,11 @@ export async function captureAIAgentContextSnapshot(
   const pointedAt = shared.length > 0 ? await contextOfSelection(shared) : open.length > 0 && (await contextOfCaret());
   contexts.push(...(pointedAt ? [pointedAt] : []), ...open);
   if (session.current()) contexts.push({ type: "study_plan", text: session.describe() });
-  let left = MOST_WORDS;
-  const [primary = null, ...others] = contexts.map((context) => {
-    const { text } = firstWords(context.text, left);
-    left = Math.max(0, left - (text.match(/\S+/g)?.length ?? 0));
-    return { ...context, text };
-  });
+  const texts = shareWords(
+    contexts.map(({ text }) => text),
+    MOST_WORDS,
+  );
+  const [primary = null, ...others] = contexts.map((context, i) => ({ ...context, text: texts[i]! }));
   return {
     primary_context: primary,
     additional_contexts: others,

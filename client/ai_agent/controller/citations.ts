@@ -5,6 +5,8 @@ export interface AIAgentCitation {
   /** Of the conversation, such as "7". */
   documentNumber: string;
   page?: number;
+  /** Of a sentence in the user's own notes: the line in which it stands. */
+  lineNumber?: string;
   sentence: string;
   /** It may stand on the page twice. */
   contextBefore: string;
@@ -12,6 +14,8 @@ export interface AIAgentCitation {
 }
 
 const citationTag = /<citation>(\d+)<\/citation>/g;
+/** Ends a line of notes, and names it. */
+const markOfLine = /\s*<(ZibId|zib)>([^<]*)<\/\1>\s*$/;
 const pageLines = /^PAGE \d+:$/m;
 const PAGE_LINE = /^PAGE (\d+):$/;
 /** Headings and numbers of pages say nothing that anybody would cite. */
@@ -39,13 +43,21 @@ export class Citations {
       .split("\n")
       .map((line) => {
         if (PAGE_LINE.test(line)) return line;
-        const sentences = [...segments.segment(line)].map(({ segment }) => segment.trimEnd());
-        return sentences
-          .map((each) => (each.length < SHORTEST_SENTENCE ? each : `${each} <citation>${++this.last}</citation>`))
-          .join(" ");
+        const { words, mark } = splitMark(line);
+        const sentences = [...segments.segment(words)].map(({ segment }) => segment.trimEnd());
+        const numbered = sentences.map((each) =>
+          each.length < SHORTEST_SENTENCE ? each : `${each} <citation>${++this.last}</citation>`,
+        );
+        return numbered.join(" ") + mark;
       })
       .join("\n");
   }
+}
+
+/** The words of a line, and what names it for the model. */
+export function splitMark(line: string): { words: string; mark: string } {
+  const mark = markOfLine.exec(line)?.[0] ?? "";
+  return { words: line.slice(0, line.length - mark.length), mark };
 }
 
 export function findCitation(events: readonly AIAgentEvent[], number: string): AIAgentCitation | undefined {
@@ -57,9 +69,12 @@ export function findCitation(events: readonly AIAgentEvent[], number: string): A
       const before = text.slice(0, at);
       const start = Math.max(before.lastIndexOf("\n"), endOfLastCitation(before));
       const page = before.split("\n").findLast((line) => PAGE_LINE.test(line));
+      const { words, mark } = splitMark(before.slice(start));
+      const lineMark = splitMark(text.slice(at).split("\n", 1)[0]!).mark || mark;
       return {
         documentNumber,
-        sentence: before.slice(start).trim(),
+        sentence: lineMark ? words.trim().replace(/^- /, "") : words.trim(),
+        ...(lineMark && { lineNumber: /\d+/.exec(lineMark)?.[0] }),
         contextBefore: withoutTags(before.slice(0, start).split(pageLines).at(-1)!).slice(-LETTERS_AROUND),
         contextAfter: withoutTags(text.slice(at).split(pageLines)[0]!).slice(0, LETTERS_AROUND),
         ...(page && { page: Number(PAGE_LINE.exec(page)![1]) }),

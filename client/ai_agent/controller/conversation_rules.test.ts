@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { findQuotes } from "../tools/find_quotes.ts";
 import { AgentZibIds } from "./agent_zib_ids.ts";
 import { Citations, findCitation } from "./citations.ts";
 import {
@@ -48,6 +49,11 @@ test("notes have numbers for the model, which lead back to them and to nothing e
     text: "See [[Cells]](/doc/other), [[]](/doc/seventh) and Gone.",
   });
   expect(new AgentZibIds(ids.getRequestZibIdStateSnapshot().aiAgentZibIdToZibId).zibIdOf("$9")).toBe("a");
+});
+
+const read = (id: string, pdf_text: string): AIAgentEvent => ({
+  ...{ id, toolCallId: id, type: "tool", toolName: "read_pdf", argsText: "{}", status: "completed" },
+  modelResult: { document_id: "$5", pdf_text },
 });
 
 const user = (displayText: string): AIAgentEvent => ({
@@ -119,13 +125,32 @@ test("what the model thinks in the middle of an answer doesn't tear that apart",
   expect(answered.map((event) => ("text" in event ? event.text : ""))).toEqual(["", "Which comes next?", "One, two."]);
 });
 
+test("a number of one's own notes leads to the line, without the signs by which the model knows it", () => {
+  const notes =
+    "- Ice floats on liquid water. It is lighter than that. <ZibId>ice</ZibId>\n- Snow falls in winter <ZibId>snow</ZibId>";
+  const quotes = findQuotes(notes, ["water", "lighter", "snow"]);
+  expect(quotes.split("\n")).toEqual([
+    ...["- Ice floats on liquid water. <ZibId>ice</ZibId>", "It is lighter than that. <ZibId>ice</ZibId>"],
+    "- Snow falls in winter <ZibId>snow</ZibId>",
+  ]);
+  const ids = new AgentZibIds({ 3: "ice", 4: "snow" });
+  const events = [
+    read("1", ids.mapZibIdsToAgentIds(new Citations().numberSentences(quotes))),
+    // As it was stored by earlier versions.
+    read("2", "- Rain falls in spring <zib>$4</zib> <citation>9</citation>"),
+  ];
+  const find = (number: string) => findCitation(events, number);
+  expect([find("1"), find("2"), find("3"), find("9")]).toMatchObject([
+    { lineNumber: "3", sentence: "Ice floats on liquid water." },
+    { lineNumber: "3", sentence: "It is lighter than that." },
+    { lineNumber: "4", sentence: "Snow falls in winter" },
+    { lineNumber: "4", sentence: "Rain falls in spring" },
+  ]);
+});
+
 test("a number leads back to its sentence, also when the conversation was loaded again", () => {
   const pages =
     "PAGE 3:\n12\nThe pump moves three ions out. It takes two potassium ions in.\nPAGE 4:\nAnother page begins here.";
-  const read = (id: string, pdf_text: string): AIAgentEvent => ({
-    ...{ id, toolCallId: id, type: "tool", toolName: "read_pdf", argsText: "{}", status: "completed" },
-    modelResult: { document_id: "$5", pdf_text },
-  });
   const first = read("1", new Citations().numberSentences(pages));
   const second = read("2", new Citations([first]).numberSentences("PAGE 1:\nThis was read after a reload."));
   const find = (number: string) => findCitation([first, second], number);

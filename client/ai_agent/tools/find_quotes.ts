@@ -1,3 +1,5 @@
+import { splitMark } from "../controller/citations.ts";
+
 const MOST_QUOTES = 12;
 const PAGE_LINE = /^PAGE \d+:$/;
 
@@ -15,10 +17,11 @@ export function findQuotes(text: string, queries: readonly string[]): string {
       return [];
     }
     const ownPage = page;
-    return [...segments.segment(line)].map(({ segment }) => {
+    const { words: ofLine, mark } = splitMark(line);
+    return [...segments.segment(ofLine)].map(({ segment }) => {
       const words = new Set(wordsOf(segment));
       const shares = wanted.map((query) => [...query].filter((word) => words.has(word)).length / query.size);
-      return { sentence: segment.trim(), page: ownPage, share: Math.max(0, ...shares) };
+      return { sentence: segment.trim() + mark, page: ownPage, share: Math.max(0, ...shares) };
     });
   });
   const best = sentences

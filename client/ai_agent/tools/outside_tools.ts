@@ -7,12 +7,11 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
-import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { countWords, firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { type AIAgentToolHandler, askToRead, makeToolErrorResult } from "./tool_handler.ts";
 
 const DAY_MS = 86_400_000;
 const LONGEST_NAME = 100;
-const countWords = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
 const imageLink = /!\[[^\]]*\]\((\S+)\)/g;
 
@@ -20,7 +19,8 @@ const imageLink = /!\[[^\]]*\]\((\S+)\)/g;
 function withNamedImages(html: string): string {
   const page = new DOMParser().parseFromString(html, "text/html");
   for (const image of page.querySelectorAll<HTMLImageElement>("img[src^=http]")) {
-    image.replaceWith(`![${image.alt.replace(/[[\]\s]+/g, " ").trim()}](${image.src})`);
+    // Apart from the next one, or their addresses would run together.
+    image.replaceWith(` ![${image.alt.replace(/[[\]\s]+/g, " ").trim()}](${image.src}) `);
   }
   return page.body.innerHTML;
 }

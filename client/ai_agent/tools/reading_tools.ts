@@ -14,7 +14,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { searchRows } from "#client/search/search.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
-import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
+import { firstWords, MOST_WORDS, NOTES_ON_SOURCE } from "../contexts/context_text.ts";
 import { documentOf, linesAround } from "../contexts/place_of_note.ts";
 import { describeSource } from "../contexts/source_names.ts";
 import { agentWindow } from "../needs.ts";
@@ -295,7 +295,7 @@ async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_doc
       // A PDF is read by its pages.
       const words = zib.hasPowerup(UploadedFile) ? "" : await wordsByPage(zib);
       const { text: content, isCut } = firstWords(
-        words ? `${words}\n\nNOTES ON IT:\n${outline.text}` : outline.text,
+        words ? `${words}\n\n${NOTES_ON_SOURCE}\n${outline.text}` : outline.text,
         budget,
       );
       const title = sharedName(zib);

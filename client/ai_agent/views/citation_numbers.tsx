@@ -29,11 +29,13 @@ interface CitationProps {
 
 function Citation({ conversation, number, citation }: CitationProps): ReactElement {
   const { zib: source, name } = useNoteName(conversation.zibIdOf(citation.documentNumber));
-  const { sentence, page } = citation;
+  const { lineNumber = "", sentence, page } = citation;
+  const { zib: line } = useNoteName(conversation.zibIdOf(lineNumber));
   const time = useAsync(async () => source && page && sourceWords().nameOfPlace(source, page), [source, page]);
   const show = () => {
     if (!source) return;
-    const shown = page === undefined ? source.goToZib() : sourceWords().show(source, page, sentence, citation);
+    const shown =
+      page === undefined ? (line ?? source).goToZib() : sourceWords().show(source, page, sentence, citation);
     shown.catch(() => toast.error(translate("This page could not be opened.")));
   };
   return (
