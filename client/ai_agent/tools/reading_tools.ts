@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { getOrCreateDailyDocument, today } from "#client/model/daily/daily_documents.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
@@ -9,18 +8,18 @@ import { findZibsBySingletonKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { searchRows } from "#client/search/search.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
-import { firstWords, MOST_WORDS, NOTES_ON_SOURCE } from "../contexts/context_text.ts";
+import { countWords, firstWords, MOST_WORDS, NOTES_ON_SOURCE } from "../contexts/context_text.ts";
 import { documentOf, linesAround } from "../contexts/place_of_note.ts";
 import { describeSource } from "../contexts/source_names.ts";
 import { agentWindow } from "../needs.ts";
 import { parseDateBound } from "./date_bounds.ts";
 import { findQuotes } from "./find_quotes.ts";
 import { readPages, wordsByPage } from "./source_words.ts";
+import { describeTagged } from "./tagged_notes.ts";
 import { type AIAgentToolHandler, makeToolErrorResult, timestampsOf } from "./tool_handler.ts";
 
 const { DailyDocument, UploadedFile } = BuiltInPowerupCode;
@@ -30,6 +29,8 @@ const MOST_EDITED_DOCUMENTS = 100;
 
 const ids = z.object({ ids: z.array(z.string()) });
 
+const textsOfDocument = ({ content, tagged_notes }: Record<string, unknown>) => [content, tagged_notes];
+
 const readDocuments: AIAgentToolHandler<z.infer<typeof ids>> = {
   args: ids,
   async execute({ ids }) {
@@ -38,7 +39,7 @@ const readDocuments: AIAgentToolHandler<z.infer<typeof ids>> = {
       ? { result: await readAll(found, "documents") }
       : makeToolErrorResult("Documents not found.");
   },
-  sourceTexts: ({ documents = [] }) => documents.map(({ content }: { content?: unknown }) => content),
+  sourceTexts: ({ documents = [] }) => documents.flatMap(textsOfDocument),
 };
 
 /** What the model reads the user's notes with. None of these writes, and private notes don't exist for them. */
@@ -68,7 +69,7 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
         ),
       };
     },
-    sourceTexts: ({ open_documents = [] }) => open_documents.map(({ content }: { content?: unknown }) => content),
+    sourceTexts: ({ open_documents = [] }) => open_documents.flatMap(textsOfDocument),
   },
 
   see_text_around_zib: {
@@ -275,7 +276,7 @@ async function surroundingsOf(zib: ZibObject) {
   const [ancestors, tags, backlinks] = await Promise.all([
     zib.getAncestorsAsync(),
     zib.typeParentZibAsync(),
-    notes().findManyAsync(Tracker.nonreactive(() => backlinkIds(zib)).slice(0, MOST_BACKLINKS)),
+    zib.referencedZibIdsAsync().then((ids) => notes().findManyAsync([...new Set(ids)].slice(0, MOST_BACKLINKS))),
   ]);
   const namesOfShared = (zibs: readonly ZibObject[]) =>
     zibs.filter((each) => each !== zib && isShared(each)).map((each) => `${sharedName(each)} ${idTag(each._id)}`);
@@ -300,7 +301,8 @@ async function readAll(zibs: readonly ZibObject[], name: "documents" | "open_doc
       );
       const title = sharedName(zib);
       if (isCut || outline.isCut) truncated.push({ document_id: zib._id, title });
-      return { ...(await namesOf(zib)), title, content, ...(await surroundingsOf(zib)) };
+      const tagged = await describeTagged(zib, budget - countWords(content));
+      return { ...(await namesOf(zib)), title, content, ...tagged, ...(await surroundingsOf(zib)) };
     }),
   );
   const guidance =
