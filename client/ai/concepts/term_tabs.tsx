@@ -46,13 +46,16 @@ interface TermTabsProps {
   contextText: string;
   note?: ZibObject;
   wantsExample?: boolean;
+  /** No tab is open, and no model asked, before somebody chooses one. */
+  isFolded?: boolean;
   onClose(): void;
 }
 
 type Tab = "explanation" | "example" | "definition" | "remember" | "newCard" | "cards";
 
 /** What there is to say about a term. Each tab asks a model only when somebody opens it. */
-export function TermTabs({ term, sentence, contextText, note, wantsExample, onClose }: TermTabsProps): ReactElement {
+export function TermTabs(props: TermTabsProps): ReactElement {
+  const { term, sentence, contextText, note, wantsExample, isFolded = false, onClose } = props;
   const isTerm = !isWholeSentence(term) && term !== sentence;
   const found = useAsync(async () => ({ own: await findOwnConcept(isTerm ? term : "", note) }), [term]);
   const own = found?.own;
@@ -80,7 +83,7 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
     ...(own?.cards.length ? [{ value: "cards" as const, label: translate("Your cards") }] : []),
   ];
   const [chosen, setChosen] = useState<Tab | undefined>(wantsExample ? "example" : undefined);
-  const tab = tabs.some(({ value }) => value === chosen) ? chosen : tabs[0]?.value;
+  const tab = tabs.some(({ value }) => value === chosen) || isFolded ? chosen : tabs[0]?.value;
   const about: AboutNotes = note ? [note] : "no note";
   const languageSpec = Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage());
   const call = {
@@ -112,7 +115,9 @@ export function TermTabs({ term, sentence, contextText, note, wantsExample, onCl
     <>
       {isTerm && <h2 className="font-semibold text-md">{term}</h2>}
       {own && <OwnConcept own={own} term={term} note={note} onClose={onClose} />}
-      {tabs.length > 1 && <SegmentedControl theme="pill" segments={tabs} value={tab} onSelect={setChosen} />}
+      {tabs.length > (isFolded ? 0 : 1) && (
+        <SegmentedControl theme="pill" segments={tabs} value={tab} onSelect={setChosen} />
+      )}
       {tab === "explanation" && <Written {...explanation} />}
       {tab === "example" && <Written {...example} />}
       {tab === "definition" && <MedicalVendorDefinitionTab term={term} contextText={contextText} about={about} />}

@@ -39,8 +39,15 @@ export const helpTools: Readonly<Record<string, AIAgentToolHandler>> = {
       const articles = await fetchHelpArticles(asked).catch(() => undefined);
       if (!articles || asked.length === 0) return makeToolErrorResult("Failed to read help article.");
       const missing = asked.filter((id: string) => !articles.some(({ article_id }) => article_id === id));
-      const result = { ok: true, total_articles: articles.length, articles };
-      return { result: { ...result, ...(missing.length > 0 && { missing_article_ids: missing }) } };
+      const [{ article_id: articleId, ...first } = {}] = articles as Partial<HelpArticle>[];
+      return {
+        result: {
+          ...{ ok: true, total_articles: articles.length, articles },
+          ...(missing.length > 0 && { missing_article_ids: missing }),
+          // Mostly one is asked for.
+          ...(articleId && { articleId, ...first }),
+        },
+      };
     },
     sourceTexts: ({ articles = [] }) => articles.flatMap(({ url, content }: HelpArticle) => [url, content]),
     hasOwnTexts: true,

@@ -59,6 +59,8 @@ export function toolErrorTextForDisplay(error: unknown): string {
   switch (error) {
     case "Zib not found.":
       return translate("Bullet not found.");
+    case "No pending Zib edit found to save.":
+      return translate("No pending bullet edit found to save.");
     case "Power-up Zibs cannot be deleted.":
       return translate("Power-up bullets cannot be deleted.");
     case "There are no zibs left to tag in this preview.":

@@ -9,11 +9,19 @@ import {
   useState,
 } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { countWords } from "../contexts/context_text.ts";
 import type { AgentConversation } from "../controller/agent_conversation.ts";
 import type { AgentConversationState } from "../controller/conversation_state.ts";
-import { type AIAgentEvent, type AssistantEvent, isFailure, type ToolEvent } from "../controller/events.ts";
+import {
+  type AIAgentEvent,
+  type AssistantEvent,
+  type CustomRenderer,
+  isFailure,
+  type ToolEvent,
+} from "../controller/events.ts";
 import { splitQuote } from "../controller/quotes.ts";
 import { isOfferedAction } from "../drafts/agent_card.ts";
 import { toolErrorTextForDisplay } from "../tools/tool_handler.ts";
@@ -25,6 +33,8 @@ import { NoteLink, PinnedNote } from "./note_link.tsx";
 import { OfferedActionView } from "./offered_action.tsx";
 import { getToolCallStatusLabel } from "./tool_status_labels.ts";
 import { groupTimelineItems, type StepEvent } from "./transcript_rows.ts";
+
+const TermTabs = lazyComponent(async () => (await import("#client/ai/concepts/term_tabs.tsx")).TermTabs, null);
 
 /** A long chat opens with its end. The rest comes when somebody scrolls there. */
 const ROWS_AT_ONCE = 16;
@@ -175,8 +185,28 @@ const Message = memo(function Message(props: MessageProps): ReactElement {
 
 const explainedInChat = { surface: "ai-chat", zib: undefined } as const;
 
+const MOST_WORDS_OF_TERM = 3;
+
+type Explained = Extract<CustomRenderer, { type: "explain" }>["args"];
+
 /** What somebody wants to have explained, as it stood where they saw it. */
-function ExplainPrompt({ thingToExplain, extraQuestion }: { thingToExplain: string; extraQuestion?: string }) {
+function ExplainPrompt({ thingToExplain, extraQuestion, surroundingContext = "" }: Explained): ReactElement {
+  const isTerm = countWords(thingToExplain) <= MOST_WORDS_OF_TERM && !/[$\\*_`<[]/.test(thingToExplain);
+  if (isTerm) {
+    return (
+      <div className="flex flex-col gap-3 rounded-md border p-4 text-base">
+        {/* The tutor explains it below. */}
+        <TermTabs
+          isFolded
+          term={thingToExplain.trim()}
+          sentence={surroundingContext}
+          contextText={surroundingContext}
+          onClose={() => {}}
+        />
+        {extraQuestion && <div className="text-ui zq-clr-content-secondary">{extraQuestion}</div>}
+      </div>
+    );
+  }
   return (
     <div className="max-w-[85%] self-end rounded-md px-3 py-2 text-base zq-clr-background-tertiary">
       <div className="mb-1 text-sm zq-clr-content-secondary">{translate("Explain this")}</div>

@@ -18,6 +18,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import {
@@ -37,6 +38,8 @@ import { provide } from "#libs/shared/service.ts";
 const { AiAgent } = RightSidebarTabId;
 const loadHead = () => import("#client/ai_agent/views/chat_head.tsx");
 
+const noteClosed = () => void recordUsage("ActivelyClosedChat");
+
 /** The chat stands beside what it is about. Without a server there is no place for it. */
 export function provideAgentPlace(): void {
   if (!backendBaseUrl) return;
@@ -48,6 +51,7 @@ export function provideAgentPlace(): void {
     View: lazyComponent(async () => (await import("#client/ai_agent/views/agent_chat.tsx")).AIAgentPage),
     Actions: lazyComponent(async () => (await loadHead()).ChatActions, null),
     onChoose: () => isFieldAwaited.set(true),
+    onClose: noteClosed,
   });
   const showChatFullScreen = () => {
     LocalReactiveDataStore.sidebar.rightSidebarCollapsed.set(true);
@@ -63,7 +67,11 @@ export function provideAgentPlace(): void {
     selectedZibIds: () => documentOutline()?.focus.selectedNodes.map(({ zibId }) => zibId) ?? [],
     documentOutline,
     showChat,
-    toggleChat: () => (openedRightSidebarTab()?.id === AiAgent ? closeRightSidebar() : showChat()),
+    toggleChat() {
+      if (openedRightSidebarTab()?.id !== AiAgent) return showChat();
+      closeRightSidebar();
+      noteClosed();
+    },
     showChatFullScreen,
     async messageSupport(text) {
       const { openSupportReport } = await import("#client/support/support_report.tsx");
