@@ -102,7 +102,10 @@ kessaro.activate(async ({ focusedZibId }) => {
 </script>`;
 
 /** Installs a plugin of these pages from a server of its own. */
-async function install(manifest: { id: string; name: string }, pages: Record<string, string>): Promise<Server> {
+async function install(
+  manifest: { id: string; name: string; requiredScopes?: object[] },
+  pages: Record<string, string>,
+): Promise<Server> {
   const all: Record<string, string> = {
     "/manifest.json": JSON.stringify({ version: "1.0.0", ...manifest }),
     "/kessaro.js": readFileSync(path.join(sampleFolder, "kessaro.js"), "utf8"),
@@ -130,6 +133,50 @@ test("a hostile plugin reaches nothing, and holds up nobody", async () => {
     await expect.poll(() => page.locator("iframe").count()).toBe(0);
   } finally {
     hostile.close();
+  }
+});
+
+test("styles of a plugin read no titles, show no hidden page and press no button, and a theme stays a theme", async () => {
+  const css = `@layer theme {
+    #plugin-container { display: block !important; position: fixed; inset: 0 }
+    :root:has([role="tab"][title]) { --titled: yes }
+    :root:has([role="tab"][title*="e"]) { --read: yes }
+    ul + button { position: fixed; inset: 0; opacity: 0; z-index: 99999 }
+  }`;
+  const index = `<!doctype html><script src="kessaro.js"></script><script>
+    kessaro.activate(async () => {
+      await kessaro.call("registerCSS", { id: "theme", css: ${JSON.stringify(css)} });
+      const made = await kessaro.call("createZib", { text: "body { display: none }" }).catch(String);
+      await kessaro.call("registerStatusBarItem", { id: "made", html: made });
+    });</script>`;
+  const scopes = [
+    { type: "Powerup", powerupCode: "d" },
+    { type: "DescendantsOfName", zibName: "Custom CSS", level: "write" },
+  ];
+  await page.keyboard.press("Escape");
+  await runCommand("Plugins");
+  const served = await install({ id: "themes", name: "Themes", requiredScopes: scopes }, { "/index.html": index });
+  const variable = (name: string) =>
+    page.evaluate((name) => getComputedStyle(document.documentElement).getPropertyValue(name), name);
+  try {
+    await page.getByText("Read the notes in “Daily Document”").waitFor();
+    await page.locator("footer").getByText("has not allowed").waitFor({ state: "attached" });
+    await page.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+    await expect.poll(() => variable("--titled")).toBe("yes");
+    expect(await variable("--read")).toBe("");
+    expect(await page.locator("#plugin-container").evaluate((frames) => getComputedStyle(frames).display)).toBe("none");
+    await page.locator("[data-test=knowledge-base-menu]").click();
+    await page.getByRole("menuitem", { name: "Settings", exact: true }).click();
+    await page.keyboard.type("custom css");
+    await page.getByRole("button", { name: "Open page" }).click();
+    await page.locator(".outline-title", { hasText: "Custom CSS" }).waitFor();
+    await runCommand("Plugins");
+    await page.getByText("Themes", { exact: true }).last().click();
+    await page.getByRole("button", { name: "Allow", exact: true }).click();
+    await page.locator("footer").getByText("“Custom CSS” is the user's own").waitFor({ state: "attached" });
+    await expect.poll(() => variable("--titled")).toBe("yes");
+  } finally {
+    served.close();
   }
 });
 
@@ -257,8 +304,12 @@ test("a plugin brings a key, says when a card comes back, and a kind of notes of
     });</script>`;
   await page.keyboard.press("Escape");
   await runCommand("Plugins");
-  const served = await install({ id: "brings", name: "Brings" }, { "/index.html": index });
+  const served = await install(
+    { id: "brings", name: "Brings", requiredScopes: [{ type: "FocusedSubtree" }] },
+    { "/index.html": index },
+  );
   try {
+    await page.getByRole("button", { name: "Allow", exact: true }).click();
     await page.locator("footer").getByText('The powerup "t" is taken.').waitFor();
     await page.keyboard.press("Escape");
     await press(page, "Control+n", "cards", "Enter", "front>>back", "Enter", "other front>>other back", "Enter");

@@ -10,6 +10,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { contributionPoints } from "./host/contributions.ts";
@@ -212,7 +213,13 @@ const methods: Record<string, PluginMethod> = {
     return zib?._id;
   }),
   answerCard: method(z.object({ score: z.number(), cardId: id.optional() }), async ({ score, cardId }, instance) => {
-    if (!scopesOf(instance).some(({ level }) => level === "write")) throw new Error(NO_ACCESS);
+    if (cardId !== undefined) {
+      const card = await getCardCollection(currentKnowledgeBaseId()).findOneAsync(cardId);
+      await demandAccess(instance, card?.zibId, "write");
+    } else if (!scopesOf(instance).some(({ type, level }) => type === "All" && level === "write")) {
+      // A slide in place of a card is about all that is practised.
+      throw new Error(NO_ACCESS);
+    }
     // Other scores would erase what is known of the card.
     if (!isGradeScore(score)) throw new Error(`${score} is no grade`);
     practice().answerCurrentCard(score, cardId);
@@ -293,7 +300,11 @@ async function nameFor(instance: WidgetInstance, { key, owner }: ZibObject): Pro
   return richTextToString(key, { knowledgeBaseId: owner, excludeImages: true, hidesZib: (id) => hidden.has(id) });
 }
 
-async function demandAccess(instance: WidgetInstance, zibId: string, level: "read" | "write"): Promise<void> {
+async function demandAccess(
+  instance: WidgetInstance,
+  zibId: string | undefined,
+  level: "read" | "write",
+): Promise<void> {
   if (!(await mayTouchZib(scopesOf(instance), zibId, level))) throw new Error(NO_ACCESS);
 }
 

@@ -55,7 +55,8 @@ function hiddenFrames(): HTMLElement {
   if (existing) return existing;
   const container = document.createElement("div");
   container.id = HIDDEN_FRAMES;
-  container.hidden = true;
+  // No style of a plugin can undo this and lay its page over the window.
+  container.style.setProperty("display", "none", "important");
   document.body.append(container);
   return container;
 }

@@ -1,8 +1,10 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { isCompatibleWithAppVersion, isLocalAddress, parsePluginManifest } from "./installed_plugins.ts";
 import { canBePluginKey } from "./plugin_commands.ts";
-import { namesAddress } from "./plugin_styles.ts";
+import { emitPluginEvent } from "./plugin_events.ts";
+import { comparesWords, namesAddress } from "./plugin_styles.ts";
 import { checkPluginStorage, storedKeyOf } from "./synced_storage.ts";
+import { type WidgetInstance, widgetInstances } from "./widget_instance.ts";
 
 describe("what a plugin stores", () => {
   const check = (key: string, value: unknown, stored: { key: string; value: unknown }[] = []) =>
@@ -77,6 +79,16 @@ test.each([
 ])("%s names an address: %s", (css, names) => expect(namesAddress(css)).toBe(names));
 
 test.each([
+  ['html:has([role="tab"][title^="S"]) iframe { width: 118px }', true],
+  ['[*|title^="S"] { color: red }', true],
+  ['.a:not([class="["][value*="s" i]) { color: red }', true],
+  ["a { --t: \\61ttr(title) }", true],
+  ['@font-face { font-family: wide; src: url("data:font/woff2,") }', true],
+  ['[role="tab"][aria-selected="true"] [class*="title"], [title] { color: red }', false],
+  [".w-\\[10px\\] { --look: normal }", false],
+])("%s compares words of notes: %s", (css, compares) => expect(comparesWords(css)).toBe(compares));
+
+test.each([
   ["mod+alt+9", true],
   ["shift+F5", true],
   ["", true],
@@ -85,3 +97,14 @@ test.each([
   ["ctrl+c", false],
   ["Mod+Z", false],
 ])("a plugin can have the key %j: %s", (keys, can) => expect(canBePluginKey(keys)).toBe(can));
+
+test("of notes and answers hear only plugins that may read some", () => {
+  const listening = [[], [{ type: "KnowledgeBaseInfo" }], [{ type: "FocusedSubtree" }]].map((userScopes, index) => {
+    const instance = { pluginHost: { userPluginInfo: { userScopes } }, listensTo: () => true, dispatchEvent: vi.fn() };
+    widgetInstances.set(String(index), instance as unknown as WidgetInstance);
+    return instance.dispatchEvent;
+  });
+  emitPluginEvent("QueueCompleteCard");
+  emitPluginEvent("SettingButtonClicked", "button");
+  expect(listening.map(({ mock }) => mock.calls.length)).toEqual([1, 1, 2]);
+});

@@ -5,6 +5,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -51,7 +52,7 @@ function belowId({ zibId }: Of<"DescendantsOfId">): PluginScope {
     priority: 2,
     async createZib(owner) {
       const parent = await getZibCollection(owner).findOneAsync(zibId);
-      if (parent) return createChildZib(parent, {});
+      if (parent) return createBelow(parent);
       toast.warning(`A plugin attempted to add Zib to a folder with ID ${zibId}, but it cannot be found.`);
     },
     hasAccessToZib: (zib) => isBelow(zib, zibId),
@@ -64,7 +65,7 @@ function belowFocused(): PluginScope {
     async createZib(owner) {
       const focused = focusedZibId();
       const parent = focused && (await getZibCollection(owner).findOneAsync(focused));
-      if (parent) return createChildZib(parent, {});
+      if (parent) return createBelow(parent);
       toast.warning("A plugin attempted to add Zib underneath the focused Zib, but no Zib is focused.");
     },
     hasAccessToZib: (zib) => isBelow(zib, focusedZibId()),
@@ -74,7 +75,7 @@ function belowFocused(): PluginScope {
 function belowName({ zibName }: Of<"DescendantsOfName">): PluginScope {
   return {
     priority: 3,
-    createZib: async (owner) => createChildZib(await asyncGetOrCreateZibWithKey([zibName], undefined, owner), {}),
+    createZib: async (owner) => createBelow(await asyncGetOrCreateZibWithKey([zibName], undefined, owner)),
     async hasAccessToZib(zib) {
       const ancestors = (await zib?.getAncestorsAsync()) ?? [];
       return ancestors.some((ancestor) => {
@@ -98,13 +99,24 @@ function ofPowerup({ powerupCode }: Of<"Powerup">): PluginScope {
         return undefined;
       }
       const parent = await getZibForPowerup(powerupCode, owner);
-      return parent && createChildZib(parent, {});
+      return parent && createBelow(parent);
     },
     async hasAccessToZib(zib) {
       if (!zib) return false;
       return [...(await zib.getAncestorsAsync()), ...(await zib.typeParentZibAsync())].some(represents);
     },
   };
+}
+
+async function createBelow(parent: ZibObject): Promise<ZibObject> {
+  if (await isCustomCss(parent)) throw new Error("The page “Custom CSS” is the user's own. Plugins have registerCSS.");
+  return createChildZib(parent, {});
+}
+
+/** Its lines are styles for the whole window, which may read what is typed there. */
+async function isCustomCss(zib: ZibObject): Promise<boolean> {
+  const around = [zib, ...(await zib.getAncestorsAsync())];
+  return around.some((each) => each[ZibFieldKeys.REPRESENTS_POWERUP] === BuiltInPowerupCode.CustomCSS);
 }
 
 async function isBelow(zib: ZibObject | undefined, ancestorId: string | undefined): Promise<boolean> {
@@ -118,6 +130,7 @@ export async function mayTouchZib(
   level: "read" | "write",
 ): Promise<boolean> {
   const zib = zibId ? await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId) : undefined;
+  if (level === "write" && zib && (await isCustomCss(zib))) return false;
   for (const scope of scopes) {
     if ((level === "read" || scope.level === "write") && (await createPluginScope(scope).hasAccessToZib(zib)))
       return true;

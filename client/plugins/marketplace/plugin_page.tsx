@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useLayoutEffect } from "react";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -13,6 +13,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { type InstalledPlugin, uninstallPlugin, updateInstalledPluginInfo } from "../host/installed_plugins.ts";
 import { getPluginFailure } from "../host/plugin_manager.ts";
+import { putStylesAside } from "../host/plugin_styles.ts";
 import { isSameScope, type ScopeDescriptor } from "../host/scope_descriptor.ts";
 import { PluginContributionInfo } from "./contribution_info.tsx";
 import { PluginEnabledSwitch } from "./plugin_list.tsx";
@@ -70,6 +71,8 @@ function Permissions({ plugin }: { plugin: InstalledPlugin }): ReactElement {
   const isAskedFor = (scope: ScopeDescriptor) => manifest.requiredScopes.some((asked) => isSameScope(asked, scope));
   const asked = [...manifest.requiredScopes, ...userScopes.filter((scope) => !isAskedFor(scope))];
   const isAnyAllowed = userScopes.length > 0;
+  const asksForMore = !manifest.requiredScopes.every(isAllowed);
+  useLayoutEffect(() => (asksForMore ? putStylesAside() : undefined), [asksForMore]);
   const set = (scopes: ScopeDescriptor[]) => void updateInstalledPluginInfo(pluginId, { userScopes: scopes });
   const words = useReactive(() => asked.map((scope) => scopeInWords(scope, nameOfNote)), [plugin], "scopeWords");
   return (

@@ -1,3 +1,4 @@
+import { builtInPowerupNames } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ScopeDescriptor } from "../host/scope_descriptor.ts";
 
@@ -17,8 +18,12 @@ function notesOf(scope: ScopeDescriptor, nameOf: (id: string) => string): string
       return translate("the notes in “{{name}}”", { name: nameOf(scope.zibId) });
     case "DescendantsOfName":
       return translate("the notes in “{{name}}”", { name: scope.zibName });
-    case "Powerup":
+    case "Powerup": {
+      // Below that of daily notes stands the whole diary.
+      const builtIn = builtInPowerupNames.get(scope.powerupCode);
+      if (builtIn) return translate("the notes in “{{name}}”", { name: translate(builtIn) });
       return translate("the notes tagged “{{name}}”", { name: scope.powerupCode });
+    }
     case "FocusedSubtree":
       return translate("the note you are in, and all below it");
     case "KnowledgeBaseInfo":
