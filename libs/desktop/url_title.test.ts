@@ -10,6 +10,20 @@ test.each([
   expect(getTitleFromHTML(html)).toBe(title);
 });
 
+test("a page of nothing but titles that begin holds nobody up, however long it is", async () => {
+  const server = createServer((_request, response) => {
+    response.writeHead(200, { "content-type": "text/html" });
+    // For ever, as long as somebody reads it.
+    const write = (error?: Error | null) => error || response.write("<title".repeat(50_000), write);
+    write();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await expect.poll(() => getTitleAtUrl(address).catch(({ message }) => message)).toBe("Title not found");
+  server.closeAllConnections();
+  server.close();
+});
+
 test("a preprint is named by its abstract", () => {
   expect(remapURL("https://arxiv.org/pdf/1706.03762.pdf")).toBe("https://arxiv.org/abs/1706.03762");
   expect(remapURL("https://example.org/pdf/1.pdf")).toBe("https://example.org/pdf/1.pdf");

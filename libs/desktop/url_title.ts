@@ -1,8 +1,9 @@
 import { decodePage } from "#libs/shared/decode_page.ts";
-import { sendRequest } from "#libs/shared/http_request.ts";
 
 const ARXIV = "https://arxiv.org/";
 const TIMEOUT_MS = 1000;
+/** The title stands at the beginning. A few bytes on the way can become gigabytes here. */
+const MOST_BYTES = 2 ** 20;
 
 /** Many sites, and the image archive, send nothing to programs that they don't know. */
 export const browserHeaders = {
@@ -19,13 +20,22 @@ export async function getTitleAtUrl(urls: string | string[]): Promise<string | s
 }
 
 async function crawl(url: string): Promise<string> {
-  const options = { method: "GET", headers: browserHeaders, responseType: "arraybuffer", timeout: TIMEOUT_MS } as const;
-  const answer = await sendRequest<ArrayBuffer>(remapURL(url), options);
-  if (answer.status >= 400) throw new Error(`Status ${answer.status}`);
-  const type = answer.headers["content-type"];
+  const { body, headers, status } = await fetch(remapURL(url), {
+    headers: browserHeaders,
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  if (status >= 400) throw new Error(`Status ${status}`);
+  const type = headers.get("content-type");
   if (!type) throw new Error("No content-type specified");
   if (!type.includes("text/html")) throw new Error("Invalid content-type");
-  return getTitleFromHTML(decodePage(new Uint8Array(answer.data), type));
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of body ?? []) {
+    parts.push(part);
+    size += part.length;
+    if (size >= MOST_BYTES) break;
+  }
+  return getTitleFromHTML(decodePage(Buffer.concat(parts), type));
 }
 
 /** A preprint's PDF has no title, but the page of its abstract has. */
@@ -34,9 +44,12 @@ export function remapURL(url: string): string {
 }
 
 export function getTitleFromHTML(html: string): string {
-  const [, title] = /<\s*title[^>]*>([\s\S]+?)<\s*\/\s*title>/.exec(html) ?? [];
-  if (title === undefined) throw new Error("Title not found");
-  return title.replace(/&(amp|lt|gt|quot|#039|#x27|#x60);/g, (_reference, name) => characters[name]);
+  // One after the other. In one go, each of a million beginnings would be followed to the end of the page.
+  const start = html.search(/<\s*title/);
+  const text = start < 0 ? "" : html.slice(html.indexOf(">", start) + 1 || html.length);
+  const end = text.search(/<\s*\/\s*title/);
+  if (end < 1) throw new Error("Title not found");
+  return text.slice(0, end).replace(/&(amp|lt|gt|quot|#039|#x27|#x60);/g, (_reference, name) => characters[name]);
 }
 
 const characters: Record<string, string> = {
