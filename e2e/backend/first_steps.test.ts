@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Application } from "../application.ts";
+import type { Application, StartOptions } from "../application.ts";
 import { reload } from "../reload.ts";
 import { writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -9,9 +9,10 @@ import { TestBackend } from "./test_backend.ts";
 let backend: TestBackend;
 let application: Application;
 let page: Page;
+let options: StartOptions;
 beforeAll(async () => {
   backend = await TestBackend.start();
-  ({ application, page } = await startSignedInApplication(backend));
+  ({ application, page, options } = await startSignedInApplication(backend));
 });
 afterAll(async () => {
   await application?.stop();
@@ -131,4 +132,20 @@ test("the tutor's own questions come to new accounts only, too", async () => {
   await page.getByText("Write your first note").waitFor();
   await goToFirstSteps("/zibby");
   await page.getByText("Write your first note").waitFor();
+});
+
+test("a link to a demonstration, which any web page can have, neither writes nor listens before a press", async () => {
+  const follow = (link: string) => application.startAgain({ ...options, args: [`kessaro://${link}`] });
+  const question = page.locator("[data-test=confirm-dialog]");
+  for (const link of ["demo/voiceTyping", "demo/simpleTable", "community_tag/books"]) {
+    await follow(link);
+    await question.waitFor();
+    await page.keyboard.press("Escape");
+    await question.waitFor({ state: "detached" });
+  }
+  await page.getByText("No tags yet").waitFor();
+  await follow("demo/simpleTable");
+  await question.getByRole("button", { name: "Try it" }).click();
+  await page.locator(".outline-table").waitFor();
+  expect(await page.locator(".outline-table").count()).toBe(1);
 });

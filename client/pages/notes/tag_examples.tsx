@@ -8,6 +8,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { ChevronDownIcon, ChevronUpIcon, TagIcon } from "#client/ui/icons/icons.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { openDocument } from "#client/window/documents/open_document.ts";
 import { writeInOpened } from "#client/window/panes/pane_carets.ts";
 
@@ -63,11 +64,19 @@ const tagExamples = (): Readonly<Record<string, TagExample>> => ({
   },
 });
 
-/** The example becomes a tag of the user's own, or what is missing of it is added to theirs. Answers whether there is such an example. */
-export async function openTagExample(id: string): Promise<boolean> {
+/** For links, which any web page can have. Answers whether there is such an example, and the user wants it. */
+export async function openLinkedTagExample(id: string): Promise<boolean> {
   const examples = tagExamples();
   if (!Object.hasOwn(examples, id)) return false;
-  const { name, columns } = examples[id];
+  const { name } = examples[id];
+  const question = translate("Make the tag “{{name}}”, with a table for what you write down?", { name });
+  if (!(await confirmUser(question, { acceptButtonLabel: translate("Make tag") }))) return false;
+  await openTagExample(examples[id]);
+  return true;
+}
+
+/** The example becomes a tag of the user's own, or what is missing of it is added to theirs. */
+async function openTagExample({ name, columns }: TagExample): Promise<void> {
   const tag = await writeGuarantee("openCommunityTag", async () => {
     const made = await createTag(name);
     if (!made) return undefined;
@@ -77,7 +86,6 @@ export async function openTagExample(id: string): Promise<boolean> {
     return made;
   });
   if (tag) void writeInOpened(openDocument(tag));
-  return true;
 }
 
 const SHOWN_AT_FIRST = 3;
@@ -110,20 +118,20 @@ export function TagExamples({ comesIntoView, isOpenAtFirst, present }: TagExampl
     <section ref={section} className="mt-8 text-start">
       <h2 className="mb-2 font-semibold text-ui">{translate("Community Examples")}</h2>
       <ul className="flex flex-col gap-1">
-        {examples.slice(0, isOpen ? undefined : SHOWN_AT_FIRST).map(([id, { name, columns }], place) => (
+        {examples.slice(0, isOpen ? undefined : SHOWN_AT_FIRST).map(([id, example], place) => (
           <li key={id}>
             <button
               type="button"
               className="flex w-full items-center gap-2.5 rounded-md px-3 py-2 text-start text-ui hover:zq-clr-background-secondary"
               onClick={() => {
                 void hasOpenedExample.set(true, NOT_FOR_UNDO);
-                void openTagExample(id);
+                void openTagExample(example);
               }}
             >
               <TagIcon size={16} />
-              <span className="shrink-0 font-medium">{name}</span>
+              <span className="shrink-0 font-medium">{example.name}</span>
               <span className="min-w-0 truncate text-sm zq-clr-content-tertiary">
-                {columns.map((column) => column.name).join(" · ")}
+                {example.columns.map((column) => column.name).join(" · ")}
               </span>
               {place === 0 && !isKnown && <span className="size-1.5 shrink-0 rounded-full bg-(--content-accent)" />}
             </button>

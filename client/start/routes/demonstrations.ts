@@ -7,35 +7,78 @@ import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { openToday } from "#client/window/documents/open_document.ts";
 import { paneControllers } from "#client/window/panes/pane_focus.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 
-/** What links of the web site show to somebody who has just come: at the end of today's page, on something to try it with. */
-export const demonstrations = {
-  simpleTable: () => runOnLine("simpleTable", ""),
-  voiceTyping: () => runOnLine("voiceTyping", ""),
-  askAi: () => runOnLine("askAi", translate("the heart has for chambers and pump blood thru the body")),
-  aiCardGeneration: () =>
-    runOnLine(
-      "aiFlashcards",
-      translate(
-        "The heart has four chambers. The right side sends blood to the lungs, the left side sends it to the rest of the body.",
+interface Demonstration {
+  question: string;
+  /** What is done by it. */
+  says: string;
+  run(): Promise<void>;
+}
+
+const demonstrations = {
+  simpleTable: (): Demonstration => ({
+    question: translate("Try a table?"),
+    says: translate("It is made on today's page."),
+    run: () => runOnLine("simpleTable", ""),
+  }),
+  voiceTyping: (): Demonstration => ({
+    question: translate("Try voice typing?"),
+    says: translate("Your microphone is switched on, and what you say is written on today's page."),
+    run: () => runOnLine("voiceTyping", ""),
+  }),
+  askAi: (): Demonstration => ({
+    question: translate("Try asking AI about a line?"),
+    says: translate("A line to try it with is written on today's page."),
+    run: () => runOnLine("askAi", translate("the heart has for chambers and pump blood thru the body")),
+  }),
+  aiCardGeneration: (): Demonstration => ({
+    question: translate("Try flashcards by AI?"),
+    says: translate("A short text is written on today's page, and AI makes cards of it. That uses AI credits."),
+    run: () =>
+      runOnLine(
+        "aiFlashcards",
+        translate(
+          "The heart has four chambers. The right side sends blood to the lungs, the left side sends it to the rest of the body.",
+        ),
       ),
-    ),
-  aiTable: () =>
-    makeFilledTable(
-      translate("Country"),
-      [translate("Capital"), translate("Language")],
-      [translate("Japan"), translate("Kenya"), translate("Brazil")],
-    ),
-  aiTableVocab: () =>
-    makeFilledTable(
-      translate("Spanish word"),
-      [translate("Translation"), translate("Example sentence")],
-      ["la casa", "el puente", "caminar"],
-    ),
+  }),
+  aiTable: (): Demonstration => ({
+    ...filledTable(),
+    run: () =>
+      makeFilledTable(
+        translate("Country"),
+        [translate("Capital"), translate("Language")],
+        [translate("Japan"), translate("Kenya"), translate("Brazil")],
+      ),
+  }),
+  aiTableVocab: (): Demonstration => ({
+    ...filledTable(),
+    run: () =>
+      makeFilledTable(
+        translate("Spanish word"),
+        [translate("Translation"), translate("Example sentence")],
+        ["la casa", "el puente", "caminar"],
+      ),
+  }),
 };
+
+const filledTable = () => ({
+  question: translate("Try a table that AI fills in?"),
+  says: translate("It is made on today's page. Filling it in uses AI credits."),
+});
+
+/**
+ * What links of the web site show to somebody who has just come: at the end of today's page, on something to try it with. Any other page
+ * can have the same link, so nothing happens before a press.
+ */
+export async function demonstrate(name: keyof typeof demonstrations): Promise<void> {
+  const { question, says, run } = demonstrations[name]();
+  if (await confirmUser(says, { title: question, acceptButtonLabel: translate("Try it") })) await run();
+}
 
 async function runOnLine(commandId: string, text: string): Promise<void> {
   const today = await getTodaysDocument();

@@ -165,8 +165,8 @@ export const linkedRoutes = makeRouteDefinitionTable()
     async action({ id }) {
       if (isSignedOut()) return openSignInPopup();
       showScreen(createElement(CenteredSpinner));
-      const { openTagExample } = await import("#client/pages/notes/tag_examples.tsx");
-      if (!(await openTagExample(id))) return () => router.redirect(router.pathFor("Tags"));
+      const { openLinkedTagExample } = await import("#client/pages/notes/tag_examples.tsx");
+      if (!(await openLinkedTagExample(id))) return () => router.redirect(router.pathFor("Tags"));
     },
   })
   .route({
@@ -209,7 +209,7 @@ for (const name of ["aiCardGeneration", "simpleTable", "aiTable", "aiTableVocab"
     async action() {
       router.redirect("/");
       if (isSignedOut()) return openSignUpPopup();
-      await (await import("./demonstrations.ts")).demonstrations[name]();
+      await (await import("./demonstrations.ts")).demonstrate(name);
     },
   });
 }
