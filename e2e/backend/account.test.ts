@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { encryptDesktopLoginToken } from "#client/pages/account/desktop_login_crypto.ts";
 import { Application, type StartOptions } from "../application.ts";
+import { writeDocument } from "../written_notes.ts";
 import { TestBackend } from "./test_backend.ts";
 
 let backend: TestBackend;
@@ -36,6 +37,8 @@ async function openSettings(pane: string, window = page): Promise<void> {
   await window.locator(`[data-test=settings-pane-${pane}]`).click();
 }
 
+const enterNeverSplits = () => page.getByRole("switch", { name: "Enter never splits a line" });
+
 async function openSignIn(): Promise<void> {
   await page.locator("[data-test=knowledge-base-menu]").click();
   await page.getByRole("menuitem", { name: "Sign in" }).click();
@@ -47,10 +50,9 @@ async function whileItLoads(run: () => Promise<unknown>): Promise<void> {
   await loaded;
 }
 
-test("who has worked alone makes an account, and keeps the notes and settings", async () => {
-  const enterNeverSplits = page.getByRole("switch", { name: "Enter never splits a line" });
+test("who makes an account keeps the settings, and writes in the account from then on", async () => {
   await openSettings("Writing");
-  await enterNeverSplits.click();
+  await enterNeverSplits().click();
   await page.keyboard.press("Escape");
 
   await openSignIn();
@@ -64,9 +66,13 @@ test("who has worked alone makes an account, and keeps the notes and settings", 
     displayName: "Ada",
     password: "a long secret",
   });
-  await page.locator("aside").getByText("My notes").waitFor();
+  await page.locator("aside").getByText("Ada").waitFor();
+  const { user } = await page.evaluate(() => JSON.parse(localStorage.getItem("signIn")!));
+  await writeDocument(page, "Cells");
+  const sentNotes = () => JSON.stringify([...backend.documentsOf(user._id, "quanta").storedById.values()]);
+  await expect.poll(sentNotes).toContain("Cells");
   await openSettings("Writing");
-  await expect.poll(() => enterNeverSplits.getAttribute("aria-checked")).toBe("true");
+  await expect.poll(() => enterNeverSplits().getAttribute("aria-checked")).toBe("true");
 });
 
 test("a further knowledge base of the account gets another name and its end, and the window goes on with another one", async () => {
@@ -102,6 +108,7 @@ test("a browser hands a sign-in over to the application that has asked for it, a
   await whileItLoads(() => page.getByRole("button", { name: "Log out", exact: true }).click());
   // Not an address of the account's notes, which are out of reach now.
   await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Only here");
   const session = backend.addAccount("userB").token;
   const open = async (key: string) => {
     const token = await encryptDesktopLoginToken(JSON.stringify(session), key);
@@ -119,6 +126,13 @@ test("a browser hands a sign-in over to the application that has asked for it, a
   expect(page.url()).not.toContain("token");
   const signedInId = () => page.evaluate(() => JSON.parse(localStorage.getItem("signIn") ?? "{}").user?._id);
   expect(await signedInId()).toBe("userB");
+  await page.locator("aside").getByText("Only here").waitFor();
+  await whileItLoads(() => page.getByRole("button", { name: "Open the notes of my account" }).click());
+  await page.getByText("Write your first note").waitFor();
+  // These were brought to the first account, which may be somebody else's.
+  await openSettings("Writing");
+  expect(await enterNeverSplits().getAttribute("aria-checked")).toBe("false");
+  await page.keyboard.press("Escape");
 });
 
 test("who logs out the other devices stays signed in, in all windows", async () => {

@@ -11,6 +11,8 @@ class Reminder {
 export const afterSignIn = {
   /** The id of the account that gets the settings of whoever has worked here alone. */
   bringsSettingsTo: new Reminder("bringsSettingsTo"),
+  /** The knowledge base of this computer that was shown when somebody signed in. Who sees it again learns that it is no part of the account. */
+  tellsOfOtherNotes: new Reminder("tellsOfOtherNotes"),
   /** The account that was signed in is no more. */
   tellsOfDeletion: new Reminder("tellsOfDeletion"),
   /** Of an invitation that led to the sign-up. */

@@ -1,10 +1,13 @@
+import { withoutRightsOfPlugins } from "#client/import_export/backup/restored_plugins.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { findSettingDocument, type SettingDocument, writeSettingDocument } from "#client/settings/setting_documents.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getSettingsCollection, SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { LOCAL_USER_ID } from "#client/storage/ids/knowledge_base_forms.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { afterSignIn } from "./after_sign_in.ts";
 import { onboardingSettings } from "./onboarding_state.ts";
 
@@ -27,11 +30,18 @@ async function bringSettingsOnce(): Promise<void> {
   await ofAccount.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   // From the file: a collection of that owner would be synchronised too.
   const rows = await execQuery<{ doc: string }>(LOCAL_USER_ID, { text: "SELECT doc FROM user_data", values: [] });
-  const documents = rows.map(({ doc }) => JSON.parse(doc) as Pick<SettingDocument, "key" | "value">);
-  for (const { key, value } of documents) {
-    const isKnown = Tracker.nonreactive(() => findSettingDocument(ofAccount, key)) !== undefined;
-    if (isKnown || notBrought.has(key) || key.startsWith("usage.")) continue;
+  const documents = rows.map(({ doc }) => JSON.parse(doc) as SettingDocument);
+  const isKnown = (key: string) => Tracker.nonreactive(() => findSettingDocument(ofAccount, key)) !== undefined;
+  const missing = documents.filter(({ key }) => !notBrought.has(key) && !key.startsWith("usage.") && !isKnown(key));
+  // Whoever was here before may have allowed them what the person who signs in never would.
+  const { settings, plugins } = await withoutRightsOfPlugins(missing);
+  for (const { key, value } of settings) {
     await writeSettingDocument(ofAccount, key, () => ({ value }), NOT_FOR_UNDO.collectionMutationOptions);
   }
   afterSignIn.bringsSettingsTo.clear();
+  if (plugins.length === 0) return;
+  const names = plugins.join(", ");
+  toast.info(translate("Plugins of this computer are off until you allow them again: {{names}}.", { names }), {
+    autoClose: false,
+  });
 }

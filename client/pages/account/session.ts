@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { translate } from "#client/runtime/translate.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -8,8 +9,13 @@ import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { type SignIn, SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { databaseNamePrefix, getKnowledgeBaseIdFromDatabaseName } from "#client/storage/ids/database_name.ts";
+import { getDatabasesFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { storeEverything } from "#client/window/leaving/put_away.ts";
 import { reloadPage } from "#client/window/leaving/reload.ts";
 import { beginAnewWith, makeKnowledgeBase } from "#client/window/open_knowledge_base.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -43,15 +49,41 @@ export async function signInWithPassword({ email, password }: Credentials): Prom
 
 /**
  * From now on this device is that account's. All windows begin anew: each of them, and the heavy worker, remembers who was
- * signed in. The knowledge base that they show stays, and the account's own joins the list.
+ * signed in. Who has notes here goes on with them, and the account's own knowledge base joins the list. Who has none begins
+ * with those of the account: that is where new ones are meant to go.
  */
-export async function completeSignIn(signIn: SignIn): Promise<void> {
-  if (!SignInStore.get()) afterSignIn.bringsSettingsTo.set(signIn.user._id);
-  await waitUntilChangesAreStored("completeSignIn");
-  SignInStore.set(signIn);
+export async function completeSignIn({ user, token }: SignIn): Promise<void> {
+  const isFirst = !SignInStore.get();
+  // Somebody may be in the middle of a first line when the browser hands the sign-in over.
+  await storeEverything("completeSignIn");
+  const goesToOwn = isFirst && !(await areNotesShown());
+  if (isFirst) {
+    afterSignIn.tellsOfOtherNotes.set(currentKnowledgeBaseId());
+    if (!(await wasAnAccountHere())) afterSignIn.bringsSettingsTo.set(user._id);
+  }
+  SignInStore.set({ user, token });
   FastSession.signIn.password.set(undefined);
   TabSyncedSession.needToReAuthenticate.set(false);
-  reloadPage("completeSignIn", { alsoOtherWindows: true });
+  if (!goesToOwn) return reloadPage("completeSignIn", { alsoOtherWindows: true });
+  refreshOtherTabs("completeSignIn");
+  await beginAnewWith(user._id, "/", { force: false });
+}
+
+/** As the list of all notes counts them. */
+async function areNotesShown(): Promise<boolean> {
+  const graph = getTinygraphForCurrentKB();
+  await graph.waitUntilLoaded();
+  const notes = graph.getNoteRecords(graph.getDocumentAndTopLevelNumberIds());
+  return notes.some((note) => note.is_document || note.is_top_level);
+}
+
+/** Several people may sign in on one computer. The settings of its signed-out user belong to the first of them at most. */
+async function wasAnAccountHere(): Promise<boolean> {
+  const names = await ipcReadDir(getDatabasesFolderPath());
+  return names.some(
+    (name) =>
+      name.startsWith(`${databaseNamePrefix}-`) && isUserKnowledgeBase(getKnowledgeBaseIdFromDatabaseName(name)),
+  );
 }
 
 /** The shorter list of phones goes out with the last sync: else its reminders would still come here. */

@@ -49,7 +49,9 @@ export function SignUpPage({
       <p className="text-ui zq-clr-content-secondary">
         {redirectedFromSignInOfMissingEmail
           ? translate("Nobody has an account with this address yet. You can make one now.")
-          : translate("It keeps your notes the same on all your devices. What you have written here stays.")}
+          : translate(
+              "Notes in your account are the same on all your devices. What you have written here stays, only on this computer.",
+            )}
       </p>
       {inviterName && <p className="text-ui">{translate("{{name}} has invited you.", { name: inviterName })}</p>}
       {/* An invitation counts for one address, and a provider may know another one. */}

@@ -3,9 +3,11 @@ import { translate } from "#client/runtime/translate.ts";
 import { onAppStarted } from "#client/runtime/window/app_start.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { followSignInOfOtherWindows, SignInStore } from "#client/storage/backend/sign_in.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { UserIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
+import { switchKnowledgeBase } from "#client/window/open_knowledge_base.ts";
 import { openSignUpPopup } from "#client/window/routes/ways_in.ts";
 import { provide } from "#libs/shared/service.ts";
 import { afterSignIn } from "./after_sign_in.ts";
@@ -23,7 +25,16 @@ export function startAccount(): void {
   });
   onAppStarted(async () => {
     removeStaleOauthSessionCookie();
-    const { bringsSettingsTo, invitationToken, tellsOfDeletion } = afterSignIn;
+    const { bringsSettingsTo, invitationToken, tellsOfDeletion, tellsOfOtherNotes } = afterSignIn;
+    const userId = SignInStore.get()?.user._id;
+    if (userId && tellsOfOtherNotes.get() === currentKnowledgeBaseId()) {
+      tellsOfOtherNotes.clear();
+      const run = () => void switchKnowledgeBase(userId);
+      toast.info(translate("These notes are only on this computer. Those in your account are on all your devices."), {
+        autoClose: false,
+        action: { label: translate("Open the notes of my account"), run },
+      });
+    }
     if (tellsOfDeletion.get()) {
       tellsOfDeletion.clear();
       toast.success(translate("Your account is deleted."), { autoClose: false });

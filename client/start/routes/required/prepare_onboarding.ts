@@ -65,8 +65,8 @@ export const areFirstStepsWanted = async (): Promise<boolean> =>
   isOnboardingDue() || (!areFirstStepsOver() && !mayHaveNotesElsewhere() && !(await hasNotes()));
 
 /**
- * Notes are only read where they are shown. After a sign-in that is still the empty knowledge base of this computer, while
- * those of the account may be full. And nobody makes a further one before the first note.
+ * Notes are only read where they are shown. After a sign-in that may be an empty knowledge base of this computer, while
+ * those of the account are full. And nobody makes a further one before the first note.
  */
 function mayHaveNotesElsewhere(): boolean {
   if (!SignInStore.get()) return knownKnowledgeBases().length > 1;
