@@ -34,7 +34,7 @@ const names = {
     answerKindToScore bumpKnowledgeBaseCounter clearFastSession extractWindowPaneFocusElements getFocusIdForSourceAndTagPill
     getFocusIdForSourcesBar getZibCollectionCache hasKnowledgeBaseLoadStatus hiddenExplicitlyIncludedStateFromGraphCode
     isAiCardCreationEnabled isKnowledgeBaseUnusable isNotYetInitialized isStrokeType markLoadedOnce reactiveCounter SearchQueryNodeKind
-    setAIFeaturesEnabledSetting setDisabledAiFeatures setInitialPageLoadKeys setKnowledgeBaseLoadStatus stripKnowledgeBaseIdPrefix
+    setAIFeaturesEnabledSetting setDisabledAiFeatures setInitialPageLoadKeys setKnowledgeBaseLoadStatus
     useGetDatabaseStoreError waitForInitialPageLoadFinish watchKnowledgeBaseCounter withMigrations zibTypeFromGraphCode`,
   "Small tools that any folder may take": `
     dottedKeyStubs filterAsync hasFinishedFirstLoad identity isInFirstTicks MAX_SORT_VALUE replaceLast roundToDigits textBeforeLast`,

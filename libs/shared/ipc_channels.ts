@@ -20,6 +20,8 @@ export interface HostRequests {
   COPY_FILE(from: string, to: string): void;
   MKDIR(folder: string, options?: { recursive?: boolean }): string | undefined;
   READ_DIR(folder: string): string[];
+  /** The id of the knowledge base whose database lies in the folder. Nothing when it holds no notes. */
+  OWNER_OF_NOTES(folder: string): string | undefined;
   PATH_JOIN(...parts: string[]): string;
   RESTART_APP(): void;
   QUIT_APP(): void;
@@ -88,6 +90,7 @@ export const IPC_CHANNEL = {
   COPY_FILE: "ipc_copy_file",
   MKDIR: "ipc_mkdir",
   READ_DIR: "ipc_read_dir",
+  OWNER_OF_NOTES: "ipc_owner_of_notes",
   PATH_JOIN: "ipc_path_join",
   RESTART_APP: "ipc_restart_app",
   QUIT_APP: "ipc_quit_app",

@@ -20,12 +20,8 @@ import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { messageOf } from "#client/window/errors/error_kinds.ts";
-import {
-  beginAnewWith,
-  knownKnowledgeBases,
-  makeKnowledgeBase,
-  whenNoWindowShows,
-} from "#client/window/open_knowledge_base.ts";
+import { makeKnowledgeBase } from "#client/window/knowledge_base_folders.ts";
+import { beginAnewWith, knownKnowledgeBases, whenNoWindowShows } from "#client/window/open_knowledge_base.ts";
 import { deletedKnowledgeBases } from "./deleted_knowledge_bases.ts";
 
 const { localKnowledgeBases } = knowledgeBaseListSettings;

@@ -15,8 +15,10 @@ export function provideSettings(): void {
     },
     close: async () => (await loadPopup()).closeSettings(),
   });
-  onAppStarted(() => {
+  onAppStarted(async () => {
+    const isDeleted = (id: string) => deletedKnowledgeBases.list().some(({ _id }) => _id === id);
     if (deletedKnowledgeBases.list().length > 0)
-      void import("./knowledge_base_changes.ts").then((changes) => changes.putDeletedFoldersAside());
+      await (await import("./knowledge_base_changes.ts")).putDeletedFoldersAside();
+    await (await import("#client/window/knowledge_base_folders.ts")).listFoldersOnDisk(isDeleted);
   });
 }

@@ -23,6 +23,7 @@ export const ipcFetchHttpFile = (address: string) => askHost("FETCH_HTTP_FILE", 
 export const ipcRenameFile = (from: string, to: string) => askHost("RENAME_FILE", from, to);
 export const ipcExists = (path: string) => askHost("EXISTS", path);
 export const ipcCopyFile = (from: string, to: string) => askHost("COPY_FILE", from, to);
+export const ipcOwnerOfNotes = (folder: string) => askHost("OWNER_OF_NOTES", folder);
 export const ipcReadDir = (folder: string) => askHost("READ_DIR", folder);
 export const ipcPathJoin = (...parts: string[]) => askHost("PATH_JOIN", ...parts);
 export const ipcMkdir = (folder: string, options?: { recursive?: boolean }) => askHost("MKDIR", folder, options);

@@ -28,7 +28,7 @@ export function getLocalKnowledgeBaseDirectory(id: KnowledgeBaseId | undefined):
 }
 
 /** The folder of a knowledge base that is only on this computer, also after the home folder has got another name. */
-export function getListedFolder({ _id, directory }: Pick<KnowledgeBaseRecord, "_id" | "directory">): string {
+export function getListedFolder({ _id, directory, isChosenFolder }: KnowledgeBaseRecord): string {
   const usualFolder = getKnowledgeBaseFolderPath(getDatabaseName(_id));
-  return !directory || isNotedInFormerHome(directory, usualFolder) ? usualFolder : directory;
+  return !directory || (!isChosenFolder && isNotedInFormerHome(directory, usualFolder)) ? usualFolder : directory;
 }

@@ -18,6 +18,8 @@ export interface KnowledgeBaseRecord {
   type?: string;
   /** The folder of a local-only knowledge base. */
   directory?: string;
+  /** The user has pointed at that folder since the notes lie there. */
+  isChosenFolder?: boolean;
   /** Stands for it in place of the first letter of its name. */
   emoji?: string;
 }

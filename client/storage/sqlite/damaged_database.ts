@@ -11,7 +11,15 @@ export async function rebuildIndexes(databaseName: string): Promise<void> {
  */
 export const moveDatabaseAside = (databaseName: string): Promise<string> => askServer("db-move-aside", databaseName);
 
-async function askServer(route: "db-move-aside" | "rebuild-indexes", databaseName: string): Promise<string> {
+/** It is opened anew, at the place that the settings name then, as soon as somebody asks for it. */
+export async function closeDatabaseFile(databaseName: string): Promise<void> {
+  await askServer("db-close", databaseName);
+}
+
+async function askServer(
+  route: "db-close" | "db-move-aside" | "rebuild-indexes",
+  databaseName: string,
+): Promise<string> {
   const { port, authToken } = await whenSqliteServerStarted();
   const address = `http://127.0.0.1:${port}/${route}?dbName=${encodeURIComponent(databaseName)}`;
   const response = await fetch(address, { headers: { Authorization: `Basic ${authToken}` } });

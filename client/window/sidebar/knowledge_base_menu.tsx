@@ -5,6 +5,7 @@ import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabasesFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_forms.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { RadioGroup } from "#client/ui/controls/radio.tsx";
 import { FieldLabel, TextField } from "#client/ui/controls/text_field.tsx";
@@ -24,13 +25,15 @@ import {
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import { settingsPage } from "#client/ui/needs.ts";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { Env } from "#libs/shared/env.ts";
 import { messageOf } from "../errors/error_kinds.ts";
+import { holdsNotes, listFolder, makeKnowledgeBase } from "../knowledge_base_folders.ts";
 import { partsOfPages } from "../needs.ts";
-import { knownKnowledgeBases, makeKnowledgeBase, switchKnowledgeBase } from "../open_knowledge_base.ts";
+import { beginAnewWith, knownKnowledgeBases } from "../open_knowledge_base.ts";
 import { router } from "../routes/page_router.ts";
 import { openSignInPopup } from "../routes/ways_in.ts";
 import { knowledgeBaseList } from "./knowledge_base_list.ts";
@@ -106,25 +109,37 @@ function NewKnowledgeBase(): ReactElement {
   /** Of the user's own. */
   const [folder, setFolder] = useState<string>();
   const hasAccount = SignInStore.get() !== undefined;
+  const goTo = async (find: () => Promise<KnowledgeBaseId>, tellOfFailure: (reason: string) => void) => {
+    setBusy(true);
+    try {
+      const _id = await find();
+      await closePopup();
+      await beginAnewWith(_id, "/", { force: false });
+    } catch (error) {
+      tellOfFailure(messageOf(error));
+      setBusy(false);
+    }
+  };
   const chooseFolder = async () => {
     const { filePaths } = await ipcShowOpenDialog({ title: translate("Folder"), properties: ["openDirectory"] });
-    if (filePaths[0]) setFolder(filePaths[0]);
+    const [chosen] = filePaths;
+    if (!chosen) return;
+    if (!(await holdsNotes(chosen))) return setFolder(chosen);
+    const options = { title: translate("This folder holds notes already"), acceptButtonLabel: translate("Open them") };
+    const isMeant = await confirmUser(translate("They are opened where they lie, and stay as they are."), options);
+    if (isMeant) await goTo(() => listFolder(chosen, name.trim()), toast.error);
   };
   const make = async (event: FormEvent) => {
     event.preventDefault();
     if (!name.trim() || isBusy) return;
-    setBusy(true);
-    try {
-      const isSynced = hasAccount && place === "account";
-      const _id = isSynced
-        ? await partsOfPages().makeSyncedKnowledgeBase(name.trim())
-        : (await makeKnowledgeBase(name.trim(), folder))._id;
-      await closePopup();
-      await switchKnowledgeBase(_id);
-    } catch (error) {
-      toast.error(translate("The knowledge base could not be made: {{reason}}", { reason: messageOf(error) }));
-      setBusy(false);
-    }
+    const isSynced = hasAccount && place === "account";
+    await goTo(
+      async () =>
+        isSynced
+          ? partsOfPages().makeSyncedKnowledgeBase(name.trim())
+          : (await makeKnowledgeBase(name.trim(), folder))._id,
+      (reason) => toast.error(translate("The knowledge base could not be made: {{reason}}", { reason })),
+    );
   };
   return (
     <form onSubmit={make} className="flex flex-col gap-4">

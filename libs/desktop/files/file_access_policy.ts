@@ -1,9 +1,9 @@
 import { lstat, readlink } from "node:fs/promises";
 import path from "node:path";
 import type { SettingsStore } from "../settings_store.ts";
+import { DATABASE_FILE } from "./knowledge_base_folder.ts";
 import { isLocalDrive, isSystemDrive } from "./windows_drives.ts";
 
-const DATABASE_FILE = "kessaro.db";
 /** The last of them marks a folder in which a database is about to be made. */
 const DATABASE_FILE_NAME = /^kessaro(-backup-\d+)?\.db(-wal|-shm|\.new)?$/;
 const MAX_LINKS = 40;

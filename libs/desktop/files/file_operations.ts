@@ -10,6 +10,7 @@ import { writeArchive } from "./archive.ts";
 import { copyContent, writeFileAtomically } from "./atomic_write.ts";
 import { download } from "./download.ts";
 import type { FileAccessPolicy } from "./file_access_policy.ts";
+import { DATABASE_FILE, readOwner } from "./knowledge_base_folder.ts";
 import { fetchRemoteFile } from "./remote_file.ts";
 
 export interface FileOperationsOptions {
@@ -34,6 +35,7 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
   ipc.handle("EXISTS", async (_sender, file) => (await readStatus(await allowedAddress(file))).exists);
   ipc.handle("STAT", async (_sender, file) => readStatus(await allowedAddress(file)));
   ipc.handle("READ_DIR", async (_sender, folder) => readdir(await allowed(folder)));
+  ipc.handle("OWNER_OF_NOTES", async (_sender, folder) => readOwner(await allowed(path.join(folder, DATABASE_FILE))));
   ipc.handle("MKDIR", async (_sender, folder, options) =>
     mkdir(await allowed(folder), { ...options, mode: FOLDER_FOR_OWNER }),
   );

@@ -1,7 +1,10 @@
-import { existsSync } from "node:fs";
+import { constants, existsSync } from "node:fs";
+import { access, copyFile, mkdtemp, rm } from "node:fs/promises";
+import os from "node:os";
 import path from "node:path";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
 
+export const DATABASE_FILE = "kessaro.db";
 const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
 const BROWSER_DATABASE = "kessaro-browser";
 
@@ -18,11 +21,36 @@ export async function getDatabasePath(rootFolder: string, databaseName: string):
 }
 
 export async function readLocalKnowledgeBases(rootFolder: string): Promise<{ _id: string; directory?: string }[]> {
-  const { default: Database } = await import("better-sqlite3");
-  const database = new Database(path.join(rootFolder, BROWSER_DATABASE, "kessaro.db"), { readonly: true });
+  const settings = path.join(rootFolder, BROWSER_DATABASE, DATABASE_FILE);
+  const rows = await readColumn<string>(settings, "SELECT doc FROM local_stored_data");
+  return rows.map((row) => JSON.parse(row)).find(({ key }) => key === "localKnowledgeBases")?.value ?? [];
+}
+
+/** Each note names its knowledge base, and so do those that the program brings along. */
+export async function readOwner(databaseFile: string): Promise<string | undefined> {
+  if (!existsSync(databaseFile)) return undefined;
+  const query = "SELECT doc ->> '$.owner' FROM quanta LIMIT 1";
+  const canWrite = await access(path.dirname(databaseFile), constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  if (canWrite) return (await readColumn<string>(databaseFile, query))[0];
+  // The engine wants to make files beside a database, also to read it.
+  const folder = await mkdtemp(path.join(os.tmpdir(), "kessaro-read-"));
   try {
-    const rows = database.prepare("SELECT doc FROM local_stored_data").pluck().all() as string[];
-    return rows.map((row) => JSON.parse(row)).find(({ key }) => key === "localKnowledgeBases")?.value ?? [];
+    const copy = path.join(folder, DATABASE_FILE);
+    await copyFile(databaseFile, copy);
+    return (await readColumn<string>(copy, query))[0];
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function readColumn<Value>(databaseFile: string, query: string): Promise<Value[]> {
+  const { default: Database } = await import("better-sqlite3");
+  const database = new Database(databaseFile, { readonly: true });
+  try {
+    return database.prepare(query).pluck().all() as Value[];
   } finally {
     // An open reader would hold up the server when it replaces the file.
     database.close();
