@@ -85,10 +85,10 @@ export const beginAnewIn = (folder: string): Promise<void> => beginAnewWith(IN_F
 export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
   const ofAccount = knowledgeBases.get();
   // Once it has been renamed, the account's list names it too.
-  const own = accountKnowledgeBases().map((record) => ({
-    ...record,
-    ...ofAccount.find(({ _id }) => _id === record._id),
-  }));
+  const own = accountKnowledgeBases().map((record) => {
+    const listed = ofAccount.find(({ _id }) => _id === record._id);
+    return { ...record, ...listed, name: listed?.name || record.name };
+  });
   const others = own.length > 0 ? ofAccount.filter(({ _id }) => _id !== own[0]._id) : [];
   return [...own, ...others, ...localKnowledgeBases.get()];
 }
