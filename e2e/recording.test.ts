@@ -39,8 +39,11 @@ async function makeFilm(page: Page): Promise<Buffer> {
 }
 
 /** The recorded files, decoded: how long they are, and how many seconds of them are loud. */
-async function recordedSound(page: Page): Promise<{ seconds: number; loudSeconds: number }[]> {
-  const folder = path.join(notesFolderIn(application.homeFolder), "files");
+async function recordedSound(
+  page: Page,
+  notesFolder = notesFolderIn(application.homeFolder),
+): Promise<{ seconds: number; loudSeconds: number }[]> {
+  const folder = path.join(notesFolder, "files");
   const files = readdirSync(folder).map((name) => readFileSync(path.join(folder, name), "base64"));
   return page.evaluate(async (contents) => {
     const sounds = [];
@@ -146,6 +149,51 @@ test("the recorder stays when the notes of its recording are undone, and a line'
   await recorderOf(page).getByRole("button", { name: "Highlight" }).waitFor();
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await page.getByRole("slider", { name: "Position" }).waitFor();
+});
+
+test("other notes open during a recording only once it may end, and then it is kept", async () => {
+  const options = withMicrophone();
+  application = await Application.start(options);
+  const page = await application.window();
+  const choose = async (name: string) => {
+    await page.locator("[data-test=knowledge-base-menu]").click();
+    await page.getByRole("menu").getByText(name, { exact: true }).click();
+  };
+  const whileItLoads = async (run: () => Promise<unknown>) => {
+    const loaded = page.waitForEvent("load");
+    await run();
+    await loaded;
+  };
+  await page.getByText("Write your first note").waitFor();
+  const notesFolder = notesFolderIn(application.homeFolder);
+  await choose("New knowledge base");
+  await page.keyboard.type("Physics");
+  await whileItLoads(() => press(page, "Enter"));
+  await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Waves");
+  await page.locator("aside").getByText("Waves").waitFor();
+  const link = new URL(page.url()).pathname.slice(1);
+  await whileItLoads(() => choose("My notes"));
+
+  await startRecording(page, "Photosynthesis");
+  const address = page.url();
+  const question = page.getByText("A recording is running. Do you want to end it?");
+  await choose("Physics");
+  await question.waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await application.startAgain({ ...options, args: [`kessaro://${link}`] });
+  await question.waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+  await expect.poll(() => page.url()).toBe(address);
+  await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
+  await page.waitForTimeout(3000);
+  await choose("Physics");
+  await whileItLoads(() => page.getByRole("button", { name: "Leave" }).click());
+  await page.locator("aside").getByText("Waves").waitFor();
+  const [{ seconds, loudSeconds }] = await recordedSound(page, notesFolder);
+  expect(seconds).toBeGreaterThan(3);
+  expect(loudSeconds).toBeGreaterThan(seconds / 3);
 });
 
 test.skipIf(!mayMount)("a full disk costs nothing of a recording once there is room again", async () => {

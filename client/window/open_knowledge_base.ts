@@ -1,3 +1,4 @@
+import { translate } from "#client/runtime/translate.ts";
 import { sendToHost } from "#client/runtime/window/desktop_host.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
@@ -54,10 +55,21 @@ export function whenNoWindowShows(id: KnowledgeBaseId, run: () => Promise<void>)
   return navigator.locks.request(shownLock(id), run);
 }
 
-/** The window begins anew with the other one, whose tabs come back. Answers false when this computer has none with the id. */
+export const isKnownKnowledgeBase = (id: KnowledgeBaseId): boolean =>
+  knownKnowledgeBases().some((record) => record._id === id);
+
+/** Asks about a recording or a half-filled form. */
+export async function mayLeave(): Promise<boolean> {
+  return (await import("./leaving/leaving.ts")).mayEndWork(translate("Leave"));
+}
+
+/**
+ * The window begins anew with the other one, whose tabs come back. Answers false when this computer has none with the id, or
+ * when the user stays for what would go with the page.
+ */
 export async function switchKnowledgeBase(id: KnowledgeBaseId, path = "/"): Promise<boolean> {
   if (id === currentKnowledgeBaseId()) return true;
-  if (!knownKnowledgeBases().some((record) => record._id === id)) return false;
+  if (!isKnownKnowledgeBase(id) || !(await mayLeave())) return false;
   await beginAnewWith(id, path, { force: false });
   return true;
 }

@@ -26,7 +26,8 @@ type Provider = "google" | "apple";
 const providerNames: Record<Provider, string> = { google: "Google", apple: "Apple" };
 
 const userNow = (): SignedInUser | undefined => SignInStore.get()?.user;
-const hasProvider = (name: string) => userNow()?.providers?.includes(name) ?? false;
+/** An older sign-in doesn't say it until the server has been asked: most accounts have a password. */
+const hasProvider = (name: string) => userNow()?.providers?.includes(name) ?? name === "email";
 
 export function accountSettings(): SettingsGroup[] {
   return [
@@ -95,7 +96,7 @@ export function accountSettings(): SettingsGroup[] {
           title: translate("This computer"),
           description: translate("Your notes stay on it, and come back when you sign in again."),
           keywords: translate("logout sign out"),
-          buttons: [{ settingButtonName: translate("Log out"), action: logOut }],
+          buttons: [{ settingButtonName: translate("Log out"), action: () => signOut() }],
         },
         {
           kind: "buttons",
@@ -263,11 +264,6 @@ async function changePassword(): Promise<void> {
   }
 }
 
-async function logOut(): Promise<void> {
-  await settingsPage().close();
-  await signOut();
-}
-
 async function deleteAccount(): Promise<void> {
   const question = translate("Are you sure you want to delete your account?");
   const hint = translate("This CANNOT be undone. The knowledge bases that are only on this computer stay.");
@@ -281,7 +277,6 @@ async function deleteAccount(): Promise<void> {
       data: { password },
       omitRequestBodyFromDebugLog: true,
     });
-    await settingsPage().close();
     await signOut({ isAccountDeleted: true });
   } catch (error) {
     if (isUnauthorizedError(error) && !hasProvider("email")) {

@@ -15,7 +15,9 @@ import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { settingsPage } from "#client/ui/needs.ts";
 import { makeKnowledgeBase } from "#client/window/knowledge_base_folders.ts";
+import { mayEndWork } from "#client/window/leaving/leaving.ts";
 import { storeEverything } from "#client/window/leaving/put_away.ts";
 import { reloadPage } from "#client/window/leaving/reload.ts";
 import { beginAnewWith } from "#client/window/open_knowledge_base.ts";
@@ -54,6 +56,7 @@ export async function signInWithPassword({ email, password }: Credentials): Prom
  * with those of the account: that is where new ones are meant to go.
  */
 export async function completeSignIn({ user, token }: SignIn): Promise<void> {
+  if (!(await mayEndWork(translate("Sign in")))) return;
   const isFirst = !SignInStore.get();
   // Somebody may be in the middle of a first line when the browser hands the sign-in over.
   await storeEverything("completeSignIn");
@@ -96,6 +99,9 @@ async function forgetPhone(): Promise<void> {
 
 /** What could not be sent stays on this device, and goes out when the account signs in here again. */
 export async function signOut({ isAccountDeleted = false } = {}): Promise<void> {
+  // Of an account that is gone nothing could be kept.
+  if (!isAccountDeleted && !(await mayEndWork(translate("Log out")))) return;
+  await settingsPage().close();
   TabSyncedSession.loggingOut.set(true);
   const { localKnowledgeBases } = knowledgeBaseListSettings;
   const staying = localKnowledgeBases.getNonReactive();

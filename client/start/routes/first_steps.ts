@@ -33,7 +33,7 @@ provide(firstSteps, {
     leaveFor("WithoutTabIdDocumentTree.show", { knowledgeBaseId: getKnowledgeBaseOrGuestForURL()!, windowString }),
   otherLanguage() {
     const language = shouldSuggestBrowserLanguage() ? browserInterfaceLanguage() : undefined;
-    return language && { name: language.name, speak: () => changeLanguageAndRestart(language.code) };
+    return language && { name: language.name, speak: async () => void (await changeLanguageAndRestart(language.code)) };
   },
   beginAnew() {
     // Skipped while the answer that leads here was being stored.

@@ -8,16 +8,12 @@ import { pathOfTab, tabs } from "#client/window/tabs/window_tabs.ts";
 
 /** In place of the notes that an address names. */
 export function MissingKnowledgeBase(): ReactElement {
-  const goBack = () => {
-    const { current } = tabs;
-    router.redirect(current ? pathOfTab(current) : "/", current?.id);
-  };
   return (
     <EmptyState
       icon={NotesIcon}
       title={translate("This knowledge base is not on this computer.")}
       action={
-        <Button kind="primary" autoFocus onClick={goBack}>
+        <Button kind="primary" autoFocus onClick={returnToTab}>
           {translate("Back to my notes")}
         </Button>
       }
@@ -25,4 +21,10 @@ export function MissingKnowledgeBase(): ReactElement {
       {translate("The link leads to notes that are kept somewhere else.")}
     </EmptyState>
   );
+}
+
+/** From an address that leads out of this knowledge base. */
+export function returnToTab(): void {
+  const { current } = tabs;
+  router.redirect(current ? pathOfTab(current) : "/", current?.id);
 }

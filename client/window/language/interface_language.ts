@@ -16,6 +16,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
+import { mayEndWork } from "../leaving/leaving.ts";
 import { restartApp } from "../leaving/reload.ts";
 import { fetchAndCacheTranslations, installStoredTranslations } from "./catalogues.ts";
 import { findInterfaceLanguage, getLanguageDirection, platformLanguageCode } from "./interface_languages.ts";
@@ -73,17 +74,25 @@ export async function applyStoredInterfaceLanguage(): Promise<void> {
 }
 
 /** Texts that are on screen stay as they are until the application starts again. */
-async function setTranslationLanguageCode(code: string): Promise<void> {
+async function chooseLanguage(code: string): Promise<void> {
   await globalRTLMode.set(getLanguageDirection(code) === "rtl", NOT_FOR_UNDO);
   speak(code);
   await storeLanguage({ languageCode: code, lastChangedAt: currentTimeMs() });
-  await Promise.all([fetchAndCacheTranslations(code), loadDateLocales(code)]);
 }
 
-/** For the page of settings. */
-export async function changeLanguageAndRestart(code: string): Promise<void> {
-  await setTranslationLanguageCode(code);
+/** `beforehand` runs once nothing is in the way. Answers false when nothing has changed. */
+export async function changeLanguageAndRestart(code: string, beforehand?: () => Promise<void>): Promise<boolean> {
+  if (!(await mayEndWork(translate("Restart")))) return false;
+  // Else the application would come back in English.
+  if (!(await fetchAndCacheTranslations(code))) {
+    const { name = code } = findInterfaceLanguage(code) ?? {};
+    toast.error(translate("The texts in {{name}} could not be fetched. Please try again later.", { name }));
+    return false;
+  }
+  await beforehand?.();
+  await chooseLanguage(code);
   await restartApp();
+  return true;
 }
 
 const interfaceCodesByStudyCode: Record<string, string> = { el: "gr", pt: "pt-br" };
@@ -92,7 +101,8 @@ const interfaceCodesByStudyCode: Record<string, string> = { el: "gr", pt: "pt-br
 export async function setStudyInterfaceLanguage(studyCode: string): Promise<boolean> {
   const code = interfaceCodesByStudyCode[studyCode] ?? studyCode;
   if (!findInterfaceLanguage(code) || code === getInterfaceLanguageCode()) return false;
-  await setTranslationLanguageCode(code);
+  await chooseLanguage(code);
+  await Promise.all([fetchAndCacheTranslations(code), loadDateLocales(code)]);
   return true;
 }
 

@@ -78,7 +78,8 @@ async function storeUnlessRefused(): Promise<boolean> {
 /** Asks about what would go with the page, such as a recording or a form that is half filled in. */
 export async function mayEndWork(acceptButtonLabel: string): Promise<boolean> {
   for (const question of unwrittenWork.questions()) {
-    if (!(await confirmUser(question, { acceptButtonLabel }))) return false;
+    // Enter stays: it would come too easily.
+    if (!(await confirmUser(question, { acceptButtonLabel, buttonKind: "danger" }))) return false;
   }
   return true;
 }

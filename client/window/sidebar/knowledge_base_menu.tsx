@@ -33,7 +33,7 @@ import { Env } from "#libs/shared/env.ts";
 import { messageOf } from "../errors/error_kinds.ts";
 import { holdsNotes, listFolder, makeKnowledgeBase } from "../knowledge_base_folders.ts";
 import { partsOfPages } from "../needs.ts";
-import { beginAnewWith, knownKnowledgeBases } from "../open_knowledge_base.ts";
+import { beginAnewWith, knownKnowledgeBases, mayLeave } from "../open_knowledge_base.ts";
 import { router } from "../routes/page_router.ts";
 import { openSignInPopup } from "../routes/ways_in.ts";
 import { knowledgeBaseList } from "./knowledge_base_list.ts";
@@ -110,6 +110,7 @@ function NewKnowledgeBase(): ReactElement {
   const [folder, setFolder] = useState<string>();
   const hasAccount = SignInStore.get() !== undefined;
   const goTo = async (find: () => Promise<KnowledgeBaseId>, tellOfFailure: (reason: string) => void) => {
+    if (!(await mayLeave())) return;
     setBusy(true);
     try {
       const _id = await find();

@@ -7,18 +7,14 @@ import { askAboutAiLanguage } from "#client/window/language/ai_language_question
 import { changeLanguageAndRestart } from "#client/window/language/interface_language.ts";
 import { InterfaceLanguages } from "#client/window/language/interface_languages.ts";
 
-async function changeInterfaceLanguage(code: string): Promise<void> {
-  await askAboutAiLanguage(code);
-  await changeLanguageAndRestart(code);
-}
-
 export function InterfaceLanguageChoice({ titleId }: { titleId?: string }): ReactElement {
   // The interface speaks the old one until it has restarted.
   const [chosen, setChosen] = useState(getInterfaceLanguageCode);
-  const choose = (code: string) => {
+  const choose = async (code: string) => {
     if (code === chosen) return;
     setChosen(code);
-    void changeInterfaceLanguage(code);
+    const isChanging = await changeLanguageAndRestart(code, () => askAboutAiLanguage(code));
+    if (!isChanging) setChosen(chosen);
   };
   return (
     <SearchableSelect
