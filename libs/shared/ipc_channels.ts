@@ -284,8 +284,8 @@ export interface RemoteFile {
   contentType: string;
 }
 
-/** `size` in bytes, only of what exists. */
-export type FileStatus = { exists: false } | { exists: true; size: number };
+/** `size` in bytes, `changedAt` in milliseconds since the epoch; only of what exists. */
+export type FileStatus = { exists: false } | { exists: true; size: number; changedAt: number };
 
 /** A member of an archive: a text, or the file at a path that the page may read. */
 export type ArchiveMember = { name: string; changedAt?: number } & ({ text: string } | { path: string });

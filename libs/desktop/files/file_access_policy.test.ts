@@ -44,6 +44,7 @@ test.each<[name: string, allowed: boolean, tree: string[]]>([
   ["home/kessaro-other/x", false, []],
   ["home/kessaro/a/files/link", false, ["home/kessaro/a/files/link -> ../../../../secret.txt"]],
   ["kb/files/new.png", true, []],
+  ["kb/backups", true, []],
   ["kb/note.txt", false, []],
   ["kb/other", false, []],
   ["kb/kessaro-backup-7.db-wal", true, []],
@@ -76,7 +77,7 @@ test("what the user picks may be used, folders at later starts too", async () =>
   policy.allowPickedPaths([path.join(root, "empty")], true);
   expect(await isAllowed("secret.txt")).toBe(true);
   policy = new FileAccessPolicy(path.join(root, "home"), new SettingsStore(path.join(root, "settings.json")));
-  expect([await isAllowed("empty/files/x"), await isAllowed("empty/kessaro.db")]).toEqual([true, true]);
+  for (const name of ["files/x", "backups/x", "kessaro.db"]) expect(await isAllowed(`empty/${name}`)).toBe(true);
   expect([await isAllowed("empty/x"), await isAllowed("empty2/files/x")]).toEqual([false, false]);
 });
 

@@ -7,6 +7,8 @@ import { isLocalDrive, isSystemDrive } from "./windows_drives.ts";
 /** The last of them marks a folder in which a database is about to be made. */
 const DATABASE_FILE_NAME = /^kessaro(-backup-\d+)?\.db(-wal|-shm|\.new)?$/;
 const MAX_LINKS = 40;
+/** What a knowledge base keeps beside its database. */
+const OWN_FOLDERS = ["files", "backups"];
 
 /** A place in which a file may lie. */
 interface AllowedPlace {
@@ -16,8 +18,8 @@ interface AllowedPlace {
 }
 
 /**
- * Decides which local files the page may use: those in the application's own folders, in the `files` folder of a knowledge
- * base, its database files, and what the user has picked in a dialog. Links count as what they lead to. On Windows, looking
+ * Decides which local files the page may use: those in the application's own folders, in the folders `files` and `backups`
+ * of a knowledge base, its database files, and what the user has picked in a dialog. Links count as what they lead to. On Windows, looking
  * at a file on a network place would already send the user's credentials there, so such places are refused before anything
  * on them is touched.
  */
@@ -67,8 +69,8 @@ export class FileAccessPolicy {
   }
 
   private async findPlaces(file: string, check: PathCheck): Promise<AllowedPlace[]> {
-    const filesOfPicked = this.pickedFolders().map((folder) => path.join(folder, "files"));
-    const places = [...this.ownFolders, ...this.pickedFiles, ...filesOfPicked].filter((place) => isInside(place, file));
+    const inPicked = this.pickedFolders().flatMap((folder) => OWN_FOLDERS.map((name) => path.join(folder, name)));
+    const places = [...this.ownFolders, ...this.pickedFiles, ...inPicked].filter((place) => isInside(place, file));
     if (places.length > 0) return places.map((folder) => ({ folder }));
 
     const parent = path.dirname(file);
@@ -78,8 +80,8 @@ export class FileAccessPolicy {
     // The outermost one: inside it, a folder that looks like a knowledge base of its own gives no further right.
     let outermost: string | undefined;
     for (let folder = file; folder !== path.dirname(folder); folder = path.dirname(folder)) {
-      const isFilesFolder = path.basename(folder) === "files";
-      if (isFilesFolder && (await this.isKnowledgeBase(path.dirname(folder), check))) outermost = folder;
+      if (OWN_FOLDERS.includes(path.basename(folder)) && (await this.isKnowledgeBase(path.dirname(folder), check)))
+        outermost = folder;
     }
     return outermost === undefined ? [] : [{ folder: outermost }];
   }

@@ -65,7 +65,9 @@ test("a file is written with its folders, renamed, copied and read", async () =>
   await ask("RENAME_FILE", `local://${first}`, second);
   await ask("COPY_FILE", second, third);
   expect(await ask("READ_DIR", path.dirname(first))).toEqual(["b", "c"]);
-  expect([await ask("STAT", first), await ask("STAT", third)]).toEqual([{ exists: false }, { exists: true, size: 4 }]);
+  const { mtimeMs: changedAt } = statSync(third);
+  const known = { exists: true, size: 4, changedAt };
+  expect([await ask("STAT", first), await ask("STAT", third)]).toEqual([{ exists: false }, known]);
   expect(await ask("GET_DATA_URL_FOR_FILE", encodeURIComponent(third))).toBe(
     "data:application/octet-stream;base64,dGV4dA==",
   );

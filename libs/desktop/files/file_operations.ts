@@ -96,7 +96,7 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
 
 async function readStatus(file: string): Promise<FileStatus> {
   return stat(file).then(
-    ({ size }) => ({ exists: true, size }),
+    ({ size, mtimeMs }) => ({ exists: true, size, changedAt: mtimeMs }),
     () => ({ exists: false }),
   );
 }

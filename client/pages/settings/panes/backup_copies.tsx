@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
-import { ipcOpenCurrentDirectoryDailyBackupsFolder, ipcReadDir } from "#client/runtime/window/desktop_host.ts";
+import { ipcOpenCurrentDirectoryDailyBackupsFolder, ipcReadDir, ipcStat } from "#client/runtime/window/desktop_host.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import {
@@ -12,7 +12,7 @@ import { desktopFolders } from "#client/storage/needs.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { SettingRow } from "#client/ui/controls/setting_row.tsx";
-import { dateAndTime, dayNear } from "#client/ui/display/time_words.ts";
+import { dateAndTime, dayNear, timeOfDay } from "#client/ui/display/time_words.ts";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { knownKnowledgeBases, switchKnowledgeBase } from "#client/window/open_knowledge_base.ts";
@@ -45,7 +45,7 @@ export function BackupCopies(): ReactElement {
               <Select
                 aria-label={translate("Choose Knowledge Base")}
                 className="max-w-48"
-                options={known.map(({ _id, name }) => ({ value: _id, label: name || _id }))}
+                options={known.map(({ _id, name }) => ({ value: _id, label: name || translate("My notes") }))}
                 value={chosen}
                 onChange={setChosen}
               />
@@ -96,19 +96,22 @@ async function copiesOf(knowledgeBaseId: string): Promise<Copy[]> {
     getLocalKnowledgeBaseDirectory(knowledgeBaseId) ?? getKnowledgeBaseFolderPath(getDatabaseName(knowledgeBaseId));
   const backups = [folder, "backups"].join(separator);
   const names = await ipcReadDir(backups).catch(() => []);
-  const copies = names.flatMap((name) => {
-    const found = describe(name);
-    return found ? { ...found, name, path: backups + separator + name } : [];
+  const copies = names.map(async (name) => {
+    const path = backups + separator + name;
+    const found = await describe(name, path);
+    return found ? [{ ...found, name, path }] : [];
   });
-  return copies.sort((a, b) => b.time - a.time);
+  return (await Promise.all(copies)).flat().sort((a, b) => b.time - a.time);
 }
 
 /** By the names that the application gives them. */
-function describe(name: string): Pick<Copy, "label" | "time"> | undefined {
+async function describe(name: string, path: string): Promise<Pick<Copy, "label" | "time"> | undefined> {
   const [, day] = /^Kessaro_Backup_(\d{4}-\d\d-\d\d)\.db(\.zip)?$/.exec(name) ?? [];
   if (day) {
-    const date = new Date(`${day}T12:00`);
-    return { time: date.getTime(), label: dayNear(date, new Date(currentTimeMs())) };
+    const status = await ipcStat(path);
+    // It is named by the day in Greenwich, where that of the evening may be tomorrow's.
+    const time = "changedAt" in status ? status.changedAt : Date.parse(`${day}T12:00`);
+    return { time, label: `${dayNear(new Date(time), new Date(currentTimeMs()))}, ${timeOfDay(time)}` };
   }
   const [, date, hours] = /^Before_Replacement_(\d{4}-\d\d-\d\d)T(\d\d-\d\d-\d\d)\.db(\.zip)?$/.exec(name) ?? [];
   if (!date || !hours) return undefined;
