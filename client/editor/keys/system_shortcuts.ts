@@ -12,12 +12,15 @@ const hostIdsByAction = new Map<ShortcutActionId, string>([
 
 export const isSystemShortcut = (action: ShortcutActionId): boolean => hostIdsByAction.has(action);
 
-/** From now on the main process hears of keys that the user chooses, here or on another device. */
+/**
+ * From now on the main process hears of keys that the user chooses, here or on another device. It goes on with the last ones, which
+ * may be those of somebody who has signed out since.
+ */
 export function tellHostOfSystemShortcuts(): void {
   for (const [action, hostId] of hostIdsByAction) {
     let told: string | undefined;
     Tracker.autorun(() => {
-      if (keyboardShortcutSetting(action).get() === undefined || keysOf(action) === told) return;
+      if (!keyboardShortcutSetting(action).getCollection().hasLoadedReactiveStore() || keysOf(action) === told) return;
       told = keysOf(action);
       sendToHost("changeGlobalShortcut", hostId, toAccelerator(told));
     }, action);

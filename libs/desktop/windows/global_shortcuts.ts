@@ -42,6 +42,8 @@ export class GlobalShortcuts {
   async change(id: string, accelerator: string | false): Promise<void> {
     const shortcut = this.shortcuts.find((known) => known.id === id);
     if (!shortcut) throw new Error(`There is no global shortcut "${id}"`);
+    // Each window tells them when it starts.
+    if (accelerator === (this.settings.get(`globalShortcuts.${shortcut.id}`) ?? shortcut.standard)) return;
     console.log("Updating global shortcut", id, accelerator);
     this.settings.set(`globalShortcuts.${shortcut.id}`, accelerator);
     await this.updateGlobalShortcuts();
