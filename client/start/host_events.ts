@@ -6,6 +6,7 @@ import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { settingsPage } from "#client/ui/needs.ts";
+import { leavePopups } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { reloadUnlessWordsAreLost } from "#client/window/leaving/reload.ts";
 import { router } from "#client/window/routes/page_router.ts";
@@ -28,13 +29,16 @@ export function listenToMainProcess(): void {
   listenToHost("ipcListenOnReloadApp", () => whenNothingIsUnderWay(reloadForHost));
   listenToHost("ipcListenOnDeepLink", openDeepLink);
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
-    if (action === DesktopMenuAction.NEW_TAB) openNewTab();
+    if (action === DesktopMenuAction.NEW_TAB) void inFront(openNewTab);
     if (action === DesktopMenuAction.CHOOSE_SPELLING)
-      settingsPage().open("General", undefined, translate("Spell check"));
+      void inFront(() => settingsPage().open("General", undefined, translate("Spell check")));
     if (action === DesktopMenuAction.OPEN_QUICK_ADD)
       void holdingKeys(async () => (await import("#client/window/documents/quick_add.tsx")).openQuickAdd());
   });
 }
+
+/** It would lie behind a dialog, or take the place of a form that is half filled in. */
+const inFront = async (open: () => unknown) => (await leavePopups()) && open();
 
 const reloadForHost = () => void reloadUnlessWordsAreLost("ipcListenOnReloadApp");
 
@@ -65,9 +69,9 @@ export function followSqliteServer(): void {
 
 /** "new" for a new tab; anything else is an address of the application. */
 function openDeepLink(link: string): void {
-  if (link === "new") openNewTab();
+  if (link === "new") void inFront(openNewTab);
   // Before the router sees it: the address would keep the session.
   else if (link.startsWith("desktop_login"))
     void import("#client/pages/account/desktop_sign_in.ts").then((signIn) => signIn.receiveDesktopLogin(link));
-  else router.goToPath(isOwnPath(`/${link}`) ? `/${link}` : "/");
+  else void inFront(() => router.goToPath(isOwnPath(`/${link}`) ? `/${link}` : "/"));
 }

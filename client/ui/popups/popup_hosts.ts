@@ -166,9 +166,9 @@ export function isPopupOpen(): boolean {
   return openPopups.size > 0;
 }
 
-/** Whether the global host shows content made by this component. */
-export function isComponentShownInPopup(component: unknown): boolean {
-  const content = openPopups.get(PopupHostId.GLOBAL)?.content;
+/** Whether the host shows content made by this component. */
+export function isComponentShownInPopup(component: unknown, hostId: PopupHostId = PopupHostId.GLOBAL): boolean {
+  const content = openPopups.get(hostId)?.content;
   return isValidElement(content) && content.type === component;
 }
 

@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import type { ReactElement } from "react";
 import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -7,20 +7,34 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
-import { closePopup, isComponentShownInPopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { keptDraft, useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
+import {
+  closePopup,
+  isComponentShownInPopup,
+  leavePopups,
+  PopupHostId,
+  setPopupContent,
+} from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { openToday } from "./open_document.ts";
 
-/** Takes a thought down in today's document, without leaving what is on screen. */
+const { LOOKUP } = PopupHostId;
+const DRAFT = "quickAdd";
+/** Where earlier versions kept it, for all knowledge bases. */
+const earlierDraft = new DeviceStoredValue({ key: "quickAddDraft", defaultValue: "" });
+
+/** Takes a thought down in today's document, without leaving what is on screen: a half-filled form stays behind it. */
 export function openQuickAdd(): void {
-  if (!isComponentShownInPopup(QuickAdd)) setPopupContent(<QuickAdd />, { title: translate("Quick Add"), size: "md" });
+  if (isComponentShownInPopup(QuickAdd, LOOKUP)) return;
+  if (earlierDraft.get()) {
+    keptDraft("draft", DRAFT).set(earlierDraft.get());
+    earlierDraft.set("");
+  }
+  setPopupContent(<QuickAdd />, { title: translate("Quick Add"), size: "md" }, LOOKUP);
 }
 
-/** What was typed is still there when the popup or the window was closed by mistake. */
-const draft = new DeviceStoredValue({ key: "quickAddDraft", defaultValue: "" });
-
 function QuickAdd(): ReactElement {
-  const [text, setText] = useState(() => draft.get());
+  const [text, setText] = useKeptDraft(DRAFT);
   const hasText = text.trim() !== "";
   // Who writes on at once is back where the caret was.
   const { isLoading: isAdding, run: add } = useAsyncAction(() =>
@@ -29,10 +43,10 @@ function QuickAdd(): ReactElement {
       const today = await getTodaysDocument();
       const added = today && (await pasteInsertText(text, today));
       if (!added) return void toast.error(translate("This could not be added to today's document."));
-      draft.set("");
-      await closePopup();
+      setText("");
+      await closePopup(false, false, LOOKUP);
       toast.success(translate("Added to today's document"), {
-        action: { label: translate("Show"), run: () => void openToday() },
+        action: { label: translate("Show"), run: async () => void ((await leavePopups()) && openToday()) },
       });
     }),
   );
@@ -42,10 +56,7 @@ function QuickAdd(): ReactElement {
         aria-label={translate("Quick Add")}
         hint={translate("Goes to the end of today's document. Shift+Enter begins a new line.")}
         value={text}
-        onChange={(typed) => {
-          draft.set(typed);
-          setText(typed);
-        }}
+        onChange={setText}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
