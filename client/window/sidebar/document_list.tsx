@@ -177,7 +177,8 @@ function DocumentRow(props: DocumentRowProps): ReactElement {
   const zib = useZib(document.zibId);
   const DocumentIcon = iconOf(zib, document.isFolder, document.toggledOpen);
   const Chevron = document.toggledOpen ? ChevronDownIcon : ChevronRightIcon;
-  const toggle = () => void zib?.update({ [ZibFieldKeys.FOLDER_OPEN]: !document.toggledOpen });
+  const toggle = () =>
+    void zib?.update({ [ZibFieldKeys.FOLDER_OPEN]: !document.toggledOpen }, { dontAddToUndoRedo: true });
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const { altKey, currentTarget, key } = event;
     const [inward, outward] = currentTarget.matches(":dir(rtl)")
