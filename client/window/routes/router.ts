@@ -131,6 +131,14 @@ export class Router {
     this.mayLeave = mayLeave;
   }
 
+  /** Runs what leads to another address, once the user may and wants to leave this one. */
+  whenLeft(go: () => void): void {
+    this.leave(() => {
+      this.mayLeave = undefined;
+      go();
+    });
+  }
+
   /** An address that was opened without a tab has got one: a reload, and the way back, lead into the same. */
   setTabOfVisit(tabId: string | undefined): void {
     const visit = this.history.current;

@@ -4,6 +4,8 @@ import { type Tab, TabStore } from "./tab_store.ts";
 
 let stored = "";
 let closed: string[] = [];
+/** Whether the user goes from what the current tab shows. */
+let mayLeave = true;
 
 function openWindow(from?: string): TabStore {
   FastSession.currentTabId__READ_ONLY__.set(undefined);
@@ -11,6 +13,7 @@ function openWindow(from?: string): TabStore {
     knowledgeBaseId: () => "kb",
     emptyTab: { windowString: "", screenPath: "/notes" },
     navigate: (tab) => store.arrive(tab.id, { windowString: tab.windowString, screenPath: tab.screenPath }),
+    leave: (close) => mayLeave && close(),
     forgetVisits: (ids) => closed.push(...ids),
     save: (text) => {
       stored = text;
@@ -33,6 +36,7 @@ const show = (store: TabStore, windowString: string) =>
 let store: TabStore;
 beforeEach(() => {
   closed = [];
+  mayLeave = true;
   store = openWindow();
   show(store, "a");
   for (const windowString of ["b", "c"]) store.switchToTab(store.createTab({ windowString }));
@@ -63,6 +67,16 @@ test("the neighbour takes over from a closed tab; the last one leaves an empty t
   store.reopenClosed();
   store.reopenClosed();
   expect(row(store)).toBe("a [b] c /notes");
+});
+
+test("the current tab stays as long as the user stays at what it shows", () => {
+  mayLeave = false;
+  const [a, , c] = store.tabs.map(({ id }) => id);
+  store.closeTab(c);
+  store.closeOtherTabs(a);
+  expect(row(store)).toBe("a b [c]");
+  store.closeTab(a);
+  expect(row(store)).toBe("b [c]");
 });
 
 test("locked tabs stay when others are closed", () => {

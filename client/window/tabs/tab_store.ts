@@ -24,6 +24,8 @@ interface TabStoreOptions {
   knowledgeBaseId(): string;
   /** Brings the window to what the tab shows. The answer is a call of `arrive`, at once. */
   navigate(tab: Tab): void;
+  /** Runs what closes the current tab, unless the user stays at what it shows. */
+  leave?(close: () => void): void;
   /** Going back must not lead to what these tabs showed earlier: they are closed, or locked. */
   forgetVisits?(ids: ReadonlySet<string>): void;
   /** What a tab shows that was opened without anything. */
@@ -168,20 +170,32 @@ export class TabStore {
   }
 
   private closeAll(isClosed: (tab: Tab, index: number) => boolean): void {
+    const ids = new Set(
+      this.list
+        .getNonReactive()
+        .filter(isClosed)
+        .map(({ id }) => id),
+    );
+    const { leave } = this.options;
+    if (leave && ids.has(this.currentId!)) leave(() => this.closeNow(ids));
+    else this.closeNow(ids);
+  }
+
+  private closeNow(ids: ReadonlySet<string>): void {
     const before = this.list.getNonReactive();
-    const closed = before.filter(isClosed);
+    const closed = before.filter(({ id }) => ids.has(id));
     if (closed.length === 0) return;
     const kept = before.filter((tab) => !closed.includes(tab));
     const currentIndex = this.indexOf(this.currentId);
     // The neighbour on the right takes over, as its place in the row does.
     const next = before.slice(currentIndex).find((tab) => kept.includes(tab)) ?? kept.at(-1);
-    const isCurrentClosed = closed.some((tab) => tab.id === this.currentId);
+    const isCurrentClosed = ids.has(this.currentId!);
     for (const tab of closed) if (!this.isEmpty(tab)) this.closedTabs.push({ tab, index: before.indexOf(tab) });
     this.closedTabs.splice(0, this.closedTabs.length - MAX_CLOSED);
     const remaining = next ? kept : [this.newTab(this.options.emptyTab)];
     this.set(remaining);
     if (isCurrentClosed) this.options.navigate(next ?? remaining[0]);
-    this.options.forgetVisits?.(new Set(closed.map(({ id }) => id)));
+    this.options.forgetVisits?.(ids);
   }
 
   /** Nobody wants it back, and it would stand before those that are wanted. */

@@ -30,6 +30,7 @@ export const tabs: TabStore = new TabStore({
   knowledgeBaseId: currentKnowledgeBaseId,
   emptyTab: { windowString: "", screenPath: "/notes" },
   navigate: (tab) => router.goToPath(pathOfTab(tab), tab.id),
+  leave: (close) => router.whenLeft(close),
   forgetVisits: (ids) => router.forgetVisits(({ tabId }) => tabId !== undefined && ids.has(tabId)),
   save(stored) {
     sessionStorage.setItem(storedKey(), stored);
