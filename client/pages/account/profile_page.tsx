@@ -15,7 +15,7 @@ import { TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { failureText } from "./failure_text.ts";
-import { nameProblem } from "./person_names.ts";
+import { nameFrom, nameProblem } from "./person_names.ts";
 import { signInAnswer } from "./session.ts";
 
 const profileAnswer = z.object({
@@ -99,7 +99,7 @@ function NameForm({ name, onDone }: { name: string; onDone(): void }): ReactElem
     try {
       const { user } = await callServerApi("/auth/change_profile", {
         method: "POST",
-        data: { displayName: typed.trim() },
+        data: { displayName: nameFrom(typed) },
         schema: signInAnswer.pick({ user: true }),
       });
       SignInStore.set({ ...SignInStore.get()!, user: user as SignedInUser });

@@ -7,6 +7,7 @@ import { onlineFlag } from "#client/storage/sync/online.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { failureText } from "./failure_text.ts";
 import { preparePasswordForServer } from "./passwords.ts";
+import { nameFrom } from "./person_names.ts";
 import { completeSignIn, signInAnswer } from "./session.ts";
 
 export interface SignUpValues {
@@ -23,7 +24,7 @@ export async function submitSignUp({ email, displayName, password }: SignUpValue
       method: "POST",
       data: {
         email: email.trim(),
-        displayName: displayName?.trim(),
+        displayName: displayName && nameFrom(displayName),
         password: preparePasswordForServer(password),
       },
       schema: signInAnswer,
