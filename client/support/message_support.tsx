@@ -9,7 +9,6 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { NO_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { serverSync } from "#client/storage/needs.ts";
 import { Button } from "#client/ui/controls/button.tsx";
-import { SignInNotice } from "#client/ui/controls/sign_in_notice.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, ChevronRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
@@ -35,8 +34,6 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
   const hasConnection = useReactive(() => isBackendInReach(), [], "isBackendInReach");
   const isOut = useReactive(() => isSignedOut(), [], "isSignedOut");
 
-  // The server takes messages only from people whom it can answer.
-  if (report && isOut) return <SignInNotice title={translate("Sign in to write to us")} />;
   if (report) return <SupportReportForm report={report} onSent={onClose} onBack={() => setReport(undefined)} />;
   const write = (kind: SupportReport["kind"], answer: string) =>
     setReport({
@@ -77,7 +74,8 @@ export function MessageSupport({ onClose }: { onClose(): void }): ReactElement {
         <ConnectionChecks
           hasConnection={hasConnection}
           onSynced={() => setHasForcedSync(true)}
-          onNext={() => setStep("missing_images_export")}
+          // Nobody takes the document of somebody who is signed out.
+          onNext={() => setStep(isOut ? "missing_images_collecting" : "missing_images_export")}
         />
       );
     case "missing_images_export":

@@ -1,6 +1,7 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { Button, type ButtonKind } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import type { IssueReport } from "#client/ui/needs.ts";
@@ -13,7 +14,8 @@ export async function reportIssue(
   { anchor, description, enclosed = [], pdfZib, prepare }: IssueReport,
   topic = pdfZib?._id,
 ) {
-  const pdf = pdfZib && (await confirmSharePdfWithSupport(pdfZib));
+  // Who is signed out is asked to sign in first.
+  const pdf = pdfZib && !isSignedOut() ? await confirmSharePdfWithSupport(pdfZib) : undefined;
   const attachments: Attachment[] = [
     { label: translate("Debug info") },
     ...enclosed.map((label) => ({ label, isInText: true as const })),

@@ -1,11 +1,14 @@
 import { type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { SignInNotice } from "#client/ui/controls/sign_in_notice.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useAsync, useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { supportSources } from "./needs.ts";
@@ -52,7 +55,13 @@ interface SupportReportFormProps {
   onBack?(): void;
 }
 
-export function SupportReportForm({ report, onSent, onBack }: SupportReportFormProps): ReactElement {
+export function SupportReportForm(props: SupportReportFormProps): ReactElement {
+  const isOut = useReactive(() => isSignedOut(), [], "isSignedOut");
+  // The server takes messages only from people whom it can answer.
+  return isOut ? <SignInNotice title={translate("Sign in to write to us")} /> : <MessageForm {...props} />;
+}
+
+function MessageForm({ report, onSent, onBack }: SupportReportFormProps): ReactElement {
   const prepared = useAsync(async () => report.prepare(), [report]);
   const [words, keepWords] = useKeptDraft(
     ["support", report.kind, report.anchor, report.topic].filter(Boolean).join("."),

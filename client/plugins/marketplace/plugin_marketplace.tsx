@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactElement, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -42,6 +43,8 @@ export function openPlugins(kind: PageKind = "plugins", link?: MarketplaceLink):
 export async function openPluginById(id: string): Promise<void> {
   const installed = getInstalledPlugins()[id];
   if (installed) return openPlugins(kindOf(installed.manifest), { linkedId: id });
+  // The list of public ones then offers to sign in.
+  if (isSignedOut()) return openPlugins("plugins", { linkedId: id });
   try {
     const plugin = (await fetchPublicPlugins()).find(({ _id }) => _id === id);
     if (plugin) openPlugins(kindOf(plugin.latestManifest), { linkedId: id, linked: plugin });
@@ -60,7 +63,7 @@ interface MarketplaceLink {
 /** Installs plugins or themes, and says what each may do. */
 function PluginMarketplace({ kind, linkedId, linked }: MarketplaceLink & { kind: PageKind }): ReactElement {
   const [frame, { width }] = useElementSize<HTMLDivElement>();
-  const [tab, setTab] = useState<Tab>(linked ? "browse" : "manage");
+  const [tab, setTab] = useState<Tab>(linkedId && !getInstalledPlugins()[linkedId] ? "browse" : "manage");
   const [query, setQuery] = useState("");
   const [opened, setOpened] = useState(linked);
   const [selectedId, setSelectedId] = useState(linkedId);
