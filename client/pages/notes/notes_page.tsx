@@ -174,9 +174,13 @@ function FirstFetch(): ReactElement {
       title={isStuck ? textOfSync(trouble) : translate("Getting your notes")}
       action={<NewDocumentButton shortcut={useKeyHint("AddDocument")} />}
     >
-      {isStuck
-        ? translate("Your notes come here once that is settled. You can write meanwhile.")
-        : translate("They appear here as they arrive. You can write meanwhile.")}
+      {!isStuck
+        ? translate("They appear here as they arrive. You can write meanwhile.")
+        : trouble === "blocked"
+          ? translate(
+              "Your notes come here in another network, or once it lets Kessaro through. You can write meanwhile.",
+            )
+          : translate("Your notes come here once that is settled. You can write meanwhile.")}
     </EmptyState>
   );
 }

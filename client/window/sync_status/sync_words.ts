@@ -15,8 +15,9 @@ export function textOfSync(current: SyncLook): string {
     case "throttled":
     case "error":
     case "clock":
-    case "blocked":
       return translate("Syncing has to wait");
+    case "blocked":
+      return translate("A firewall blocks the syncing");
     case "tooLarge":
       return translate("A note is too large to sync");
     case "signIn":
