@@ -14,6 +14,7 @@ import {
   TrashIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { isFlashcardsRoute } from "./current_route.ts";
 import { router } from "./page_router.ts";
 
 /** How the tab of a screen looks that shows no documents, by the name of its route. */
@@ -50,7 +51,7 @@ export function getRightSidebarRouteInfo() {
   const { name = "", path } = router.current();
   const kinds = {
     isDocumentRoute: name.endsWith("TabIdDocumentTree.show"),
-    isFlashcardsRoute: name.split(".")[0] === "Flashcards",
+    isFlashcardsRoute: isFlashcardsRoute(),
     isLearningPageRoute: name.startsWith("FlashcardSource"),
     isAiLearningPageRoute: path.startsWith("/science_of_learning/"),
   };
