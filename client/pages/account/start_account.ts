@@ -39,7 +39,16 @@ export function startAccount(): void {
       tellsOfDeletion.clear();
       toast.success(translate("Your account is deleted."), { autoClose: false });
     }
+    if (userId && !SignInStore.get()?.user.providers) void askForProviders();
     if (bringsSettingsTo.get()) await (await import("./brought_settings.ts")).bringSettings();
     if (invitationToken.get()) await (await import("./invitations.ts")).acceptStoredInvitation();
   });
+}
+
+/** Earlier versions have stored a sign-in without them. What may be done with the account depends on it. */
+async function askForProviders(): Promise<void> {
+  const { readSession } = await import("./browser_sign_in.ts");
+  const { token } = SignInStore.get()!;
+  const known = await readSession(token);
+  if (known && SignInStore.get()?.token === token) SignInStore.set({ ...known, token });
 }
