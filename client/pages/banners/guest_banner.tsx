@@ -11,6 +11,7 @@ import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.
 import { NewsBanner } from "./news_banners.tsx";
 
 const START_KEY = "guestSessionStart";
+const CLOSED_KEY = "guestBannerClosed";
 const TIME_TO_LOOK_AROUND_MS = 600_000;
 
 /** The first window of somebody without an account notes when they began. */
@@ -30,7 +31,7 @@ export function GuestBanner(): ReactElement | null {
 function Invitation(): ReactElement | null {
   const [delay] = useState(timeUntilInvitation);
   const isDue = useDelayedFlag(delay);
-  const [isClosed, setClosed] = useState(false);
+  const [isClosed, setClosed] = useState(readLocalStorage(CLOSED_KEY) !== null);
   if (!isDue || isClosed) return null;
   return (
     <NewsBanner
@@ -52,7 +53,10 @@ function Invitation(): ReactElement | null {
           {translate("Sign Up Free")}
         </Button>
       }
-      onClose={() => setClosed(true)}
+      onClose={() => {
+        localStorageIfAny()?.setItem(CLOSED_KEY, "true");
+        setClosed(true);
+      }}
     />
   );
 }
