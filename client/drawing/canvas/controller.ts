@@ -124,6 +124,7 @@ export class DrawingCanvasController implements PageCanvas {
     this.zoomModule = new DrawingZoomModule({
       getBounds: () => this.store.getBounds(),
       getItemBoxes: () => this.store.getItemsArray().map(drawnBox),
+      getTopOfItems: () => this.store.getTopOfItems(),
       hasPdf: () => this.pdf !== undefined,
     });
     this.toolSettingsManager = viewOf?.toolSettingsManager ?? new ToolSettingsManager();

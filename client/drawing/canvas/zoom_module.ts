@@ -17,6 +17,8 @@ export interface ZoomOptions {
   getBounds(): DrawingBounds;
   /** The boxes of all items, for what has to hold them all. */
   getItemBoxes(): Iterable<Box>;
+  /** Infinite without any. */
+  getTopOfItems(): number;
   /** Its pages are read one after the other: they are never shown all at once. */
   hasPdf?(): boolean;
   /** Neither buttons nor wheel change it. */
@@ -247,12 +249,16 @@ export class DrawingZoomModule {
     this.animation = setInterval(step, 16);
   }
 
-  /** How far the root can go. Content that fits stays in the middle, and its top can be pulled down a little. */
+  /**
+   * How far the root can go. Content that fits stays in the middle, and its top can be pulled down a little, as can what was drawn
+   * above it.
+   */
   getBoundMinMaxPoints(): { minPoint: Point; maxPoint: Point } {
     const { x, y } = this.getCanvasCenteringOffset();
     const zoom = Math.max(this.zoomLevel, TINY);
+    const above = Math.min(0, this.options.getTopOfItems() - this.boundsOrigin().y);
     return {
-      minPoint: { x: Math.min(0, x / zoom), y: Math.min(0, (y - PULL_ABOVE_TOP) / zoom) },
+      minPoint: { x: Math.min(0, x / zoom), y: Math.min(0, (y - PULL_ABOVE_TOP) / zoom + above) },
       maxPoint: { x: Math.max(0, -x / zoom), y: Math.max(0, -y / zoom) },
     };
   }

@@ -78,6 +78,11 @@ export class DrawingCanvasStore {
     return found.map(({ id }) => this.items.get(id)!);
   }
 
+  /** Where the highest item begins. Without any it is infinite. */
+  getTopOfItems(): number {
+    return this.tree.toJSON().minY;
+  }
+
   getZIndexForNewItem(): number {
     return (this.getItemsSortedByZIndex().at(-1)?.zIndex ?? 0) + 1;
   }
