@@ -1,4 +1,4 @@
-import { addressOfFile, isFileWithinReach } from "#client/model/files/stored_files.ts";
+import { addressOfFile, isFileThere, isFileWithinReach } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
@@ -244,9 +244,11 @@ export class AudioPlayerController {
       console.error("Error playing audio:", error);
       reportAudioError("audio-playback", error, this.contextOf(index, element), !wasInterrupted);
       if (!wasInterrupted && index + 1 < this.files.length) return this.goToNextTrack(index);
-      if (!wasInterrupted) toast.error(translate("Error playing audio {{error}}", { error: String(error) }));
+      const { name } = this.files[index]!;
+      const recording = this.zibObjectDidInitFrom!;
       this.stopShowingTime();
       this.change({ isPlaying: false });
+      if (!wasInterrupted) toast.error(await whyItIsSilent(name, recording));
     }
   }
 
@@ -310,6 +312,13 @@ const isAddress = (audioFileName: string) => /^https?:/.test(audioFileName);
 
 function addressOf(audioFileName: string, { owner }: ZibObject): string {
   return isAddress(audioFileName) ? audioFileName : addressOfFile(urlOfAudioFile(audioFileName), owner);
+}
+
+async function whyItIsSilent(audioFileName: string, { owner }: ZibObject): Promise<string> {
+  if (isAddress(audioFileName)) return translate("The sound of this recording lies on the web, and can’t be reached.");
+  return (await isFileThere(urlOfAudioFile(audioFileName), owner))
+    ? translate("The sound of this recording can’t be played.")
+    : translate("The sound of this recording is missing on this device.");
 }
 
 /** For sound that was brought in: its seconds. 0 for what cannot be played. */
