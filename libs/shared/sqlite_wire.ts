@@ -97,6 +97,8 @@ export interface QueryResult {
   result: IRunRes[];
   /** `blockTime`: how long the batch waited for its turn, -1 if it didn't have to queue. */
   performance: { blockTime: number; totalTime: number };
+  /** It was read while a transaction was open, and may show what that has written so far. */
+  isInTransaction?: boolean;
 }
 
 export interface ErrorReply {

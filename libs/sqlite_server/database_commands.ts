@@ -27,7 +27,7 @@ export class DatabaseCommands {
     const startedAt = Date.now();
     const continuesTransaction = () =>
       transactionOpts !== undefined && this.databases.hasOpenTransaction(dbName, transactionOpts.transactionId);
-    const { result, performance } = await this.gateOf(dbName).run(() => {
+    const { performance, ...reply } = await this.gateOf(dbName).run(() => {
       const hasTransaction = transactionOpts !== undefined;
       if (useSequentialQueries(queries, hasTransaction)) {
         return this.databases.getDbRunner(dbName).run(queries, transactionOpts);
@@ -39,16 +39,16 @@ export class DatabaseCommands {
       const request = JSON.stringify({ ...command, queries: abridgeBatch(queries) });
       console.log("Query took", duration, `${request.slice(0, 1000)}...`, duration);
     }
-    return { result, performance: { ...performance, totalTime: 0 } };
+    return { ...reply, performance: { ...performance, totalTime: 0 } };
   }
 
   private async read(dbName: string, queries: QueryBatch) {
     const aside = queries.type === "usual" && queries.aside ? queries.values : undefined;
     const file = aside && this.databases.fileForOthers(dbName);
-    const result = file
-      ? await this.sideReads.run(file, aside)
-      : await this.databases.getDbRunner(dbName).runQueries(queries);
-    return { result, performance: { blockTime: -1 } };
+    const performance = { blockTime: -1 };
+    if (file) return { result: await this.sideReads.run(file, aside), performance };
+    const result = await this.databases.getDbRunner(dbName).runQueries(queries);
+    return { result, performance, isInTransaction: this.databases.openTransactions(dbName).length > 0 };
   }
 
   handleBackup({ dbName, onlyIfMissed, isBeforeReplacement, ...settings }: BackupRequest): Promise<void> {

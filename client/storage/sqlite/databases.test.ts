@@ -71,10 +71,9 @@ test("everything sent during an ambient transaction shares its fate", async () =
   expect(await keysOf("c")).toEqual(["a"]);
 });
 
-test("a worker does not read what the one before it has left half done, but what somebody is still writing", async () => {
+test("nobody reads what a worker has left half done, but what somebody is still writing", async () => {
   await execQueries("orphans", [put("stored", 1)]);
   vi.resetModules();
-  vi.doMock("../locks/storage_mode.ts", async (original) => ({ ...(await original<object>()), isWorker: true }));
   const { SqliteServerBackend } = await import("./sqlite_server_backend.ts");
   (await import("./server_state.ts")).setSqliteServerState(stateOfServer());
   vi.stubGlobal("navigator", { locks: { query: async () => ({ held: [{ name: "alive" }] }) } });
@@ -89,7 +88,6 @@ test("a worker does not read what the one before it has left half done, but what
     expect(rows!.map(({ key }) => key)).toEqual(keys);
   }
   vi.unstubAllGlobals();
-  vi.doUnmock("../locks/storage_mode.ts");
 });
 
 test("a transaction that an ambient one overtakes ends by itself, and one that has joined it ends with it", async () => {

@@ -13,6 +13,7 @@ import type {
   PaginatedQueryAdd,
   QueryBatch,
   QueryReply,
+  QueryResult,
   QueryRunnerDebugInfo,
   SqlRow,
 } from "#libs/shared/sqlite_wire.ts";
@@ -44,16 +45,10 @@ export type RetentionOptions = Omit<BackupRequest, "dbName">;
 export class SqliteServerBackend {
   private readonly isLookingForOrphans = new SimpleFlag("isLookingForOrphans");
 
-  /**
-   * Reading sees what a transaction has written so far. A worker would take for stored, or for removed, what the one before it
-   * has left half done, and not write it again, although it is about to be undone.
-   */
-  private readonly firstLook?: Promise<unknown>;
+  private firstLook?: Promise<unknown>;
+  private hasLooked = false;
 
-  constructor(private readonly dbName: string) {
-    // Whoever waits behind one looks again.
-    if (isWorker) this.firstLook = this.endOrphanedTransactions().catch(() => {});
-  }
+  constructor(private readonly dbName: string) {}
 
   /** The rows of each statement. */
   async run(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
@@ -61,9 +56,17 @@ export class SqliteServerBackend {
     const owner = clientId && ownLockName;
     const look = () => void this.isLookingForOrphans.runIfNotTrue(() => this.endOrphanedTransactions()).catch(() => {});
     const watch = setInterval(look, SUSPICIOUS_WAIT_MS);
+    const run = () => this.runBatch(queries, transactionOpts && { ...transactionOpts, owner });
+    const { hasLooked } = this;
     try {
+      const reply = await run();
+      if (hasLooked || !reply.isInTransaction) return rowsOf(reply);
+      // A worker would take for stored, or for removed, what the one before it has left half done, and not write it again, although it
+      // is about to be undone. A window would show it.
+      this.firstLook ??= this.endOrphanedTransactions().catch(() => {});
       await this.firstLook;
-      return await this.runBatch(queries, transactionOpts && { ...transactionOpts, owner });
+      this.hasLooked = true;
+      return rowsOf(await run());
     } finally {
       clearInterval(watch);
     }
@@ -79,19 +82,18 @@ export class SqliteServerBackend {
     }
   }
 
-  private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<SqlRow[][]> {
+  private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<QueryResult> {
     const command: IExecQueriesCommand = { type: "runQueries", dbName: this.dbName, queries, transactionOpts };
     const mayRepeat = !transactionOpts && isReading(queries);
     // The heavy worker has time. Reading faster, it would take the server from the windows, where somebody waits.
     const isUrgent = !isWorker || (queries.type === "usual" && queries.aside);
     const read = mayRepeat && isUrgent ? await readThroughSocket(command) : undefined;
-    if (read) return rowsOf(read);
+    if (read) return succeeded(read);
     // The end of a transaction that was given up has to arrive.
     const isRepeated = mayRepeat || transactionOpts?.rollback === true;
-    const reply = isTooLong(queries)
-      ? await this.runInPieces(queries.values, transactionOpts)
-      : await this.request<QueryReply>("/queries", postOf(command, transactionOpts), isRepeated);
-    return rowsOf(reply);
+    return isTooLong(queries)
+      ? this.runInPieces(queries.values, transactionOpts)
+      : this.request<QueryReply>("/queries", postOf(command, transactionOpts), isRepeated);
   }
 
   async makeBackup(retention: RetentionOptions = {}): Promise<void> {
@@ -163,10 +165,12 @@ async function readThroughSocket(command: IExecQueriesCommand): Promise<QueryRep
   return socket.isOpen ? socket.ask(command).catch(() => undefined) : undefined;
 }
 
-function rowsOf(reply: QueryReply): SqlRow[][] {
+function succeeded(reply: QueryReply): QueryResult {
   if (reply.status === "error") throw new Error(reply.message);
-  return reply.result.map(({ rows }) => rows);
+  return reply;
 }
+
+const rowsOf = ({ result }: QueryResult): SqlRow[][] => result.map(({ rows }) => rows);
 
 async function send<R>({ port, authToken }: SqliteServerAddress, path: string, options: RequestInit) {
   let status: number;
