@@ -78,10 +78,9 @@ test.skipIf(!mayMount)(
       return texts.filter((text) => !kept.includes(`"${text}"`));
     };
     await expect.poll(notKept, { timeout: 30_000 }).toEqual([]);
-    await application.kill();
-    disk.makeRoom();
     await application.restart({ env });
-    await application.window();
+    await (await application.window()).getByText("Your disk is full. Please make some room.").waitFor();
+    disk.makeRoom();
     const stored = () => [...storedTexts(disk.folder).values()];
     await expect.poll(stored, { timeout: 30_000 }).toEqual(expect.arrayContaining(texts));
   },

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, statfsSync, statSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
@@ -16,6 +16,7 @@ import { openCopy, removeCopy, stateOnDisk, takesFiles } from "./protected_folde
 const SQLITE_DB_NAME = "kessaro.db";
 const BROWSER_DATASTORE_NAME = "kessaro-browser";
 const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
+const ROOM_TO_OPEN = 1_000_000;
 
 interface OpenDatabase {
   connection: Database.Database;
@@ -298,8 +299,15 @@ function openSQLiteForDatabase(file: string): Database.Database {
     return connection;
   } catch (error) {
     connection.close();
-    throw error;
+    throw isForWantOfRoom(error, file) ? new Error("database or disk is full", { cause: error }) : error;
   }
+}
+
+/** Of the files that it needs beside the database, the engine says only that it could not write them. */
+function isForWantOfRoom(error: unknown, file: string): boolean {
+  if (!(error instanceof Database.SqliteError) || !/IOERR|CANTOPEN/.test(error.code)) return false;
+  const { bavail, bsize } = statfsSync(path.dirname(file));
+  return bavail * bsize < ROOM_TO_OPEN;
 }
 
 /** It gets its name once it is a database. What the engine has left of an earlier one would be played into it. */
