@@ -194,22 +194,24 @@ test("what a long write has done so far is stored before it ends", async () => {
   expect(await window.evaluate(() => storage.hasUnstoredChanges())).toBe(true);
 });
 
-test("edits made during an import that fails are stored all the same", async () => {
+test("edits made during imports that fail are stored all the same, however many do", async () => {
   const window = await browser.openWindow();
   const stored = await window.evaluate(async () => {
     const notes = storage.notes.lookup("kb9");
     await notes.insert({ _id: "before" });
     const worker = await storage.getHeavyWorker();
-    const importing = worker.failImport("kb9").catch(() => {});
-    for (let count = 0; count < 60; count++) {
-      await notes.update("before", { $set: { count } });
-      await new Promise((resolve) => setTimeout(resolve, 20));
+    for (let count = 0; count < 50; ) {
+      const importing = worker.failImport("kb9").catch(() => {});
+      for (const end = count + 10; count < end; count++) {
+        await notes.update("before", { $set: { count } });
+        await new Promise((resolve) => setTimeout(resolve, 120));
+      }
+      await importing;
+      await storage.waitUntilChangesAreStored("test");
     }
-    await importing;
-    await storage.waitUntilChangesAreStored("test");
     return storage.execQuery("kb9", storage.sql`SELECT _id, json_extract(doc, '$.count') AS count FROM notes`);
   });
-  expect(stored).toEqual([{ _id: "before", count: 59 }]);
+  expect(stored).toEqual([{ _id: "before", count: 49 }]);
 });
 
 test("a window that opens during a long import comes up at once, and undoes nothing that another one writes on", async () => {

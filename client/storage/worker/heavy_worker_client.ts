@@ -169,17 +169,21 @@ export function startHeavyWorkerClient(address: string): void {
 
 class RestartLimit {
   private ends: { time: number; isSilent: boolean }[] = [];
-  private isSilent = true;
+  /** Of the end that is under way. */
+  private source?: string;
   private reason = { message: "The heavy worker keeps ending", restartSource: "ended" };
 
   noteReason(message: string, restartSource: string): void {
     this.reason = { message, restartSource };
-    this.isSilent = false;
+    this.source = restartSource;
   }
 
   mayRestart(): boolean {
-    const { isSilent } = this;
-    this.isSilent = true;
+    const { source } = this;
+    this.source = undefined;
+    // By that an import is taken back.
+    if (source === "import") return true;
+    const isSilent = source === undefined;
     this.ends = [...this.ends.filter(({ time }) => Date.now() - time < 60_000), { time: Date.now(), isSilent }];
     const numSilent = this.ends.filter((end) => end.isSilent).length;
     if (this.ends.length - numSilent <= MAX_RESTARTS_A_MINUTE && numSilent <= MAX_SILENT_RESTARTS_A_MINUTE) return true;
