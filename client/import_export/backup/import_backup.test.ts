@@ -381,3 +381,26 @@ test("what two computers have of one day stands together, and what they have imp
   expect(await textsBelow("a")).toEqual(["Meeting:", "Tom was late", "Morning:", "woke at six"]);
   expect(await textsBelow("d")).toEqual(["one", "more", "one"]);
 });
+
+test("what a document only names goes out with no more than its name, until the note itself comes", async () => {
+  const { onlyName } = await import("./named_notes.ts");
+  const { Document, SuperPrivate } = BuiltInPowerupCode;
+  const slots = { [`${Document}_s`]: { v: { s: "Draft" } }, x_y: { v: { s: "slot 1234" } } };
+  const person = note(idOf("y"), {
+    key: ["Anna", { i: "i", url: "%LOCAL_FILE%a.png" }],
+    value: ["PIN 1234"],
+    applied_powerups: { [SuperPrivate]: { v: true }, x: { v: true } },
+    powerup_slots: slots,
+    singleton_key: "p.x.1234",
+  });
+  const named = onlyName(person as never);
+  expect(JSON.stringify(named)).not.toMatch(/1234|LOCAL_FILE/);
+  expect(named).toMatchObject({ key: ["Anna"], applied_powerups: { [SuperPrivate]: { v: true } } });
+
+  const line = note(idOf("z"), { key: ["Ask ", to(idOf("y"))] });
+  await backups.mergeBackup(await backupOf({ zib: [line, named] }), owner);
+  const { findZibsByField } = await import("#client/model/zib/zib_lookup.ts");
+  const [{ _id } = person] = await findZibsByField(owner, ZibFieldKeys.SRC_ZIB_ID, named.srcZibId);
+  expect(await backups.mergeBackup(await backupOf({ zib: [person] }), owner)).toMatchObject({ added: 0 });
+  expect(await zibs().findOneAsync(_id)).toMatchObject({ key: ["Anna"], value: ["PIN 1234"], srcZibId: idOf("y") });
+});

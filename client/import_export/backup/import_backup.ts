@@ -28,6 +28,7 @@ import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { type ListedNote, placeBesideKnown } from "./known_places.ts";
 import { MissingFiles } from "./named_files.ts";
+import { fillNamed, isOnlyName, namedSource, sourceOfNamed } from "./named_notes.ts";
 import { ReadableRecords } from "./readable_records.ts";
 import { withoutRightsOfPlugins } from "./restored_plugins.ts";
 import { hasOtherKnowledgeBases, restoreSettings, restoreSettingsOfAccount } from "./restored_settings.ts";
@@ -143,7 +144,7 @@ async function merge(
   const globalId = settings.find(({ key }) => key === GLOBAL_SCHEDULER)?.value;
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
   const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, globalId);
-  const matched = await matchNotes(knowledgeBaseId, notes);
+  const { matched, onlyNamed } = await matchNotes(knowledgeBaseId, notes);
   const ids = new Map<string, string>();
   const idOf = (id: string) => ids.get(id);
 
@@ -162,11 +163,16 @@ async function merge(
     for await (const batch of backup.documents("zib.json")) {
       const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
       const schedulerIdOf = (id: string) => plan.idsHere.get(id);
+      const translated = (note: ZibDocument) =>
+        translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source });
       const made = fresh.map((note) => {
         const orderKey = orderKeys.get(note._id);
-        const translated = translatedNote(note, { id: ids.get(note._id)!, idOf, schedulerIdOf, source });
-        return orderKey ? { ...translated, [PARENT_FRACTIONAL_INDEX]: orderKey } : translated;
+        return { ...translated(note), ...(orderKey && { [PARENT_FRACTIONAL_INDEX]: orderKey }) };
       });
+      await fillNamed(
+        knowledgeBaseId,
+        (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
+      );
       missing.lookIn(made);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
       styles.push(...made.flatMap(({ _id, parent }) => (parent && stylePages.has(parent) ? _id : [])));
@@ -288,8 +294,15 @@ async function replace(
   };
 }
 
+interface MatchedNotes {
+  /** What notes of the backup are here, by their ids there. */
+  matched: Map<string, string>;
+  /** Those of which only the name is here. */
+  onlyNamed: Set<string>;
+}
+
 /** By its own id, by where an earlier import had it from, or because there can be only one such note. */
-async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Promise<Map<string, string>> {
+async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Promise<MatchedNotes> {
   await getDatabaseCache().flushToDatabaseStore("matchNotes");
   const store = await storeOf(getZibCollection(knowledgeBaseId));
   const [bySource, bySingleton] = [
@@ -297,23 +310,27 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
     new Map(await store.idsByText(SINGLETON_KEY)),
   ];
   const matched = new Map<string, string>();
+  const namesHere = new Set([...bySource].flatMap(([srcZibId, id]) => (isOnlyName({ srcZibId }) ? id : [])));
+  const onlyNamed = new Set<string>();
   for (let at = 0; at < notes.length; at += GROUP) {
     const group = notes.slice(at, at + GROUP);
-    const named = group.flatMap(({ _id, srcZibId }) => (srcZibId ? [_id, srcZibId] : _id));
+    const named = group.flatMap(({ _id, srcZibId }) => (srcZibId ? [_id, sourceOfNamed(srcZibId)] : _id));
     const missing = new Set(await store.idsWithoutRow(named));
     // It may also have gone from here to another computer, and comes back.
     const idOfSource = (source: string) => (missing.has(source) ? bySource.get(source) : source);
     for (const { _id, srcZibId, rcrt, singleton_key } of group) {
       const id = missing.has(_id)
         ? (bySource.get(_id) ??
-          (srcZibId ? idOfSource(srcZibId) : undefined) ??
+          (srcZibId ? idOfSource(sourceOfNamed(srcZibId)) : undefined) ??
+          bySource.get(namedSource(sourceOfNamed(srcZibId ?? _id))) ??
           (singleton_key ? bySingleton.get(singleton_key) : undefined) ??
           (rcrt ? (await findExistingZibForPowerup(rcrt, knowledgeBaseId))?._id : undefined))
         : _id;
       if (id) matched.set(_id, id);
+      if (id && namesHere.has(id) && !isOnlyName({ srcZibId })) onlyNamed.add(_id);
     }
   }
-  return matched;
+  return { matched, onlyNamed };
 }
 
 /** Which notes came or were changed since then, with all that they stand in. The program's own are no loss. */

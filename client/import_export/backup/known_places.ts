@@ -69,8 +69,9 @@ export async function placeBesideKnown({
   };
   for await (const batch of backup.documents("zib.json")) {
     for (const { _id, parent, f, key, value, type, type_parents } of batch as ZibDocument[]) {
-      if (tree.folders.has(_id)) names.set(_id, nameOf(key));
-      if (matched.has(_id) && tree.isOfFile(_id)) noteReferences(_id, { key, value, type_parents });
+      const isFolder = tree.folders.has(_id);
+      if (isFolder) names.set(_id, nameOf(key));
+      if (isFolder || (matched.has(_id) && tree.isOfFile(_id))) noteReferences(_id, { key, value, type_parents });
       if (!parent || !parents.has(parent)) continue;
       const isCompared =
         !matched.has(_id) && (tree.isOfFile(parent) || (type === ZibType.PORTAL && tree.folders.has(parent)));

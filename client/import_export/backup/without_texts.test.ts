@@ -13,6 +13,12 @@ test("what goes out without texts holds none of the user's words, but links, cho
     value: ["secret"],
     alias_list: [{ aliasId: "z", alias: "secret" }],
     srcZibId: "file:secret.md",
+    singleton_key: "p.w.secret",
+    handwriting_text: { text: "secret" },
+    t: "secret",
+    field_of_later: ["secret"],
+    is_collapsed: true,
+    type_parents: { g: { t: true } },
     source_sentence: "secret",
     drawing_items: {
       d: { i: { _id: "d", type: "text", text: ["secret"], x: 5 } },
@@ -25,6 +31,8 @@ test("what goes out without texts holds none of the user's words, but links, cho
   expect(JSON.stringify(bare)).not.toContain("secret");
   expect(bare).toMatchObject({
     parent: "b",
+    is_collapsed: true,
+    type_parents: { g: { t: true } },
     key: ["Lorem Ipsum", { _id: "c" }],
     drawing_items: { d: { i: { x: 5 } }, e: { i: null } },
     powerup_slots: { h_c: slot("Red"), e_m: { v: { v: ["Lorem Ipsum", { _id: "d" }] } } },

@@ -11,6 +11,7 @@ import type { DrawingItem } from "#client/records/drawing_item.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { EDIT_TIME } from "#client/storage/documents/merging/edit_times.ts";
 
 const {
   ALIASES,
@@ -24,37 +25,62 @@ const {
   VALUE,
 } = ZibFieldKeys;
 
-/** Fields with words of the user, or made from them, that say nothing of how notes hang together. */
-const FIELDS_WITH_WORDS = [
-  "AI_DATA",
-  "BACKUP_POWERUP_CACHE",
-  "CONCEPT_DUPLICATE_KEY_STRING",
-  "DEBUG_TEXT",
-  "DEBUG_TOOLTIP",
-  "DUPLICATE_KEY_STRING",
-  "ENABLE_AI_AUTOFILL_FOR_COLUMN_CONFIG",
-  "GENERATED_FLASHCARDS",
-  "INTERACTIVE_LEARN_LESSON_CONTENT",
-  "INTERACTIVE_LEARN_LESSON_PROGRESS",
-  "INTERACTIVE_LEARN_LESSON_RUN",
-  "INTERACTIVE_LEARN_LESSON_SOURCE",
-  "INTERACTIVE_LEARN_SAVED_CARD",
-  "INTERACTIVE_LEARN_SCOPE_RULES",
-  "LEARN_PDF_CLASSIFICATION",
-  "LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY",
-  "LEARN_PDF_GENERATION",
-  "LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY",
-  "LEARN_PDF_SOURCE_INFO",
-  "LEARN_PDF_STATE",
-  "LESSON_SOURCE_INFO",
-  "MISSING_PARENT_DEBUG_INFO",
-  "NORMALIZED_CONCEPT_DUPLICATE_KEY_STRING",
-  "SEARCH_ALIASES",
-  "SHARED_ARTICLE_SOURCE_TEXT",
-  "SOURCE_SENTENCE",
-  "SRC_ZIB_ID",
-  "SUMMARY_CONTENT",
+/**
+ * Places, links, kinds and times. Numbers and switches stay as well; whatever else a note holds may be words, also in fields of
+ * later.
+ */
+const FIELDS_WITHOUT_WORDS = [
+  "APPLIED_POWERUPS",
+  "APPLIED_POWERUPS_HISTORY",
+  "DECK_MASTERY_LEVEL_COUNTS",
+  "DEPRECATED_REPRESENTS_POWERUP_ENUM",
+  "DEPRECATED_REPRESENTS_POWERUP_PROPERTY",
+  "DEPRECATED_REPRESENTS_POWERUP_PROPERTY_LIST_ITEM",
+  "DEPRECATED_REPRESENTS_POWERUP_SLOT",
+  "DISABLED_CLOZE_IDS",
+  "EMBEDDED_SEARCH_ID",
+  "FIELD_LOCATION",
+  "FIELD_TYPE",
+  "GENERATE_CARDS_FOR_COLUMN",
+  "HIDDEN_COLUMNS",
+  "HISTORY",
+  "MERGE_HISTORY",
+  "MISSING_PARENT_ID",
+  "PARENT",
+  "PARENT_FRACTIONAL_INDEX",
+  "PORTAL_DIRECTLY_INCLUDED_ZIB",
+  "PORTAL_EXPANDED_ZIB",
+  "PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE",
+  "REPRESENTS_PLUGIN_POWERUP_SLOT",
+  "SEARCH_PORTAL_ORDER",
+  "SEARCH_PORTAL_ORDER_SLOT_ID",
+  "SEARCH_RESULTS",
+  "SELECT_SOURCE_TYPE",
+  "SIMPLE_TABLE_CELL_TEXT_ALIGNMENT",
+  "SIMPLE_TABLE_COL_TEXT_ALIGNMENT",
+  "SIMPLE_TABLE_COL_TEXT_FORMATTING",
+  "SIMPLE_TABLE_ROW_TEXT_ALIGNMENT",
+  "SIMPLE_TABLE_ROW_TEXT_FORMATTING",
+  "SOURCE_SENTENCE_ZIB_ID",
+  "SPACED_REPETITION_SCHEDULER",
+  "SPECIAL_PLACEHOLDER_TYPE",
+  "TABLE_CELL_HEIGHT",
+  "TABLE_COLUMN_ORDER",
+  "TABLE_SORT",
+  "TABLE_WIDTH",
+  "TEMPLATE_SOURCE_ID",
+  "TYPE_PARENT_ALIAS_MAP",
+  "TYPE_PARENT_DICT",
+  "excludedTypeParents",
 ] as const;
+const withoutWordsByKey = new Set<string>([
+  "_id",
+  "owner",
+  EDIT_TIME,
+  ...FIELDS_WITHOUT_WORDS.map((name) => ZibFieldKeys[name]),
+]);
+const isWordless = ([field, value]: [string, unknown]) =>
+  withoutWordsByKey.has(field) || value === null || ["number", "boolean"].includes(typeof value);
 
 /** `name`: that of the member of the backup that it stands in. */
 export function bareDocument(document: StoredDocument, name: string): StoredDocument {
@@ -68,8 +94,7 @@ export function bareDocument(document: StoredDocument, name: string): StoredDocu
 function noteWithoutTexts(note: ZibDocument): ZibDocument {
   const slot = powerupSlotDefinitions.get(note[DEPRECATED_REPRESENTS_POWERUP_SLOT] ?? "");
   if (note[REPRESENTS_POWERUP] || slot?.allowInNoTextGraphExport) return note;
-  const bare: ZibDocument = { ...note };
-  for (const name of FIELDS_WITH_WORDS) delete bare[ZibFieldKeys[name]];
+  const bare = Object.fromEntries(Object.entries(note).filter(isWordless)) as ZibDocument;
   bare[KEY] = remapStringsAndRemovePrivateInfo(note[KEY] ?? []);
   if (note[VALUE]) bare[VALUE] = remapStringsAndRemovePrivateInfo(note[VALUE]);
   if (note[ALIASES]) bare[ALIASES] = note[ALIASES].map((alias) => ({ ...alias, alias: withoutWords(alias.alias) }));

@@ -1,5 +1,6 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
+import type { ExportDepth } from "#client/model/references/export_closure.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -16,6 +17,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName } from "../export/export_names.ts";
 import { fileNamesIn, filesNamedBy } from "./named_files.ts";
+import { onlyName } from "./named_notes.ts";
 
 const IDS_AT_ONCE = 1000;
 /** The version of stored documents. */
@@ -52,9 +54,14 @@ export async function writeJsonBackup({
     const write = (name: string, pages: AsyncIterable<StoredDocument[]>) =>
       archive.addLongText(`${name}.json`, memberText(stripText ? withoutTexts(pages, name) : pages, head, files));
     if (document) {
-      const zibs = await collectExportZibIds(document);
-      await write("zib", documentsOf(knowledgeBaseId, "quanta", [...zibs.keys()]));
-      await write("cards", cardsOf([...zibs.values()]));
+      const { zibs, isOnlyNamed } = await collectExportZibs(document);
+      const stored = documentsOf(
+        knowledgeBaseId,
+        "quanta",
+        zibs.map(({ _id }) => _id),
+      );
+      await write("zib", withOnlyNames(stored, isOnlyNamed));
+      await write("cards", cardsOf(zibs.filter(({ _id }) => !isOnlyNamed(_id))));
     } else {
       await write("zib", pagesOf(knowledgeBaseId, "quanta"));
       setProgress?.(0.5);
@@ -96,14 +103,22 @@ export async function writeJsonBackup({
   }
 }
 
-/** The ids of all that has to travel along with a document, and the notes themselves. */
-async function collectExportZibIds(document: ZibObject): Promise<Map<string, ZibObject>> {
-  const handled = new Map();
+/** All that has to travel along with a document. */
+async function collectExportZibs(document: ZibObject) {
+  const handled = new Map<string, ExportDepth>();
   const zibs = new Map<string, ZibObject>();
   for (const zib of [document, ...(await document.allDescendantsAsync())]) {
     for (const needed of await zib.allZibNeededForExporting(handled)) zibs.set(needed._id, needed);
   }
-  return zibs;
+  return { zibs: [...zibs.values()], isOnlyNamed: (id: string) => handled.get(id) === "name" };
+}
+
+/** A named note may be somebody's phone number. */
+async function* withOnlyNames(
+  pages: AsyncIterable<StoredDocument[]>,
+  isOnlyNamed: (id: string) => boolean,
+): AsyncGenerator<StoredDocument[]> {
+  for await (const page of pages) yield page.map((each) => (isOnlyNamed(each._id) ? onlyName(each) : each));
 }
 
 async function* withoutTexts(pages: AsyncIterable<StoredDocument[]>, name: string): AsyncGenerator<StoredDocument[]> {

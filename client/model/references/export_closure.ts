@@ -9,34 +9,41 @@ export interface ExportClosure {
    * Everything that has to travel along so that the Zib reads the same elsewhere. Start the Zibs of one export with one
    * shared `handled`: then each comes out once.
    */
-  allZibNeededForExporting(handled?: Map<string, Depth>): Promise<ZibObject[]>;
+  allZibNeededForExporting(handled?: Map<string, ExportDepth>): Promise<ZibObject[]>;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends ExportClosure {}
 }
 
-/** Of what is only named somewhere, the name has to be readable; the rest comes with all that it shows. */
-type Depth = "name" | "whole";
+/**
+ * Of what is only named somewhere, the name has to be readable, and nothing else may go out. "record": all that is stored of the
+ * note, as of a source or a property; "whole": also what it shows.
+ */
+export type ExportDepth = "name" | "record" | "whole";
+
+const depths: ExportDepth[] = ["name", "record", "whole"];
 
 const { DRAWING } = ZibFieldKeys;
-const { MultiLineCard, SearchPortal } = BuiltInPowerupCode;
+const { MultiLineCard, SearchPortal, Slot } = BuiltInPowerupCode;
 
 defineZibMethods<ExportClosure>(
   {},
   {
     async allZibNeededForExporting(handled = new Map()) {
       const needed = new Set<ZibObject>();
-      const queue: { zib: ZibObject; depth: Depth }[] = [{ zib: this, depth: "whole" }];
+      const queue: { zib: ZibObject; depth: ExportDepth }[] = [{ zib: this, depth: "whole" }];
       while (queue.length > 0) {
         const { zib, depth } = queue.shift()!;
         const before = handled.get(zib._id);
-        if (before === "whole" || before === depth) continue;
+        if (before && depths.indexOf(before) >= depths.indexOf(depth)) continue;
         handled.set(zib._id, depth);
         if (!before) needed.add(zib);
         const shown = depth === "whole" ? await shownBy(zib) : [];
         queue.push(...shown.map((each) => ({ zib: each, depth: "whole" as const })));
         queue.push(...(await namedBy(zib, depth)).map((each) => ({ zib: each, depth: "name" as const })));
+        if (depth === "whole")
+          queue.push(...(await partsOf(zib)).map((each) => ({ zib: each, depth: "record" as const })));
       }
       return [...needed];
     },
@@ -59,19 +66,27 @@ async function shownBy(zib: ZibObject): Promise<ZibObject[]> {
   ];
 }
 
-async function namedBy(zib: ZibObject, depth: Depth): Promise<ZibObject[]> {
+async function namedBy(zib: ZibObject, depth: ExportDepth): Promise<ZibObject[]> {
   const parent = await zib.parentZibAsync();
   const above = parent ? [parent] : [];
-  if (depth === "name") {
+  if (depth !== "whole") {
     const inKey = RichTextStore.getZibIdsFromRichText(zib.key);
     return [...above, ...(await getZibCollection(zib.owner).findManyAsync(inKey))];
   }
-  const tags = await zib.typeParentZibAsync();
+  return [...above, ...(await zib.zibsBeingReferencedAsync()), ...(await zib.typeParentZibAsync())];
+}
+
+/** Its sources, and the properties and options of its tags. */
+async function partsOf(zib: ZibObject): Promise<ZibObject[]> {
   const inSlots = await zib.zibsBeingReferencedInPowerupSlotsAsync();
   // A search portal shows the properties and templates of the tags that it asks for.
   const asked = zib.hasPowerup(SearchPortal) ? inSlots : [];
   const ofTags = await Promise.all(asked.flatMap((tag) => [tag.slotsOfThisTagAsync(), templatesOf(tag)]));
-  return [...above, ...(await zib.zibsBeingReferencedAsync()), ...tags, ...inSlots, ...ofTags.flat()];
+  const inTexts: ZibObject[] = [];
+  for (const each of await zib.zibsBeingReferencedAsync()) {
+    if (each.hasPowerup(Slot) || (await each.parentZibAsync())?.hasPowerup(Slot)) inTexts.push(each);
+  }
+  return [...inTexts, ...inSlots, ...ofTags.flat()];
 }
 
 async function templatesOf(tag: ZibObject): Promise<ZibObject[]> {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
@@ -21,7 +22,11 @@ test("chains of references lead through keys, and through values only at their e
 });
 
 test("an export takes along what is shown, and of what is named only what makes the name readable", async () => {
-  const zib = await openOutline("doc\n  line\nperson\n  secret\ncity\nelse\n  shown\n    below\n  other\nportal", {
+  const outline =
+    "doc\n  line\nperson\n  secret\ncity\nelse\n  shown\n    below\n  other\nportal\ncolumn\n  option\ncell";
+  const zib = await openOutline(outline, {
+    column: { applied_powerups: { [BuiltInPowerupCode.Slot]: { v: true } } },
+    cell: { key: [to("column")], value: [to("option")] },
     line: { value: [to("person")] },
     person: { key: ["of ", to("city")], value: [to("other")] },
     portal: portalTo("shown"),
@@ -29,6 +34,10 @@ test("an export takes along what is shown, and of what is named only what makes 
   const handled = new Map();
   expect(idsOf(await zib("line").allZibNeededForExporting(handled))).toEqual(["line", "doc", "person", "city"]);
   expect(idsOf(await zib("line").allZibNeededForExporting(handled))).toEqual([]);
+  expect([...handled.values()]).toEqual(["whole", "name", "name", "name"]);
+  const ofCell = new Map();
+  await zib("cell").allZibNeededForExporting(ofCell);
+  expect(Object.fromEntries(ofCell)).toEqual({ cell: "whole", column: "record", option: "record" });
   expect(idsOf(await zib("portal").allZibNeededForExporting(handled))).toEqual(["portal", "shown", "else"]);
 });
 
