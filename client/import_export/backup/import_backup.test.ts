@@ -115,7 +115,12 @@ test("a merged backup is linked in itself, keeps its times and histories, and ad
   const backup = await backupOf({
     zib: [
       note(country, { alias_list: [{ aliasId: "1", alias: [to(city)] }], spaced_repetition_scheduler: "s97" }),
-      note(city, { parent: country, merge_history: { [country]: { m: { d: 1 } } }, value: [to(country)] }),
+      note(city, {
+        parent: country,
+        merge_history: { [country]: { m: { d: 1 } } },
+        value: [to(country)],
+        powerup_slots: { ex_elr: { v: { s: `{"after":"${country}","of":["${idOf("o")}"]}` } } },
+      }),
     ],
     cards: [
       { _id: card, zibId: city, cardType: "f", h: history, nextTime: 9, x: 4 },
@@ -133,6 +138,7 @@ test("a merged backup is linked in itself, keeps its times and histories, and ad
   expect([here!._id === country, below!.parent]).toEqual([false, here!._id]);
   expect(here).toMatchObject({ alias_list: [{ alias: [to(below!._id)] }], u: 7, createdAt: 5 });
   expect(below).toMatchObject({ merge_history: { [here!._id]: { m: { d: 1 } } }, value: [to(here!._id)] });
+  expect(below!.powerup_slots!.ex_elr!.v!.s).toBe(`{"after":"${here!._id}","of":["${idOf("o")}"]}`);
   const [only, ...others] = cards.Cards(owner).findAllNonReactive();
   expect(only).toMatchObject({
     _id: `${below!._id}.f`,

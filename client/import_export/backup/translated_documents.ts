@@ -69,9 +69,13 @@ export function translatedCard(card: CardDocument, zibId: string, id: string, id
   return { ...(translateIds(kept, idOf) as ImportedCard), _id: id, zibId };
 }
 
+/** Some slots hold records as texts. */
+const withIdsInJson = (json: string, idOf: IdOf) =>
+  json.replace(/"([^"\\]+)"/g, (text, id: string) => (idOf(id) ? `"${idOf(id)}"` : text));
+
 /** Ids are long and random: whatever reads like one is one, in every field of today and of later. */
 function translateIds(value: unknown, idOf: IdOf): unknown {
-  if (typeof value === "string") return idOf(value) ?? value;
+  if (typeof value === "string") return idOf(value) ?? (/^[[{]/.test(value) ? withIdsInJson(value, idOf) : value);
   if (Array.isArray(value)) return value.map((item) => translateIds(item, idOf));
   if (typeof value !== "object" || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [idOf(key) ?? key, translateIds(item, idOf)]));
