@@ -3,17 +3,23 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
+import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
 import { getStartOfDay } from "../learning_days.ts";
 import { upgradeExamLearningPlanIfNeeded } from "../learning_plan/plan_building.ts";
 import { computeExamBehindWarning } from "./behind_warning.ts";
+import type { UpcomingExam } from "./exam_dates.ts";
 import { computeExamSchedulerScheduleReturnInfo } from "./exam_plans.ts";
 import { type BehindWarning, type NewContentWarning, setExamWarningsOfType } from "./exam_warnings.ts";
+import { listUpcomingExam } from "./exam_writes.ts";
 import { computeExamNewContentWarning } from "./new_content_warning.ts";
 
 /** How far an exam has come. Counts of answers unless they say otherwise. */
@@ -75,7 +81,9 @@ async function refresh(owner: string): Promise<void> {
   const behind: BehindWarning[] = [];
   const newContent: NewContentWarning[] = [];
   const snapshots: [ZibObject, ExamProgressSnapshot][] = [];
-  for (const deck of await getUpcomingExamDecks(owner)) {
+  const decks = await getUpcomingExamDecks(owner);
+  await listMissingExams(decks);
+  for (const deck of decks) {
     await upgradeExamLearningPlanIfNeeded(deck);
     const config = deck.getExamConfigOrThrow();
     const ofContent = await computeExamNewContentWarning(deck);
@@ -90,6 +98,24 @@ async function refresh(owner: string): Promise<void> {
     await setExamWarningsOfType("behind_on_schedule", behind, owner);
     await setExamWarningsOfType("learn_new_content", newContent, owner);
   });
+}
+
+/** Those that came with a backup are on no list yet. */
+async function listMissingExams(decks: readonly ZibObject[]): Promise<void> {
+  const listed = new Set((coreUserSettings.upcomingExams.getNonReactive() as UpcomingExam[]).map(({ zibId }) => zibId));
+  const missing = decks.filter(({ _id }) => !listed.has(_id));
+  if (missing.length === 0 || !Tracker.nonreactive(isListOfAccountHere)) return;
+  for (const deck of missing) {
+    const exam = deck.getDeckExamData();
+    if (exam) await listUpcomingExam(deck, exam.examDate, deck.getExamConfigOrThrow(), exam);
+  }
+}
+
+/** The list is written as a whole: an old one would take away what other devices have added since. */
+function isListOfAccountHere(): boolean {
+  const [account] = accountKnowledgeBases();
+  const status = account && syncStatusOf(account._id);
+  return !status || (!status.trouble && status.lastSyncedTime !== undefined);
 }
 
 async function computeExamProgressSnapshotIfStale(

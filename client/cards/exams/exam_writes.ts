@@ -124,11 +124,11 @@ async function storeReviewPeriod(deck: ZibObject, schedule: ExamScheduleInfo): P
   await deck.update({ cards_scheduled_for_retrievability_period: placed }, { dontAddToUndoRedo: true });
 }
 
-async function listUpcomingExam(
+export async function listUpcomingExam(
   deck: ZibObject,
   examDate: Date,
   config: ExamConfig,
-  { retrievabilityPeriodStartDate }: ExamScheduleInfo,
+  { retrievabilityPeriodStartDate }: Pick<ExamScheduleInfo, "retrievabilityPeriodStartDate">,
 ): Promise<void> {
   const entry: UpcomingExam = {
     zibId: deck._id,

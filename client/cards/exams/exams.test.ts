@@ -287,4 +287,11 @@ test("the day after the exam its plan goes, and of the account's list only what 
   expect(listed).toEqual(expect.arrayContaining([coming._id, "elsewhere"]));
   expect(listed).not.toEqual(expect.arrayContaining([over._id]));
   expect(listed).not.toContain("gone");
+
+  const entryOf = () => exams.coreUserSettings.upcomingExams.get().find(({ zibId }) => zibId === coming._id);
+  const before = entryOf();
+  await exams.coreUserSettings.upcomingExams.set([]);
+  // As after the import of a backup.
+  await (await import("./exam_check.ts")).refreshExams("userA");
+  expect(entryOf()).toEqual(before);
 });

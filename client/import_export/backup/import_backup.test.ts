@@ -410,3 +410,36 @@ test("what a document only names goes out with no more than its name, until the 
   expect(await backups.mergeBackup(await backupOf({ zib: [person] }), owner)).toMatchObject({ added: 0 });
   expect(await zibs().findOneAsync(_id)).toMatchObject({ key: ["Anna"], value: ["PIN 1234"], srcZibId: idOf("y") });
 });
+
+test("goals and schedulers come along where no note was, and later only the reminders of new notes", async () => {
+  const { getSettingsCollection } = await import("#client/storage/documents/settings_stores.ts");
+  const scheduler = { _id: idOf("k"), name: "Mine", schedulerType: "fsrs", targetRetention: 0.93 };
+  const backupWith = (letter: string, target: number) =>
+    backupOf({
+      zib: [note(idOf(letter), { applied_powerups: { [BuiltInPowerupCode.Document]: { v: true } } })],
+      spaced_repetition_scheduler: [scheduler],
+      knowledge_base_data: Object.entries({
+        maxDailyTarget: target,
+        spacedRepetitionSchedulerIdKb: scheduler._id,
+        hasMigratedAccountV100: true,
+        taskReminders: { [`${idOf(letter)}:DUE`]: { v: [5] } },
+      }).map(([key, value], i) => ({ _id: idOf(`${i}`), key, value })),
+    });
+  const another = "userB";
+  await backups.mergeBackup(await backupWith("a", 31), another);
+  await backups.mergeBackup(await backupWith("b", 77), another);
+  const stored = getSettingsCollection("SyncKB", another).findAllNonReactive();
+  const settings = Object.fromEntries(stored.map(({ key, value }) => [key, value]));
+  const here = schedulers.SpacedRepetitionSchedulerCollection(another).findOne(settings.spacedRepetitionSchedulerIdKb);
+  expect([settings.maxDailyTarget, here?.name, settings.hasMigratedAccountV100]).toEqual([31, "Mine", undefined]);
+  const { findZibsByField } = await import("#client/model/zib/zib_lookup.ts");
+  const notes = await Promise.all(
+    ["a", "b"].map((letter) => findZibsByField(another, ZibFieldKeys.SRC_ZIB_ID, idOf(letter))),
+  );
+  expect(Object.keys(settings.taskReminders).sort()).toEqual(
+    notes
+      .flat()
+      .map(({ _id }) => `${_id}:DUE`)
+      .sort(),
+  );
+});

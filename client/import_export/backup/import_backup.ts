@@ -27,11 +27,12 @@ import { endImportingState, setImportProgress } from "../writing/importing_state
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { type ListedNote, placeBesideKnown } from "./known_places.ts";
+import { holdsNotes } from "./listed_notes.ts";
 import { MissingFiles } from "./named_files.ts";
 import { fillNamed, isOnlyName, namedSource, sourceOfNamed } from "./named_notes.ts";
 import { ReadableRecords } from "./readable_records.ts";
 import { withoutRightsOfPlugins } from "./restored_plugins.ts";
-import { hasOtherKnowledgeBases, restoreSettings, restoreSettingsOfAccount } from "./restored_settings.ts";
+import { addSettings, hasOtherKnowledgeBases, restoreSettings, restoreSettingsOfAccount } from "./restored_settings.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
 import { removeUnpackedDatabase } from "./unpacked_database.ts";
 
@@ -143,12 +144,24 @@ async function merge(
   const settings = await backup.allDocuments("knowledge_base_data.json");
   const globalId = settings.find(({ key }) => key === GLOBAL_SCHEDULER)?.value;
   const schedulers = (await backup.allDocuments("spaced_repetition_scheduler.json")) as SchedulerDocument[];
-  const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, globalId);
+  await getZibCollection(knowledgeBaseId).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  const wasEmpty = !(await holdsNotes(knowledgeBaseId));
+  const plan = await importSchedulersFromBackup(knowledgeBaseId, schedulers, wasEmpty ? undefined : globalId);
   const { matched, onlyNamed } = await matchNotes(knowledgeBaseId, notes);
   const ids = new Map<string, string>();
   const idOf = (id: string) => ids.get(id);
 
-  const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true }, async (writer) => {
+  const newIds = new Set<string>();
+  const afterwards = () =>
+    unlessItFails(() =>
+      addSettings(settings, {
+        knowledgeBaseId,
+        idOf: (id) => ids.get(id) ?? plan.idsHere.get(id),
+        isNew: (id) => newIds.has(id),
+        wasEmpty,
+      }),
+    );
+  const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
     // What was removed since comes back as what it was: references and tags still mean it.
     const isFromHere = source === knowledgeBaseId;
@@ -174,6 +187,7 @@ async function merge(
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
       );
       missing.lookIn(made);
+      for (const { _id } of made) newIds.add(_id);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
       styles.push(...made.flatMap(({ _id, parent }) => (parent && stylePages.has(parent) ? _id : [])));
       await writer.add({ notes: made });
@@ -271,17 +285,12 @@ async function replace(
     }
     await upgradeNotes(knowledgeBaseId, older);
   };
-  const restoreAllSettings = async () => {
-    try {
+  const afterwards = () =>
+    unlessItFails(async () => {
       await restoreSettingsOfAccount(ofAccount, knowledgeBaseId, ids);
       await restoreSettings(getSettingsCollection("SyncKB", knowledgeBaseId), ofKnowledgeBase);
-    } catch (error) {
-      // The notes are stored: the import has not failed.
-      console.error("Settings of a backup were not restored", error);
-      toasts().warning(translate("The notes are restored, but not all settings of the backup."));
-    }
-  };
-  await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true, afterwards: restoreAllSettings }, replaceNotes);
+    });
+  await runImport(knowledgeBaseId, { isLarge: true, keepsTimes: true, afterwards }, replaceNotes);
   await backup.close();
   return {
     added: notes.length,
@@ -292,6 +301,16 @@ async function replace(
     plugins,
     missingFiles: missing.count,
   };
+}
+
+/** The notes are stored by then: the import has not failed. */
+async function unlessItFails(restoreSettings: () => Promise<void>): Promise<void> {
+  try {
+    await restoreSettings();
+  } catch (error) {
+    console.error("Settings of a backup were not restored", error);
+    toasts().warning(translate("The notes are restored, but not all settings of the backup."));
+  }
 }
 
 interface MatchedNotes {

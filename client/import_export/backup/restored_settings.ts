@@ -1,4 +1,5 @@
 import type { UpcomingExam } from "#client/cards/exams/exam_dates.ts";
+import { taskReminders } from "#client/model/todos/todo_reminders.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
@@ -40,6 +41,48 @@ export async function restoreSettingsOfAccount(
   });
   const mayRemove = (key: string) => !isShared && key !== OWN_LIST && !isOfPlugin(key);
   await restoreSettings(getSettingsCollection("Sync"), restored, mayRemove);
+}
+
+/** Of upgrades that the notes of this knowledge base have been through. */
+const isMark = (key: string) => /^(hasMigratedAccountV|hasRun)/.test(key);
+
+interface AddedSettings {
+  knowledgeBaseId: string;
+  /** What notes and schedulers of the backup are here. */
+  idOf(id: string): string | undefined;
+  /** Whether the note, by its id here, has come just now. */
+  isNew(id: string): boolean;
+  /** No note was here before. */
+  wasEmpty: boolean;
+}
+
+/**
+ * What a knowledge base has of its own, such as goals and streaks, stays as it is beside added notes: only their reminders come
+ * along. Where somebody goes on with their notes in a new one, it comes with them.
+ */
+export async function addSettings(
+  documents: readonly StoredDocument[],
+  { knowledgeBaseId, idOf, isNew, wasEmpty }: AddedSettings,
+): Promise<void> {
+  const translated = documents.map(({ key, value }) => {
+    // Some keys hold an id with something behind it.
+    const text = JSON.stringify(value ?? null).replace(/\w+/g, (word) => idOf(word) ?? word);
+    return { key, value: JSON.parse(text) } as unknown as StoredDocument;
+  });
+  const settings = getSettingsCollection("SyncKB", knowledgeBaseId);
+  if (wasEmpty) {
+    await restoreSettings(
+      settings,
+      translated.filter(({ key }) => !isMark(key)),
+      () => false,
+    );
+    return;
+  }
+  const reminders = translated.find(({ key }) => key === taskReminders.keyInDb)?.value ?? {};
+  const added = Object.entries(reminders).filter(([key]) => isNew(key.split(":")[0]!));
+  if (added.length === 0) return;
+  const own = (await taskReminders.getFromDb({ owner: knowledgeBaseId })) || {};
+  await taskReminders.set({ ...(Object.fromEntries(added) as typeof own), ...own }, { owner: knowledgeBaseId });
 }
 
 /** Those that the backup doesn't name are at their defaults again. A backup of one document has none at all. */

@@ -4,7 +4,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { knowledgeBaseLists } from "#client/storage/needs.ts";
-import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { RadioButton, RadioGroup } from "#client/ui/controls/radio.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -12,6 +11,7 @@ import { StickyFooter } from "#client/ui/popups/dialog.tsx";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { BackupImportResult } from "../backup/import_backup.ts";
+import { holdsNotes } from "../backup/listed_notes.ts";
 import { problemOfBackup, restoreBackup } from "../backup/restore_backup.ts";
 import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
 import { ImportProgress } from "./import_progress.tsx";
@@ -74,10 +74,7 @@ async function isNothingHere(): Promise<boolean> {
   if (SignInStore.get()) return false;
   // All knowledge bases share most settings, which a whole backup replaces.
   if (knowledgeBaseLists().local().length > 1) return false;
-  const graph = getTinygraphForCurrentKB();
-  await graph.waitUntilLoaded();
-  const notes = graph.getNoteRecords(graph.getDocumentAndTopLevelNumberIds());
-  return !notes.some((note) => note.is_document || note.is_top_level);
+  return !(await holdsNotes(currentKnowledgeBaseId()));
 }
 
 interface BackupChoiceProps {

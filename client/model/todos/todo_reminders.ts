@@ -7,7 +7,7 @@ import { type Task, type TaskDate, taskOfZib } from "./tasks.ts";
 export type TodoDateKind = "START" | "DUE";
 
 /** How many minutes before the date, by to-do and kind of date. */
-const taskReminders = createNestedSetting<readonly number[]>({
+export const taskReminders = createNestedSetting<readonly number[]>({
   key: "taskReminders",
   syncType: SettingSyncType.SyncKB,
   defaultValue: null,
