@@ -10,7 +10,7 @@ import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
-import { getExportFileBaseName } from "../export/export_names.ts";
+import { getExportFileBaseName, nameOfKnowledgeBase } from "../export/export_names.ts";
 import { getAnkiCardFaces, partOfNote } from "./card_faces.ts";
 import { AnkiPackageWriter } from "./package_writer.ts";
 
@@ -28,7 +28,7 @@ export async function exportAnkiPackage({
   document,
   setProgress,
 }: ExportOptions): Promise<string | undefined> {
-  const name = getExportFileBaseName("anki");
+  const name = getExportFileBaseName("anki", nameOfKnowledgeBase(knowledgeBaseId));
   const archive = await ArchiveFile.ask(`${name}.apkg`, knowledgeBaseId);
   if (!archive) return undefined;
   try {

@@ -10,12 +10,12 @@ import { Accounts } from "#client/settings/account/accounts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
-import { currentKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
+import { findKnowledgeBaseRecord } from "#client/storage/ids/current_knowledge_base.ts";
 import type { SqliteCollectionStore } from "#client/storage/local_store/sqlite_collection_store.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
-import { getExportFileBaseName } from "../export/export_names.ts";
+import { getExportFileBaseName, nameOfKnowledgeBase } from "../export/export_names.ts";
 import { fileNamesIn, filesNamedBy } from "./named_files.ts";
 import { onlyName } from "./named_notes.ts";
 
@@ -42,7 +42,10 @@ export async function writeJsonBackup({
   stripText = false,
   setProgress,
 }: BackupOptions): Promise<string | undefined> {
-  const archive = await ArchiveFile.ask(`${getExportFileBaseName("json")}.zib`, knowledgeBaseId);
+  const archive = await ArchiveFile.ask(
+    `${getExportFileBaseName("json", nameOfKnowledgeBase(knowledgeBaseId))}.zib`,
+    knowledgeBaseId,
+  );
   if (!archive) return undefined;
   try {
     setProgress?.(0);
@@ -130,7 +133,7 @@ function headOf(knowledgebaseId: string, document: ZibObject | undefined) {
   return {
     userId: Accounts.userId(),
     knowledgebaseId,
-    name: currentKnowledgeBaseRecord()?.name,
+    name: findKnowledgeBaseRecord(knowledgebaseId)?.name,
     exportDate: new Date().toISOString(),
     exportVersion: EXPORT_VERSION,
     documentZibToExportId: document?._id,

@@ -25,7 +25,7 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { loadMathMarkup } from "#client/ui/formulas/typesetting.ts";
 import { ArchiveFile } from "./archive_file.ts";
-import { getExportFileBaseName } from "./export_names.ts";
+import { getExportFileBaseName, nameOfKnowledgeBase } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
 import { HeadingPlaces } from "./heading_places.ts";
 import { sourceLinksOf } from "./source_links.ts";
@@ -52,7 +52,9 @@ export async function exportDocuments(
   formatter: TreeFormatter,
   { knowledgeBaseId, document, setProgress }: ExportOptions,
 ): Promise<string | undefined> {
-  const name = document && RichTextStore.toString(document.key, { knowledgeBaseId });
+  const name = document
+    ? RichTextStore.toString(document.key, { knowledgeBaseId })
+    : nameOfKnowledgeBase(knowledgeBaseId);
   const archive = await ArchiveFile.ask(`${getExportFileBaseName(formatter.fileFormat, name)}.zip`, knowledgeBaseId);
   if (!archive) return undefined;
   try {

@@ -19,8 +19,8 @@ export function getKnowledgeBaseOrGuestForURL(): KnowledgeBaseId | undefined {
   return id === NO_KNOWLEDGE_BASE ? undefined : id;
 }
 
-export function currentKnowledgeBaseRecord(): KnowledgeBaseRecord | undefined {
-  const id = currentKnowledgeBaseId();
+/** As the settings list it. The account's own one is on no list until it has a name. */
+export function findKnowledgeBaseRecord(id: KnowledgeBaseId): KnowledgeBaseRecord | undefined {
   const { synced, local } = knowledgeBaseLists();
   return synced().find((record) => record._id === id) ?? local().find((record) => record._id === id);
 }
