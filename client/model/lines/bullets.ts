@@ -55,7 +55,7 @@ defineZibMethods<Bullets>(
       if (hasNoBullet === !this[SHOW_BULLET]) return;
       await this.update({ [SHOW_BULLET]: !hasNoBullet });
       const keepsChildren = hasNoBullet || dontOutdent || this.getFontSize() || this.isTaggedAsDocument();
-      if (!keepsChildren) await putShownChildrenBehind(this, (child) => !child.hasPowerup(MultiLineCard));
+      if (!keepsChildren) await putShownChildrenBehind(this);
     },
     getIsIndividualNoBullet() {
       dependOnFields(this, LEGACY_NO_BULLET);

@@ -23,7 +23,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends Headings {}
 }
 
-const { Header } = BuiltInPowerupCode;
+const { Header, MultiLineCard } = BuiltInPowerupCode;
 const { Size } = PowerupSlotCodes.Header;
 
 defineZibMethods<Headings>(
@@ -56,10 +56,10 @@ defineZibMethods<Headings>(
 const fields = { [ZibFieldKeys.APPLIED_POWERUPS]: 1, [ZibFieldKeys.POWERUP_SLOTS]: 1 };
 const headingSize = (text: string | undefined) => (/^H[1-6]$/.test(text ?? "") ? text : undefined);
 
-/** They become the siblings that follow their parent. */
-export async function putShownChildrenBehind(zib: ZibObject, isMoved = (_: ZibObject) => true): Promise<void> {
+/** They become the siblings that follow their parent. The answers of a card stay below its question, which shows its bullet then. */
+export async function putShownChildrenBehind(zib: ZibObject): Promise<void> {
   const children = (await zib.childrenZibAsync()).filter(
-    (child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && isMoved(child),
+    (child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !child.hasPowerup(MultiLineCard),
   );
   const parent = await zib.parentZibAsync();
   if (children.length > 0) await parent?.outdentZib(children.map(({ _id }) => _id));

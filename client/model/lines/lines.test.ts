@@ -43,8 +43,10 @@ test("in a document without bullets, lines below a heading follow it when it bec
   await zib("a").setFontSize(1);
   const hasNoBullet = (id: string) => zib(id).portalContext("doc").renderAsNoBullet();
   expect([hasNoBullet("a"), hasNoBullet("b"), hasNoBullet("a1")]).toEqual([true, true, false]);
+  await zib("a2").addPowerupByCode(MultiLineCard);
   await zib("a").setFontSize(undefined);
-  expect(tree(zib("doc"))).toBe("a a1 a2 b");
+  // Answers stay below their question.
+  expect(tree(zib("doc"))).toBe("a(a2) a1 b");
 });
 
 test("a heading closes with the lines behind it, as far as the next one of its size", async () => {
