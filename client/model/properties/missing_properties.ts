@@ -71,6 +71,8 @@ defineZibMethods<MissingProperties>(
 
     async inferSlotsOnCreation(tag) {
       for (const slot of await tag.slotsOfThisTagAsync()) {
+        // Chosen when it had the tag before.
+        if ((await this.getSlotValueAsync(slot._id))?.length) continue;
         const { SelectTag } = PowerupSlotCodes.Slot;
         const targetId = slot.getPowerupPropertyReferencedZibId(BuiltInPowerupCode.Slot, SelectTag);
         const target = await getZibCollection(this.owner).findOneAsync(targetId);

@@ -78,6 +78,9 @@ test("tagging fills properties that point at what stands above, and offers the o
   await zib("writer").setPowerupPropertyAsId("y", "t", "author");
   await zib("war").addTypeParent(zib("book"));
   expect(await zib("war").getSlotValueAsync("writer")).toEqual([to("tolstoy")]);
+  await zib("war").setSlotValue("writer", [to("z")]);
+  await zib("war").inferSlotsOnCreation(zib("book"));
+  expect(zib("war").getSlotValue("writer")).toEqual([to("z")]);
   await zib("war").addTypeParent(zib("author"));
   expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual(["name", "kind"]);
   await zib("war").addAllSlots();
