@@ -1,8 +1,10 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { keysAfter } from "../order_keys.ts";
+import { isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createZib, rescueFromRemoved, WITH_NEW_ID } from "../zib/new_zib.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
@@ -26,7 +28,9 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends Duplication {}
 }
 
+const { DailyDocument } = BuiltInPowerupCode;
 const {
+  APPLIED_POWERUPS,
   CREATED_AT,
   DRAWING,
   EMBEDDED_SEARCH_ID,
@@ -76,6 +80,10 @@ export function fieldsOfCopy(zib: ZibObject, mapId: MapId = (id) => id): Partial
   for (const entry of Object.values(copy[POWERUP_SLOTS] ?? {}) as { v?: any }[]) {
     if (entry.v?.v) entry.v.v = RichTextStore.remapZibIds(entry.v.v, mapId);
   }
+  // A day has one page. Another one would be joined with it.
+  delete copy[APPLIED_POWERUPS]?.[DailyDocument];
+  for (const key of Object.keys(copy[POWERUP_SLOTS] ?? {}))
+    if (isStoredSlotKeyOfPowerup(DailyDocument, key)) delete copy[POWERUP_SLOTS][key];
   for (const { i: item } of Object.values(copy[DRAWING] ?? {}) as { i?: DrawingItem | null }[]) {
     if (item?.zibId) item.zibId = mapId(item.zibId as string);
     if (item?.text) item.text = RichTextStore.remapZibIds(item.text, mapId);

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { EmbeddedSearchKind, FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { createChildZib } from "../zib/new_zib.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { createBlankTable, createTableOfTag } from "./new_tables.ts";
@@ -9,7 +10,7 @@ import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } f
 import { writeCells } from "./row_writing.ts";
 import { duplicateTable } from "./table_copies.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
-import { cellsOfColumn, resizeSimpleTable, setColumnType } from "./table_edits.ts";
+import { cellsOfColumn, orderColumns, resizeSimpleTable, setColumnType } from "./table_edits.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
@@ -64,6 +65,32 @@ test("rows of other documents are copied once, with their values for the new col
   expect([...cellsOfRow(copied).cells.keys()]).toEqual([getTableData(copy)!.columns[1]!._id]);
   expect(await cellsOfColumn(zib(columns[1]!._id))).toHaveLength(1);
   expect(rowsOfTable(table.refind()!)).toHaveLength(count);
+});
+
+test("a copy has the columns in the order of the original, and names its own template", async () => {
+  const { table, tag, columns } = await openDocument(false);
+  const [name, first, second] = columns;
+  await orderColumns(table, [name!, second!, first!]);
+  const template = await createChildZib(tag, { key: ["template"] });
+  await tag.setAutoActivateTemplateForTag(template._id);
+  const copy = await duplicateTable(table, "structure");
+  await loadTableData(copy);
+  const data = getTableData(copy)!;
+  expect(data.columns.slice(1).map(({ key }) => key)).toEqual([second!.key, first!.key]);
+  expect(JSON.stringify(data.tag)).not.toContain(template._id);
+});
+
+test("the copy of a row that is the page of a day is none: that day would take it in", async () => {
+  const { table } = await openDocument(false);
+  const [row] = await firstRow(table);
+  await row!.setPowerupPropertyAsEnum("d", "d", "2027-03-09");
+  const copy = await duplicateTable(table, "contents");
+  const [copied] = await firstRow(copy);
+  expect([copied!.key, copied!.hasPowerup("d"), copied!.getPowerupProperty("d", "d")]).toEqual([
+    row!.key,
+    false,
+    undefined,
+  ]);
 });
 
 test("a copy of the columns has no rows, and another view has the same ones", async () => {

@@ -37,6 +37,8 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
   // It may stand below the tag itself.
   const copyIds = new Map([[copy._id, copy._id]]);
   const mapId = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut", copyIds });
+  // It names its columns and templates, which have their copies only now.
+  await newTag.update(fieldsOfCopy(tag, mapId));
   const rows = withRows ? await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)) : [];
   // Rows that live in other documents come too, but to the new table, with values for its columns.
   for (const row of await fromAbove(rows)) {
