@@ -89,6 +89,31 @@ test("one action is undone and redone at once, whatever it changed", async () =>
   expect([parent.key, parent.childrenZibLazy()[0]?.key]).toEqual([["changed"], ["child"]]);
 });
 
+test("undo opens a ticked to-do that repeats on its former day, in one step, and leaves a day that was chosen since", async () => {
+  const { createZib, undoHistory, writeGuarantee } = await openModel(server);
+  const { makeZibATask, setTaskDueDate, setTaskRecurrence, taskOfZib } = await import("./todos/tasks.ts");
+  const { unwrittenWork } = await import("#client/runtime/window/unwritten_work.ts");
+  const zib = await createZib("userA", { key: ["water the plants"] });
+  const day = (number: number) => new Date(2097, 2, number);
+  await makeZibATask(zib, { dueDate: { date: day(4) } });
+  await setTaskRecurrence(zib, "Weekly", { unit: "WEEKLY", interval: 1, count: 5 });
+  const state = () => [zib.getTodoStatus(), taskOfZib(zib).dueDate?.date, taskOfZib(zib).recurrenceRule?.count];
+  await zib.update({ key: ["water all plants"] });
+  await zib.setTodoStatus("Finished");
+  await unwrittenWork.write();
+  expect(state()).toEqual(["Unfinished", day(11), 4]);
+  await undoHistory.undo();
+  await vi.waitFor(() => expect(state()).toEqual(["Unfinished", day(4), 5]));
+  await undoHistory.redo();
+  await unwrittenWork.write();
+  expect(state()).toEqual(["Unfinished", day(11), 4]);
+  await writeGuarantee("elsewhere", { pauseUndoRedo: true }, () => setTaskDueDate(zib, { date: day(20) }));
+  await undoHistory.undo();
+  await vi.waitFor(() => expect(state()).toEqual(["Unfinished", day(20), 5]));
+  await undoHistory.undo();
+  expect(zib.key).toEqual(["water the plants"]);
+});
+
 test("an undo that fails half way is completed by the next one", async () => {
   const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
   const zibs = await Promise.all(["a", "b"].map((key) => createZib("userA", { key: [key] })));

@@ -5,6 +5,7 @@ import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { pluginHost } from "../needs.ts";
+import { undoHistory } from "../undo/undo_history.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 export type TodoStatus = "Unfinished" | "Finished";
@@ -61,7 +62,8 @@ defineZibMethods<TodoStates>(
         void recordUsage(Trackables.DailyNoteTodoCreate, undefined, { onlyRecordOnce: true });
       }
       pluginHost().emit("SetTodoStatus", this._id, { status });
-      if (status === "Finished" && before !== "Finished") rollOverSoon(this);
+      if (status === "Finished" && before !== "Finished") followTick(this);
+      if (status === "Unfinished" && before === "Finished") followUntick(this);
     },
     async setIsTodo(isTodo) {
       if (isTodo && this[SPECIAL_PLACEHOLDER_TYPE]) await this.update({ [SPECIAL_PLACEHOLDER_TYPE]: undefined });
@@ -89,13 +91,39 @@ async function change(zib: ZibObject, status: TodoStatus | undefined): Promise<v
   if (event) void recordUsage(event);
 }
 
+/** The days from which a finished to-do has moved on, by slot, and to which. */
+export interface Tick {
+  moved?: Readonly<Record<string, { from: string | undefined; to: string | undefined }>>;
+}
+const lastTicks = new Map<string, Tick>();
+const keyOf = ({ owner, _id }: ZibObject) => `${owner}.${_id}`;
+
+/** One that moves on does so behind the step of the tick: who takes that back gets the former days too. */
+function followTick(zib: ZibObject): void {
+  const tick: Tick = {};
+  lastTicks.set(keyOf(zib), tick);
+  const undone = () =>
+    void import("./roll_over.ts")
+      .then(({ takeBackRollOver }) => takeBackRollOver(zib.owner, zib._id, tick))
+      .catch((error) => failures().report(error, "taking back the next days of a to-do"));
+  undoHistory.followStep({ undone, redone: () => rollOverSoon(zib, tick) });
+  rollOverSoon(zib, tick);
+}
+
+/** Taken back, this finishes the to-do again. */
+function followUntick(zib: ZibObject): void {
+  const tick = lastTicks.get(keyOf(zib));
+  undoHistory.followStep({ undone: () => rollOverSoon(zib, tick), redone() {} });
+}
+
 /** Quick clicks on a check box finish a to-do several times: it moves on once. */
-function rollOverSoon({ owner, _id }: ZibObject): void {
-  const key = `${owner}.${_id}`;
+function rollOverSoon(zib: ZibObject, tick?: Tick): void {
+  const { owner, _id } = zib;
+  const key = keyOf(zib);
   cancelByZib.get(key)?.();
   const run = () =>
     import("./roll_over.ts")
-      .then(({ rollOverRecurringTodo }) => rollOverRecurringTodo(owner, _id))
+      .then(({ rollOverRecurringTodo }) => rollOverRecurringTodo(owner, _id, tick))
       .catch((error) => failures().report(error, "rolling over a to-do"))
       .finally(cancel);
   const timer = setTimeout(run, ROLL_OVER_MS);
