@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { PortalType } from "#client/records/stored_codes.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
 import { listItemDepth } from "../zib/list_items.ts";
@@ -83,6 +84,17 @@ test("typed text: what is not named stays, no value takes the back away, and an 
   expect([zib.key, zib.value, zib.ai_data ?? undefined]).toEqual([["new"], ["back"], undefined]);
   await zib.updateZibProperties({ value: undefined });
   expect([zib.key, zib.value ?? undefined]).toEqual([["new"], undefined]);
+});
+
+test.each([
+  ["a query", "query: #", "query: #"],
+  ["no query yet", "query: ", "Reading list"],
+  ["its former text", "Books", "Reading list"],
+])("a new title of a list that looks for %s", async (_, before, after) => {
+  const zib = (await openOutline("a", { a: { portalType: PortalType.SEARCH_PORTAL } }))("a");
+  await zib.setPowerupProperty("sp", "q", [before]);
+  await zib.updateZibProperties({ key: ["Reading list"] });
+  expect(zib.getPowerupProperty("sp", "q")).toBe(after);
 });
 
 test("a colour covers both sides of a line, and goes again", async () => {

@@ -10,6 +10,7 @@ import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { hasQueryOfItsOwn, isInQueryLanguage } from "../search_portals/queries.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /** Where the text of a line is written, and what follows from a new one. */
@@ -75,7 +76,7 @@ const hasCloze = ({ key, value }: { key?: RichText | null; value?: RichText | nu
   [key, value].some((text) => clozeIdentifiersInText(text).length > 0);
 
 async function followNewKey(zib: ZibObject, key: RichText | null, isCardItem: boolean): Promise<void> {
-  if (zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) {
+  if (zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL && (isInQueryLanguage(key ?? []) || !hasQueryOfItsOwn(zib))) {
     await zib.setPowerupProperty(SearchPortal, PowerupSlotCodes.SearchPortal.Query, zib.getText());
   }
   if (zib.typeParentIds().length > 0) {

@@ -114,6 +114,12 @@ export function queryOfEmbeddedSearch(kind: EmbeddedSearchKind, parent: ZibObjec
 }
 
 export const isInQueryLanguage = ([first]: RichText): boolean => typeof first === "string" && first.startsWith(MARKER);
+/** Then its text is only a name, and not what it looks for. */
+export function hasQueryOfItsOwn(portal: ZibObject): boolean {
+  const stored = portal.getPowerupPropertyAsRichText(SearchPortal, slots.Query) ?? [];
+  return isInQueryLanguage(stored) && !RichTextStore.empty(RichTextStore.trim(withoutMarker(stored)));
+}
+
 /** Positions are those of a text, so that references after the marker stay whole. */
 const withoutMarker = (query: RichText) => RichTextStore.substring(query, MARKER.length);
 const withMarker = (query: RichText) => RichTextStore.clean([MARKER, ...query]);
