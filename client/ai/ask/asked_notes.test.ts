@@ -50,6 +50,24 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
   expect((await document.childrenZibAsync()).map(({ _id }) => _id).slice(0, 2)).toEqual([before._id, notes[1]!._id]);
   expect(asked.isUnchanged()).toBe(false);
 
+  // The name of a private note is sent to nobody, and stays.
+  const naming = { i: "q", _id: secret._id } as const;
+  const lines = [
+    await createChildZib(document, { key: ["Causs of ", naming, " in mice"] }),
+    await add("What does x >> 1 do?", "Halves a numbr"),
+    await add("# of cels"),
+  ];
+  const corrected = (await AskedNotes.read(lines))!;
+  const input = "- Causs of  in mice [1]\n- What does x >> 1 do? >> Halves a numbr [2]\n- # of cels [3]";
+  expect(corrected.input).toBe(input);
+  const reply = "- Causes of in mice [1]\n- What does x >> 1 do? >> Halves a number [2]\n- # of cells [3]";
+  await corrected.replaceWith(readReplyLines(reply, (number) => corrected.textOf(number)));
+  expect(lines.map(({ key, value }) => [key, value ?? undefined])).toEqual([
+    [["Causes of ", naming, " in mice"], undefined],
+    [["What does x >> 1 do?"], ["Halves a number"]],
+    [["# of cells"], undefined],
+  ]);
+
   const aboutWords = (await AskedNotes.read([notes[1]!], { before: ["Number "], words: ["two "], after: [] }))!;
   expect(aboutWords.input).toBe("- Number <selection>two</selection> >> 2 [1]");
   for (const reply of ["<selection>three</selection> [1]", "- Number <selection>three</selection> >> 2 [1]"]) {

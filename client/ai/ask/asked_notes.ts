@@ -1,7 +1,8 @@
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { richTextOfLine } from "#client/editor/line/line_text.ts";
-import type { SelectedText } from "#client/editor/line/needs.ts";
+import type { LineText, SelectedText } from "#client/editor/line/needs.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
@@ -10,11 +11,11 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { comparedWords, withOtherWords, wordsFor } from "./kept_marks.ts";
+import { changedLine, changesOfLine, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 
 interface AskedNote {
@@ -108,23 +109,26 @@ export class AskedNotes {
 
   /** What would change in a line, or a new line whole. Without a text, the line would go. */
   compared(number: number | undefined, text?: string): ComparedPart[][] {
-    const zib = number === undefined ? undefined : this.byNumber.get(number)?.zib;
-    if (!zib) {
+    const known = number === undefined ? undefined : this.byNumber.get(number);
+    if (!known) {
       const { key, value } = toNewLine({ text: text ?? "", children: [] }, this.hasCards);
       return [[{ text: richTextOfLine({ key, value }), change: "added" }]];
     }
+    const { zib } = known;
     const key = zib.key ?? [];
     const value = zib.value?.length ? zib.value : undefined;
     const present = { text: richTextOfLine({ key, value }), change: "removed" } as const;
     if (text === undefined) return [[present]];
-    const written = sidesIn(text, zib, this.hasCards);
-    const parts = comparedWords(key, written.key, zib.owner);
-    if (value || written.value !== undefined) {
-      parts.push({ text: [{ i: RichTextElementKind.CARD_DELIMITER }], ...(!value && { change: "added" }) });
-      parts.push(
-        ...(written.value === undefined ? [{ text: value! }] : comparedWords(value ?? [], written.value, zib.owner)),
-      );
-    }
+    const change = changesBy(text, { key, value }, known, this.hasCards);
+    const back = change.value ?? (value && [{ text: value }]);
+    const sign: ComparedPart = {
+      text: [{ i: RichTextElementKind.CARD_DELIMITER }],
+      ...(!value && { change: "added" }),
+    };
+    // Nobody sees a space that goes.
+    const isSeen = (part: ComparedPart) =>
+      part.change !== "removed" || !RichTextStore.empty(RichTextStore.trim(part.text));
+    const parts = [...change.key, ...(back ? [sign, ...back] : [])].filter(isSeen);
     const future = parts.filter(({ change }) => change !== "removed");
     const lengthOf = (some: readonly ComparedPart[]) =>
       RichTextStore.toStringWithoutMedia(
@@ -196,9 +200,7 @@ export class AskedNotes {
         const present = zib.parent === parent._id ? zib.positionAmongSiblings() : undefined;
         // Where the order is right already, nothing moves.
         if (present === undefined || present < position) await zib.setParent(parent, position);
-        const card = readsCards && !zib.value?.length && text !== known.text ? cardIn(text) : undefined;
-        if (card) await becomeCard(zib, card);
-        else if (text !== known.text) await rewrite(zib, text);
+        if (text !== known.text) await rewrite(known, text, readsCards);
       } else {
         const { key, value, kind } = toNewLine({ text, children: [] }, readsCards);
         zib = await createChildZib(parent, { key, ...(value && { value }) }, position);
@@ -244,34 +246,28 @@ const textToAskAbout = (text: ZibObject["value"], owner: string): string =>
     .replace(/\s*\n\s*/g, " ")
     .trim();
 
-async function becomeCard(
-  zib: ZibObject,
-  { back, front, sign }: NonNullable<ReturnType<typeof cardIn>>,
-): Promise<void> {
-  await openLines().rewrite(zib, ({ key }) => ({
-    key: withOtherWords(key, front, zib.owner),
-    value: withOtherWords([], back, zib.owner),
-  }));
-  await zib.setDelimiterInfo(sign);
+/** A card stays one, with its words on their sides. */
+async function rewrite(known: AskedNote, text: string, readsCards: boolean): Promise<void> {
+  let sign: string | undefined;
+  await openLines().rewrite(known.zib, (line) => {
+    const change = changesBy(text, line, known, readsCards);
+    sign = change.sign;
+    return changedLine(line, change);
+  });
+  if (sign) await known.zib.setDelimiterInfo(sign);
 }
 
-/** A card stays one, with its sign where it was. */
-function rewrite(zib: ZibObject, text: string): Promise<void> {
-  const written = sidesIn(text, zib, false);
-  return openLines().rewrite(zib, ({ key, value }) => ({
-    key: withOtherWords(key, written.key, zib.owner),
-    ...(value && { value: written.value === undefined ? value : withOtherWords(value, written.value, zib.owner) }),
-  }));
-}
+/** What a reply changes in a line. */
+const changesBy = (reply: string, line: LineText, { text, zib }: AskedNote, readsCards: boolean) =>
+  changesOfLine(
+    line,
+    { shown: [text], sent: [reply] },
+    { knowledgeBaseId: zib.owner, readsCards: readsCards && cardIn(reply) !== undefined, readAdded },
+  );
 
-/** What a model wants the sides of a line to say. */
-function sidesIn(text: string, zib: ZibObject, readsCards: boolean): { key: string; value?: string } {
-  if (!zib.value?.length) {
-    const card = readsCards ? cardIn(text) : undefined;
-    return card ? { key: card.front, value: card.back } : { key: text };
-  }
-  const cut = text.indexOf(signOf(zib).trim());
-  return cut === -1 ? { key: text } : { key: text.slice(0, cut).trim(), value: text.slice(cut + 2).trim() };
+function readAdded(words: string): RichText {
+  const [, before = "", text = "", after = ""] = /^(\s*)([\s\S]*?)(\s*)$/.exec(words)!;
+  return [before, ...richTextOfReply(text), after];
 }
 
 export interface AssistantReply {
@@ -286,7 +282,8 @@ export async function runAskAiAssistant(
   prompt: string,
   { signal, onMessage }: { signal: AbortSignal; onMessage(lines: readonly ReplyLine[]): void },
 ): Promise<AssistantReply> {
-  const read = (output: string) => mergeGeneratedOutline(readReplyLines(asked.wholeReply(output)));
+  const read = (output: string) =>
+    mergeGeneratedOutline(readReplyLines(asked.wholeReply(output), (number) => asked.textOf(number)));
   const { output, wasCut } = await runAIPromptCallAsync({
     promptName: "ai_assistant",
     promptVersion: 1,

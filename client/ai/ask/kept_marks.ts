@@ -1,77 +1,421 @@
+import { diffArrays } from "diff";
+import { trimmed } from "#client/editor/clipboard/markdown/line_syntax.ts";
+import type { LineText } from "#client/editor/line/needs.ts";
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
+import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { hidesPrivate } from "#client/model/zib/shared_text.ts";
-import { type RichText, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  hintMarks,
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { findWordMatches } from "../concepts/index/term_places.ts";
-import { wordChanges } from "./word_changes.ts";
+
+/*
+ * A model sends a line back as it was shown it: without clozes, references and pictures, and with other signs. So what it has changed
+ * is found between what it was shown and what it has sent, and only that is changed in the line.
+ */
+
+/** Whole lines, with the sign of a card between blanks. Both are read in the same way. */
+export interface SentLine {
+  shown: RichText;
+  sent: RichText;
+}
+
+interface SentOptions {
+  knowledgeBaseId: string;
+  /** A sign that is new makes a card of the line. Else it belongs to the text. */
+  readsCards: boolean;
+  /** An element of what was sent, as it goes into a note. */
+  settle?(item: RichTextItem): RichTextItem;
+  /** Of what was sent as plain text: what new words say besides. */
+  readAdded?(words: string): RichText;
+}
+
+interface ChangedLine {
+  key: ComparedPart[];
+  /** Nothing when no back was sent: the present one stays. */
+  value?: ComparedPart[];
+  /** Another one than the line has had. */
+  sign?: string;
+}
 
 /** What a model gets of a text. The name of a private note is none of it, and so stays as a picture does. */
 export const wordsFor = (text: RichText | null | undefined, knowledgeBaseId: string): string =>
   RichTextStore.toStringWithoutMedia(text, { knowledgeBaseId, hidesZib: hidesPrivate(knowledgeBaseId) });
 
-/**
- * A text with other words. What stays the same keeps its formats, references, clozes and images, and with them its cards; only what
- * is new is plain.
- */
-export function withOtherWords(text: RichText, words: string, knowledgeBaseId: string): RichText {
-  const wordsOf = (item: RichTextItem) => wordsFor([item], knowledgeBaseId);
-  const changes = changesOf(text.map(wordsOf).join(""), words);
-  const changed: RichTextItem[] = [];
-  let start = 0;
-  for (const item of text) {
-    const own = wordsOf(item);
-    const end = start + own.length;
-    changed.push(changes.takeAdded(start));
-    const canBeCut = typeof item === "string" || RichTextStore.isRichTextTextItem(item);
-    // A picture has no words that could have gone. A reference goes with any of its own.
-    if (!canBeCut && changes.isWhole(start, end)) changed.push(item);
-    else {
-      for (let from = start; from < end; ) {
-        const to = changes.nextAddition(from + 1, end);
-        const part = changes.kept(own.slice(from - start, to - start), from);
-        changed.push(typeof item === "string" || !canBeCut || part === "" ? part : { ...item, text: part });
-        if (to < end) changed.push(changes.takeAdded(to));
-        from = to;
-      }
-    }
-    start = end;
-  }
-  changed.push(changes.takeAdded(start));
-  return joined(changed);
+/** Each side by itself. */
+export function changesOfLine({ key, value }: LineText, line: SentLine, options: SentOptions): ChangedLine {
+  const { knowledgeBaseId, readsCards } = options;
+  const isCard = value !== undefined && value.length > 0;
+  const [shown, sent] = readSent(line, knowledgeBaseId);
+  const signs = isCard ? signsOfCard(readText(key, knowledgeBaseId), shown, sent) : [];
+  const [shownSign, sentSign = readsCards && !isCard ? newSign(shown, sent) : undefined] = signs;
+  const [shownKey, shownValue = []] = sidesOf(shown, shownSign);
+  const [sentKey, sentValue] = sidesOf(sent, sentSign);
+  return {
+    key: changesOfText(key, { shown: shownKey!, sent: sentKey! }, options),
+    ...(sentValue && { value: changesOfText(value ?? [], { shown: shownValue, sent: sentValue }, options) }),
+    ...(sentSign && sentSign.text !== shownSign?.text && { sign: sentSign.text }),
+  };
 }
 
-/** What `withOtherWords` changes, for who is to see it. */
-export function comparedWords(text: RichText, words: string, knowledgeBaseId: string): ComparedPart[] {
-  const wordsOf = (item: RichTextItem) => wordsFor([item], knowledgeBaseId);
-  const changes = changesOf(text.map(wordsOf).join(""), words);
+/** The line as it would be. */
+export const changedLine = ({ key, value }: LineText, change: ChangedLine): LineText => ({
+  key: withChanges(key, change.key),
+  ...(change.value ? { value: withChanges(value ?? [], change.value) } : value && { value }),
+});
+
+function withChanges(text: RichText, parts: readonly ComparedPart[]): RichText {
+  const left = joined(parts.filter(({ change }) => change !== "removed").flatMap((part) => part.text));
+  // Where words have gone at an end, the space beside them stays behind.
+  const changed = RichTextStore.equals(trimmed(text), text) ? trimmed(left) : left;
+  return RichTextStore.equals(changed, text) ? text : changed;
+}
+
+interface Word {
+  text: string;
+  from: number;
+  to: number;
+  /** Its place among the words. */
+  at: number;
+  /** That it belongs to, where this can't be cut. */
+  element?: PlacedItem;
+}
+
+interface PlacedItem {
+  item: RichTextItem;
+  from: number;
+  to: number;
+}
+
+interface ReadText {
+  text: RichText;
+  items: PlacedItem[];
+  words: Word[];
+}
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+const SIGN = /^(?:>>|::|;;|<<|<>)$/;
+
+/** Blanks and breaks between two words are one word, equal to any others. Cut by language: not all scripts have blanks. */
+function readText(text: RichText, knowledgeBaseId: string, isSent = false): ReadText {
+  const read: ReadText = { text, items: [], words: [] };
+  let end = 0;
+  let plain = "";
+  const addWords = (words: string, element?: PlacedItem) => {
+    let from = end - words.length;
+    for (const chunk of words.match(/\s+|\S+/g) ?? []) {
+      const isOne = SIGN.test(chunk) || /^\s/.test(chunk) || isPicture(element?.item);
+      for (const part of isOne ? [chunk] : Array.from(segmenter.segment(chunk), ({ segment }) => segment)) {
+        const word = { text: /^\s/.test(part) ? " " : part, from, to: from + part.length, at: read.words.length };
+        read.words.push({ ...word, ...(element && { element }) });
+        from += part.length;
+      }
+    }
+  };
+  const endPlain = () => {
+    addWords(plain);
+    plain = "";
+  };
+  for (const item of text) {
+    // A picture that was sent may be a new one.
+    const words = isSent && isPicture(item) ? item.url : wordsFor([item], knowledgeBaseId);
+    const placed = { item, from: end, to: end + words.length };
+    read.items.push(placed);
+    if (!canBeCut(item)) endPlain();
+    end = placed.to;
+    if (canBeCut(item)) plain += words;
+    else addWords(words, placed);
+  }
+  endPlain();
+  return read;
+}
+
+const isPicture = (item: RichTextItem | undefined): item is ImageElement => RichTextStore.isRichTextImageItem(item);
+
+const readSent = ({ shown, sent }: SentLine, knowledgeBaseId: string) =>
+  [readText(shown, knowledgeBaseId, true), readText(sent, knowledgeBaseId, true)] as const;
+
+const canBeCut = (item: RichTextItem): boolean =>
+  typeof item === "string" ||
+  (RichTextStore.isRichTextTextItem(item) && !("refersTo" in item) && !hintMarks.some((mark) => item[mark]));
+
+const signsIn = ({ words }: ReadText): Word[] => words.filter(({ text }) => SIGN.test(text));
+
+/** Where the sides of a card meet, in what was shown and in what was sent. A front may have such signs, too. */
+function signsOfCard(front: ReadText, shown: ReadText, sent: ReadText): [Word?, Word?] {
+  const earlier = signsIn(front);
+  const between = signsIn(shown)[earlier.length];
+  if (!between) return [];
+  const isOwn = ({ text }: Word) => text === between.text;
+  const same = sentWords(shown, sent).get(between) ?? signsIn(sent).filter(isOwn)[earlier.filter(isOwn).length];
+  const others = signsIn(sent).filter((sign) => !isOwn(sign));
+  return [between, same ?? others[earlier.filter((sign) => !isOwn(sign)).length]];
+}
+
+function newSign(shown: ReadText, sent: ReadText): Word | undefined {
+  const known = new Set(sentWords(shown, sent).values());
+  const sign = signsIn(sent).find((each) => !known.has(each));
+  return sign && sign.at > 0 && sign.at < sent.words.length - 1 ? sign : undefined;
+}
+
+function sidesOf({ items, text, words }: ReadText, sign: Word | undefined): [RichText, RichText?] {
+  if (!sign) return [text];
+  const end = words.at(-1)!.to;
+  return [trimmed(piecesOf(items, 0, sign.from)), trimmed(piecesOf(items, sign.to, end))];
+}
+
+/** What was sent for the words that were shown, as far as it is the same. */
+function sentWords(shown: ReadText, sent: ReadText): Map<Word, Word> {
+  const same = runsOf(shown.words, sent.words).filter(({ isSame }) => isSame);
+  return new Map(same.flatMap(({ before, after }) => before.map((word, i): [Word, Word] => [word, after[i]!])));
+}
+
+interface Run {
+  before: Word[];
+  after: Word[];
+  isSame: boolean;
+}
+
+function runsOf(before: readonly Word[], after: readonly Word[]): Run[] {
+  const runs: Run[] = [];
+  let [from, to] = [0, 0];
+  const textOf = ({ text }: Word) => text;
+  for (const { added, removed, value } of diffArrays(before.map(textOf), after.map(textOf))) {
+    const isSame = !added && !removed;
+    const last = runs.at(-1);
+    const run = isSame || !last || last.isSame ? { before: [], after: [], isSame } : last;
+    if (run !== last) runs.push(run);
+    if (!added) run.before.push(...before.slice(from, (from += value.length)));
+    if (!removed) run.after.push(...after.slice(to, (to += value.length)));
+  }
+  return runs;
+}
+
+const { BOLD, CLOZE, INLINE_CODE, INLINE_LINK, INLINE_LINK_URL, ITALIC } = RichTextMark;
+/** Models are shown these, and so can take them away. */
+const shownMarks: readonly RichTextMark[] = [BOLD, ITALIC, INLINE_CODE];
+/** A typo within one of these is no reason to lose it. */
+const marksOfPlace: readonly RichTextMark[] = [CLOZE, INLINE_LINK, INLINE_LINK_URL];
+
+type Marks = Partial<Record<RichTextMark, unknown>>;
+const marksOf = (item: RichTextItem | undefined): Marks => (typeof item === "object" ? (item as Marks) : {});
+
+/** The parts of a text as they stay, go and come. */
+function changesOfText(text: RichText, line: SentLine, options: SentOptions): ComparedPart[] {
+  const present = readText(text, options.knowledgeBaseId);
+  const [shown, sent] = readSent(line, options.knowledgeBaseId);
+  const isFormatted = [...line.shown, ...line.sent].some((item) => typeof item !== "string");
+  const sentFor = sentWords(shown, sent);
+  const shownFor = new Map([...sentFor].map(([before, after]) => [after, before]));
+  const { kept, repeated } = keptWords(present, shown, sentFor);
+  keepElementsWhole({ present, sent, kept, shownFor });
+
+  const known = new Set([...repeated, ...[...kept.values()].flatMap((stays) => stays.sent)]);
   const parts: ComparedPart[] = [];
   const add = (item: RichTextItem, change?: ComparedPart["change"]) => {
     if (item !== "") parts.push({ text: [item], ...(change && { change }) });
   };
-  let start = 0;
-  for (const item of text) {
-    const own = wordsOf(item);
-    const end = start + own.length;
-    const isOfText = typeof item === "string" || RichTextStore.isRichTextTextItem(item);
-    if (!isOfText) {
-      add(changes.takeAdded(start), "added");
-      const isKept = changes.isWhole(start, end);
-      add(item, isKept ? undefined : "removed");
-      if (!isKept) add(changes.kept(own, start), "added");
-    }
-    for (let from = start; from < end; ) {
-      add(changes.takeAdded(from), "added");
-      const to = changes.nextChange(from + 1, end);
-      const part = own.slice(from - start, to - start);
-      // Nobody sees a space that goes at the end.
-      const isKept = changes.isWhole(from, to) || part.trim() === "";
-      if (isOfText) add(typeof item === "string" ? part : { ...item, text: part }, isKept ? undefined : "removed");
+  let next = 0;
+  /** `marks`: of what follows. */
+  const addUpTo = (end: number, marks: Marks) => {
+    const place = marksOfAdded(parts, marks);
+    for (let from = next; from < end; from++) {
+      if (known.has(sent.words[from]!)) continue;
+      let to = from + 1;
+      while (to < end && !known.has(sent.words[to]!)) to++;
+      const pieces = piecesOf(sent.items, sent.words[from]!.from, sent.words[to - 1]!.to);
+      const read = (item: RichTextItem) =>
+        typeof item === "string" && options.readAdded ? options.readAdded(item) : [options.settle?.(item) ?? item];
+      for (const item of pieces.flatMap(read)) add(withMarks(item, place), "added");
       from = to;
     }
-    start = end;
+    next = Math.max(next, end);
+  };
+  const begun = new Set<Word>();
+  for (const { item, from, to } of present.items) {
+    if (from === to) {
+      // What takes the place of the words before it stands there, too.
+      const following = present.words.find((word) => word.from >= to && kept.get(word)?.sent.length);
+      const end = following ? kept.get(following)!.sent[0]!.at : sent.words.length;
+      if (parts.at(-1)?.change === "removed") addUpTo(end, {});
+      keepBlankBefore(parts);
+      add(item);
+    }
+    for (const word of present.words) {
+      if (word.to <= from || word.from >= to) continue;
+      const isFirst = !begun.has(word);
+      begun.add(word);
+      const stays = kept.get(word);
+      const [first] = stays?.sent ?? [];
+      if (isFirst && first) {
+        addUpTo(first.at, marksOf(item));
+        next = Math.max(next, stays!.sent.at(-1)!.at + 1);
+      }
+      if (word.element) {
+        // With the first of its words.
+        if (word.from === from) add(item, stays ? undefined : "removed");
+        continue;
+      }
+      const own = textOfItem(item)!.slice(Math.max(word.from, from) - from, Math.min(word.to, to) - from);
+      if (!stays?.isSame || !isFormatted) add(withText(item, own), stays ? undefined : "removed");
+      else {
+        const before = shownFor.get(first!)!;
+        for (const [i, letter] of [...own.split("")].entries()) {
+          const place = Math.max(word.from, from) - word.from + i;
+          const marksAt = ({ items }: ReadText, { from: start, to: end }: Word) =>
+            marksOf(itemAt(items, Math.min(start + place, end - 1)));
+          add(withSentMarks(withText(item, letter), marksAt(shown, before), marksAt(sent, first!)));
+        }
+      }
+    }
   }
-  add(changes.takeAdded(start), "added");
-  return parts;
+  addUpTo(sent.words.length, {});
+  return joinedParts(parts);
+}
+
+/** What has no words stays apart from those before it. */
+function keepBlankBefore(parts: ComparedPart[]): void {
+  const last = parts.at(-1);
+  const isBlank = last?.change === "removed" && textOfItem(last.text[0])?.trim() === "";
+  const before = parts.findLast(({ change }) => change !== "removed");
+  if (isBlank && before && !/\s$/.test(textOfItem(before.text.at(-1)) ?? "")) parts.splice(-1, 1, { text: last.text });
+}
+
+interface Stays {
+  /** What was sent for it: nothing for what was never shown. */
+  sent: Word[];
+  /** Letter by letter. Else for several words, or in another form. */
+  isSame: boolean;
+}
+
+/** The words that stay. */
+function keptWords(present: ReadText, shown: ReadText, sentFor: ReadonlyMap<Word, Word>) {
+  const kept = new Map<Word, Stays>();
+  /** What only stands for something else, such as for a picture. */
+  const repeated: Word[] = [];
+  for (const { after, before, isSame } of runsOf(present.words, shown.words)) {
+    if (isSame) {
+      for (const [i, word] of before.entries()) {
+        const same = sentFor.get(after[i]!);
+        if (same) kept.set(word, { sent: [same], isSame });
+      }
+      continue;
+    }
+    const same = after.flatMap((word) => sentFor.get(word) ?? []);
+    if (before.length === 0) repeated.push(...same);
+    else if (same.length === after.length) for (const word of before) kept.set(word, { sent: same, isSame });
+  }
+  return { kept, repeated };
+}
+
+/** References and formulas stay or go with all of their words. Where words have become one, that takes their place. */
+function keepElementsWhole(given: {
+  present: ReadText;
+  sent: ReadText;
+  kept: Map<Word, Stays>;
+  shownFor: ReadonlyMap<Word, Word>;
+}): void {
+  const { kept, present, sent, shownFor } = given;
+  const wordsIn = ({ words }: ReadText, element: PlacedItem) => words.filter((word) => word.element === element);
+  const isFormula = (element: PlacedItem | undefined) =>
+    typeof element?.item === "object" && element.item.i === RichTextElementKind.LATEX;
+  for (const element of sent.items) {
+    const own = wordsIn(sent, element);
+    if (own.length === 0) continue;
+    const keepers = [...kept].filter(([, stays]) => stays.sent.some((word) => own.includes(word)));
+    const isWhole = own.every((word) => keepers.some(([, stays]) => stays.sent.includes(word)));
+    const isNew = !shownFor.get(own[0]!)?.element && keepers.some(([word]) => !word.element);
+    if (!isWhole || isNew) for (const [word] of keepers) kept.delete(word);
+  }
+  for (const element of present.items) {
+    const own = wordsIn(present, element);
+    const isPlainNow = own.some((word) => {
+      const [first] = kept.get(word)?.sent ?? [];
+      return first && isFormula(element) && isFormula(shownFor.get(first)?.element) && !first.element;
+    });
+    if (isPlainNow || !own.every((word) => kept.has(word))) for (const word of own) kept.delete(word);
+  }
+}
+
+/** Words that only take the place of others within a cloze or a link belong to it, and so do those between two words of one. */
+function marksOfAdded(parts: readonly ComparedPart[], next: Marks): Marks {
+  const last = parts.findLastIndex(({ change, text: [item] }) => change !== "removed" && item !== "");
+  const gone = parts.slice(last + 1).filter(({ text: [item] }) => textOfItem(item)?.trim() !== "");
+  const around =
+    gone.length > 0 ? gone.map(({ text: [item] }) => marksOf(item)) : [marksOf(parts[last]?.text[0]), next];
+  const shared = marksOfPlace.filter(
+    (mark) => around[0]![mark] && around.every((marks) => marks[mark] === around[0]![mark]),
+  );
+  return Object.fromEntries(shared.map((mark) => [mark, around[0]![mark]]));
+}
+
+function withSentMarks(item: RichTextItem, shown: Marks, sent: Marks): RichTextItem {
+  const changed = Object.values(RichTextMark).filter((mark) => sent[mark] !== shown[mark]);
+  if (changed.length === 0) return item;
+  const gone = changed.filter((mark) => !sent[mark] && shownMarks.includes(mark));
+  const come = changed.filter((mark) => sent[mark]);
+  const kept = Object.entries(marksOf(item)).filter(([mark]) => !gone.includes(mark as RichTextMark));
+  return withMarks(
+    textElement(textOfItem(item)!, Object.fromEntries(kept)),
+    Object.fromEntries(come.map((mark) => [mark, sent[mark]])),
+  );
+}
+
+/** Those that it has stay as they are. */
+function withMarks(item: RichTextItem, marks: Marks): RichTextItem {
+  if (Object.keys(marks).length === 0) return item;
+  if (typeof item === "string") return textElement(item, marks);
+  return { ...marks, ...item } as RichTextItem;
+}
+
+function textElement(
+  text: string,
+  { i: _, text: __, ...marks }: Marks & { i?: unknown; text?: unknown },
+): RichTextItem {
+  return Object.keys(marks).length === 0 ? text : ({ ...marks, i: RichTextElementKind.TEXT, text } as RichTextItem);
+}
+
+const itemAt = (items: readonly PlacedItem[], place: number): RichTextItem | undefined =>
+  items.find(({ from, to }) => place >= from && place < to)?.item;
+
+/** What can't be cut comes whole, where it begins. */
+const piecesOf = (items: readonly PlacedItem[], start: number, end: number): RichTextItem[] =>
+  items.flatMap(({ item, from, to }) => {
+    if (!canBeCut(item)) return from >= start && from < Math.max(end, start + 1) ? [item] : [];
+    const part = textOfItem(item)!.slice(Math.max(start - from, 0), Math.max(end - from, 0));
+    return part && to > start ? [withText(item, part)] : [];
+  });
+
+function joinedParts(parts: readonly ComparedPart[]): ComparedPart[] {
+  const kept: { text: RichTextItem[]; change?: ComparedPart["change"] }[] = [];
+  for (const { change, text } of parts) {
+    const last = kept.at(-1);
+    if (last && last.change === change) last.text.push(...text);
+    else kept.push({ text: [...text], ...(change && { change }) });
+  }
+  return kept.map((part) => ({ ...part, text: joined(part.text) }));
+}
+
+/** Neighbours with the same marks are one. */
+function joined(items: readonly RichTextItem[]): RichText {
+  const kept: RichTextItem[] = [];
+  for (const item of items) {
+    const last = kept.at(-1);
+    const isSame =
+      last !== undefined &&
+      canBeCut(item) &&
+      canBeCut(last) &&
+      RichTextStore.equals([withText(last, "-")], [withText(item, "-")]);
+    if (isSame) kept[kept.length - 1] = withText(last, textOfItem(last)! + textOfItem(item)!);
+    else kept.push(item);
+  }
+  return kept;
 }
 
 /** A text that was written anew, with the references, links and formulas of another one wherever it names them. */
@@ -103,52 +447,3 @@ export const wordlessElementsOf = (text: RichText, knowledgeBaseId: string): Ric
 const isOnlyFormatted = (item: RichTextItem): boolean =>
   typeof item === "string" ||
   (RichTextStore.isRichTextTextItem(item) && !item[RichTextMark.INLINE_LINK] && !item[RichTextMark.INLINE_LINK_URL]);
-
-/** By their places in the text of before. */
-function changesOf(before: string, after: string) {
-  const isKept = new Uint8Array(before.length);
-  const added = new Map<number, string>();
-  let at = 0;
-  for (const change of wordChanges(before, after)) {
-    if (change.added) added.set(at, (added.get(at) ?? "") + change.value);
-    else {
-      if (!change.removed) isKept.fill(1, at, at + change.value.length);
-      at += change.value.length;
-    }
-  }
-  return {
-    isWhole: (start: number, end: number) => isKept.subarray(start, end).every(Boolean),
-    kept: (part: string, start: number) =>
-      part
-        .split("")
-        .filter((_, i) => isKept[start + i])
-        .join(""),
-    /** Each is handed out once: a picture and the words behind it begin at the same place. */
-    takeAdded(place: number): string {
-      const text = added.get(place) ?? "";
-      added.delete(place);
-      return text;
-    },
-    /** Where other words are added, or where kept ones end or begin. */
-    nextChange(from: number, end: number): number {
-      for (let place = from; place < end; place++) {
-        if (added.has(place) || isKept[place] !== isKept[place - 1]) return place;
-      }
-      return end;
-    },
-    nextAddition(from: number, end: number): number {
-      for (let place = from; place < end; place++) if (added.has(place)) return place;
-      return end;
-    },
-  };
-}
-
-function joined(items: readonly RichTextItem[]): RichText {
-  const kept: RichTextItem[] = [];
-  for (const item of items) {
-    if (item === "") continue;
-    if (typeof item === "string" && typeof kept.at(-1) === "string") kept.push((kept.pop() as string) + item);
-    else kept.push(item);
-  }
-  return kept;
-}

@@ -14,19 +14,24 @@ export interface ReplyLine {
 
 const MARKER = /\s*\[(\d+|new)\]\s*$/i;
 
-/** Reads an outline in which known lines end with their number, as in "- A cell has a membrane [3]". */
-export function readReplyLines(reply: string): ReplyLine[] {
+/**
+ * Reads an outline in which known lines end with their number, as in "- A cell has a membrane [3]". `textOf` says what such a line was: it
+ * may begin with a sign of headings itself.
+ */
+export function readReplyLines(reply: string, textOf?: (number: number) => string | undefined): ReplyLine[] {
   const lines: ReplyLine[] = [];
   const path = [{ level: Number.NEGATIVE_INFINITY, children: lines }];
   for (const row of reply.split("\n")) {
     const marker = MARKER.exec(row)?.[1];
-    const [, hashes, text] = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(?:(#{1,6})\s+)?(.*)$/.exec(row.replace(MARKER, ""))!;
-    if (!text!.trim() && !marker) continue;
+    const number = marker && /\d/.test(marker) ? Number(marker) : undefined;
+    const content = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(.*)$/.exec(row.replace(MARKER, ""))![1]!;
+    const isOwnSign = number !== undefined && /^#+\s/.test(textOf?.(number) ?? "");
+    const [, hashes, text = content] = (isOwnSign ? null : /^(#{1,6})\s+(.*)$/.exec(content)) ?? [];
+    if (!text.trim() && !marker) continue;
     // What follows a heading stands below it, whether it is indented or not.
     const level = indentOf(row) + (hashes ? hashes.length / 10 - 1 : 0);
     while (path.at(-1)!.level >= level) path.pop();
-    const number = marker && /\d/.test(marker) ? Number(marker) : undefined;
-    const line: ReplyLine = { text: text!.trim(), children: [] };
+    const line: ReplyLine = { text: text.trim(), children: [] };
     if (number !== undefined) line.number = number;
     if (hashes) line.headingLevel = hashes.length;
     path.at(-1)!.children.push(line);

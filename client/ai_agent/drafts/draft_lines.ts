@@ -1,3 +1,4 @@
+import { linesOfModel } from "#client/ai/ask/sent_lines.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
@@ -38,7 +39,7 @@ export async function linesOfDraft(markdownText: string, { images, isNote }: Dra
     ...(value && { value: settle(value) }),
     children: children.map(settleLine),
   });
-  return (await textToLineTree(marked)).map(settleLine);
+  return (await linesOfModel(marked)).map(settleLine);
 }
 
 /** The addresses of all images in it. */

@@ -1,7 +1,10 @@
+import { changedLine, changesOfLine } from "#client/ai/ask/kept_marks.ts";
+import { readSentLine, type SentText, writeSentLine } from "#client/ai/ask/sent_lines.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
+import { findNamedNotes } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
-import { flushAllTextCaches, replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import type { LineText } from "#client/editor/line/needs.ts";
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
@@ -70,14 +73,9 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     case "replace_zib": {
       const zib = await find(card.zibId, "Zib not found.");
       if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-      const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
-      const [line] = lines;
-      if (!line) throw new Error("No pending Zib edit found to save.");
-      if (!isOneLine(lines)) throw new Error("The text must be one line.");
-      await writeGuarantee("agent.replaceText", async () => {
-        const { key, value } = await settleLineText(line, zib.owner);
-        await replaceZibText(zib._id, (present) => ({ key, value: value ?? present.value }));
-      });
+      const line = await readChangedLine(zib, card.markdownText, card.images);
+      if (!line) throw new Error("The text must be one line.");
+      await writeSentLine("agent.replaceText", zib, line);
       return {
         result: { ok: true, zib_id: zib._id, zib_text: sharedLine(zib), updated: true },
         madeZibIds: [zib._id],
@@ -180,16 +178,28 @@ export async function takeTagBack({ knowledgeBaseId, madeZibIds = [], tagZibId =
   });
 }
 
-/** Only such a text can take the place of a line. */
-export const isOneLine = (lines: readonly CopiedLine[]): boolean =>
-  lines.length === 1 && lines[0]!.children.length === 0;
-
-/** What the lines name is looked up before the write begins. */
-export async function readyLines(
+/** Nothing for a text that can't take the place of the line. */
+export const readChangedLine = (
+  zib: ZibObject,
   markdownText: string,
   images: readonly string[],
-  owner: string,
+): Promise<SentText | undefined> => readSentLine(zib, markdownText, (text) => readyLines(text, images, zib.owner));
+
+/** What a press would write, also in the place of a present text. */
+export async function linesOfCard(
+  card: Extract<AgentCard, { markdownText: string }>,
+  present?: LineText,
 ): Promise<CopiedLine[]> {
+  const { images, knowledgeBaseId, markdownText } = card;
+  const zib = card.kind === "replace_zib" ? await findSharedNote(card.zibId, knowledgeBaseId) : undefined;
+  const line = zib && (await readChangedLine(zib, markdownText, images));
+  if (!present || !line) return readyLines(markdownText, images, knowledgeBaseId);
+  const change = changesOfLine(present, line, { knowledgeBaseId, readsCards: true });
+  return [{ ...changedLine(present, change), children: [] }];
+}
+
+/** What the lines name is looked up before the write begins. */
+async function readyLines(markdownText: string, images: readonly string[], owner: string): Promise<CopiedLine[]> {
   const isNote = async (zibId: string) => (await findSharedNote(zibId, owner)) !== undefined;
   const lines = await linesOfDraft(markdownText, { images, isNote });
   await findNamedNotes(namesIn(lines), owner);

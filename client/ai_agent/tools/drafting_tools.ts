@@ -2,7 +2,7 @@ import { z } from "zod";
 import { findSharedNote, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { addressesIn } from "../controller/url_sources.ts";
-import { isOneLine, readyLines } from "../drafts/write_card.ts";
+import { readChangedLine } from "../drafts/write_card.ts";
 import { namedRowsOfTable, rowsOfTable, tableArguments } from "./table_arguments.ts";
 import { type AIAgentRuntimeContext, type AIAgentToolHandler, makeToolErrorResult } from "./tool_handler.ts";
 
@@ -52,7 +52,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       if (!zib) return makeToolErrorResult("Zib not found.");
       if (zib.isPowerup()) return makeToolErrorResult("This line belongs to Kessaro and cannot be changed.");
       const images = knownImages(text, context);
-      if (!isOneLine(await readyLines(text, images, zib.owner))) {
+      if (!(await readChangedLine(zib, text, images))) {
         return makeToolErrorResult("The text must be one line.");
       }
       return {

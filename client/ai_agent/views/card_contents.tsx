@@ -3,6 +3,7 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -114,7 +115,6 @@ function settingsOf(column: TableColumn): string[] {
   ];
 }
 
-/** A draft without an answer of its own leaves the present one. */
 function NewText({ card }: { card: Draft & { kind: "replace_zib" } }): ReactElement {
   const { zib } = useNoteName(card.zibId);
   const { key, value } = zib ?? {};
@@ -132,7 +132,7 @@ function NewText({ card }: { card: Draft & { kind: "replace_zib" } }): ReactElem
       ) : (
         <p className="mb-1">{translate("This bullet is gone.")}</p>
       )}
-      <DraftText card={card} presentValue={present?.value} />
+      <DraftText card={card} present={zib} />
     </>
   );
 }
@@ -154,21 +154,21 @@ function WhatGoes({ zibId }: { zibId: string }): ReactElement {
 
 type Draft = Extract<AgentCard, { markdownText: string }>;
 
-function DraftText({ card, presentValue }: { card: Draft; presentValue?: RichText | null }): ReactElement {
+/** `present`: the line that it changes. */
+function DraftText({ card, present }: { card: Draft; present?: ZibObject }): ReactElement {
   const [lines, setLines] = useState<readonly CopiedLine[]>([]);
-  const { markdownText, images, knowledgeBaseId } = card;
+  const { key, value } = present ?? {};
   useEffect(() => {
     let isCurrent = true;
     void import("../drafts/write_card.ts")
-      .then(({ readyLines }) => readyLines(markdownText, images, knowledgeBaseId))
-      .then((read) => linesOnCard(read, images))
+      .then(({ linesOfCard }) => linesOfCard(card, key ? { key, ...(value && { value }) } : undefined))
+      .then((read) => linesOnCard(read, card.images))
       .then((shown) => isCurrent && setLines(shown));
     return () => {
       isCurrent = false;
     };
-  }, [markdownText, images, knowledgeBaseId]);
-  const shown = presentValue ? lines.map((line) => ({ ...line, value: line.value ?? presentValue })) : lines;
-  return <Lines lines={shown} place="" />;
+  }, [card, key, value]);
+  return <Lines lines={lines} place="" />;
 }
 
 function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }): ReactElement | null {

@@ -1,9 +1,7 @@
-import { findNamedNotes, settleLineText } from "#client/editor/clipboard/line_writing.ts";
-import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
-import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
-import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { linesOfModel, readSentLine, writeSentLine } from "#client/ai/ask/sent_lines.ts";
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
-import { pasteInsertText } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
@@ -13,7 +11,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { searchRows } from "#client/search/search.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 
 /** What an assistant can do with the notes of the current knowledge base. */
@@ -87,7 +84,7 @@ export const noteTools: readonly NoteTool[] = [
     async run(given) {
       const target = given.id ? await findNote(given.id) : await getTodaysDocument();
       if (!target) throw new Error("Today's page could not be made.");
-      const added = await pasteInsertText(given.text, target);
+      const added = await createZibsFromLineTree("assistant.addNotes", await linesOfModel(given.text), target);
       return `Added below "${sharedName(target)}": ${added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ")}`;
     },
   },
@@ -100,7 +97,9 @@ export const noteTools: readonly NoteTool[] = [
       const document = await createDocument(currentKnowledgeBaseId(), {
         fields: { [ZibFieldKeys.KEY]: [given.title] },
       });
-      if (given.text) await pasteInsertText(given.text, document);
+      if (given.text) {
+        await createZibsFromLineTree("assistant.addNotes", await linesOfModel(given.text), document);
+      }
       return `Created "${given.title}" ${idTag(document._id)}`;
     },
   },
@@ -112,12 +111,10 @@ export const noteTools: readonly NoteTool[] = [
     async run(given) {
       const zib = await findNote(given.id);
       if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-      const lines = await textToLineTree(given.text);
-      const [line] = lines;
-      if (!line || lines.length > 1 || line.children.length > 0) throw new Error("The text must be one line.");
-      await findNamedNotes(namesIn(lines), zib.owner);
-      const settled = await writeGuarantee("assistant.changeLine", () => settleLineText(line, zib.owner));
-      await replaceZibText(zib._id, () => settled);
+      await flushAllTextCaches();
+      const line = await readSentLine(zib, given.text);
+      if (!line) throw new Error("The text must be one line.");
+      await writeSentLine("assistant.changeLine", zib, line);
       return `Changed ${idTag(zib._id)}`;
     },
   },

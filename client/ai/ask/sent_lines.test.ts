@@ -1,0 +1,77 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { TestServer } from "#libs/sqlite_server/test_server.ts";
+
+let server: TestServer;
+beforeAll(async () => {
+  server = await TestServer.start();
+});
+afterAll(async () => {
+  await closeModels();
+  await server.stop();
+});
+
+const picture = { i: "i", url: "%LOCAL_FILE%heart.png" } as const;
+const cloze = (text: string) => ({ i: "m", text, cId: "a" }) as const;
+
+async function openNotes() {
+  const model = await openModel(server);
+  const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  setCurrentKnowledgeBaseId("userA");
+  const { provideLineTexts } = await import("#client/editor/outline/notes/zib_notes.ts");
+  provideLineTexts();
+  const valve = await model.createZib("userA", { key: ["Valve"] });
+  const secret = await model.createZib("userA", { key: ["Zebra illness"] });
+  await secret.setIsPrivate(true);
+  return { ...model, ...(await import("./sent_lines.ts")), valve, secret };
+}
+
+/** As outlines are shown to tutor and assistants. */
+async function shownTo(zib: ZibObject): Promise<string> {
+  const { readSharedOutline } = await import("#client/editor/note_views/shared_notes.ts");
+  return (await readSharedOutline(zib, 10)).text.replace(/^- | <ZibId>.*$/gs, "");
+}
+
+test("a corrected typo changes nothing else in a line", async () => {
+  const { createZib, readSentLine, secret, valve, writeSentLine } = await openNotes();
+  const named = { i: "q", _id: valve._id } as const;
+  const hidden = { i: "q", _id: secret._id } as const;
+  const cases: [RichText, string, string, RichText][] = [
+    [
+      ["The hart has ", cloze("four"), " chambers, see ", named, picture],
+      "hart",
+      "heart",
+      ["The heart has ", cloze("four"), " chambers, see ", named, picture],
+    ],
+    [["Causs of ", hidden, " in horses"], "Causs", "Causes", ["Causes of ", hidden, " in horses"]],
+    [["roses are red\nviolets ar blue"], "ar blue", "are blue", ["roses are red\nviolets are blue"]],
+    [["# of cels"], "cels", "cells", ["# of cells"]],
+    [["2*3*4 and snake_case_nam"], "nam", "name", ["2*3*4 and snake_case_name"]],
+    [["std::vector<int> hols >> 1"], "hols", "holds", ["std::vector<int> holds >> 1"]],
+    [["See ", named], "See", "See also", ["See also ", named]],
+  ];
+  for (const [key, typo, right, after] of cases) {
+    const zib = await createZib("userA", { key });
+    const shown = await shownTo(zib);
+    expect(shown).not.toContain("Zebra");
+    await writeSentLine("test", zib, (await readSentLine(zib, shown.replace(typo, right)))!);
+    expect([zib.key, zib.value ?? undefined]).toEqual([after, undefined]);
+  }
+});
+
+test("a back that was not sent stays, a to-do is ticked, and new names and pictures come", async () => {
+  const { createZib, readSentLine, valve, writeSentLine } = await openNotes();
+  const write = async (zib: ZibObject, text: string) => writeSentLine("test", zib, (await readSentLine(zib, text))!);
+  const card = await createZib("userA", { key: ["Captial of Spain"], value: ["Madrid"] });
+  await write(card, "Capital of Spain");
+  expect([card.key, card.value]).toEqual([["Capital of Spain"], ["Madrid"]]);
+  const milk = await createZib("userA", { key: ["milk"] });
+  await milk.setTodoStatus("Unfinished");
+  await write(milk, "[x] milk");
+  expect([milk.key, milk.getTodoStatus()]).toEqual([["milk"], "Finished"]);
+  await write(milk, "[x] milk for [[Valve]] ![](%LOCAL_FILE%heart.png)");
+  expect(milk.key).toEqual(["milk for ", { i: "q", _id: valve._id }, " ", picture]);
+  expect(await readSentLine(milk, "one\ntwo")).toBeUndefined();
+});

@@ -1,0 +1,104 @@
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writing.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import { isNamedText, namesIn } from "#client/editor/clipboard/unsettled_text.ts";
+import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import {
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { changedLine, changesOfLine, type SentLine } from "./kept_marks.ts";
+
+/** By a bare file name only. */
+const storedPicture = /!\[([^\]\n]*)\]\((%LOCAL_FILE%[^\s/\\()%?#]+)\)/g;
+/** Signs for private use: no text has them, and no rule of Markdown knows them. */
+const placeholder = /\uE002(\d+)\uE003/;
+
+/**
+ * The lines of a text that a model has written. It was shown pictures of notes by the names of their files, and may repeat them. Pasted
+ * texts may not: a web page could name stored files so.
+ */
+export async function linesOfModel(text: string): Promise<CopiedLine[]> {
+  const pictures: { source: string; image: ImageElement }[] = [];
+  const marked = text.replace(storedPicture, (source, title, url) => {
+    const image: ImageElement = { i: RichTextElementKind.IMAGE, url, ...(title && { title }) };
+    return `\uE002${pictures.push({ source, image }) - 1}\uE003`;
+  });
+  if (pictures.length === 0) return textToLineTree(text);
+  const itemsOf = (item: RichTextItem): RichTextItem[] => {
+    const parts = textOfItem(item)?.split(placeholder) ?? [];
+    if (parts.length < 2) return [item];
+    const isCode = typeof item === "object" && (RichTextMark.CODE in item || RichTextMark.INLINE_CODE in item);
+    const pictureAt = (number: string) => pictures[Number(number)] ?? { source: "", image: "" };
+    if (isCode) return [withText(item, parts.map((part, i) => (i % 2 ? pictureAt(part).source : part)).join(""))];
+    return parts.flatMap((part, i) => (i % 2 ? pictureAt(part).image : part ? withText(item, part) : []));
+  };
+  const withPictures = ({ key, value, children, ...line }: CopiedLine): CopiedLine => ({
+    ...line,
+    key: key.flatMap(itemsOf),
+    ...(value && { value: value.flatMap(itemsOf) }),
+    children: children.map(withPictures),
+  });
+  return (await textToLineTree(marked)).map(withPictures);
+}
+
+export interface SentText extends SentLine {
+  /** Where it was ticked, or is no longer. */
+  todo?: "open" | "done";
+}
+
+/** What a model has sent in the place of a line. Nothing for several lines, unless that line has breaks itself. */
+export async function readSentLine(
+  zib: ZibObject,
+  text: string,
+  read: (text: string) => Promise<readonly CopiedLine[]> = linesOfModel,
+): Promise<SentText | undefined> {
+  await loadReferencedZibs(zib.getText(), zib.owner);
+  // As `readSharedOutline` shows it.
+  const { text: markdown } = zib
+    .portalContext(zib._id)
+    .buildCopyMarkdown({ filterZib: () => false, hidesZib: hidesPrivate(zib.owner) });
+  const [shown, sent] = [rowsOf(await read(markdown)), rowsOf(await read(text))];
+  const hasBreaks = zib.getText().some((item) => textOfItem(item)?.includes("\n"));
+  if (sent.length === 0 || (sent.length > 1 && !hasBreaks)) return undefined;
+  const todo = sent[0]!.kind?.todo;
+  const isOther = todo !== undefined && todo !== shown[0]?.kind?.todo;
+  return { shown: inOne(shown), sent: inOne(sent), ...(isOther && { todo }) };
+}
+
+const rowsOf = (lines: readonly CopiedLine[]): CopiedLine[] =>
+  lines.flatMap((line) => [line, ...rowsOf(line.children)]);
+
+const inOne = (rows: readonly CopiedLine[]): RichText =>
+  rows.flatMap(({ key, kind, value }, i) => [
+    ...(i > 0 ? ["\n"] : []),
+    ...key,
+    ...(value ? [` ${kind?.cardDelimiter ?? ">>"} `, ...value] : []),
+  ]);
+
+/** The line keeps what the model was not shown, and what was typed meanwhile. One step for undo. */
+export async function writeSentLine(name: string, zib: ZibObject, line: SentText): Promise<void> {
+  await findNamedNotes(namesIn([{ key: line.sent, children: [] }]), zib.owner);
+  await writeGuarantee(name, async () => {
+    const settled = await settleText(line.sent, { knowledgeBaseId: zib.owner });
+    const nameOf = (item: RichTextItem) => (isNamedText(item) ? JSON.stringify(item) : item);
+    const found = new Map(line.sent.map((item, i) => [nameOf(item), settled[i]!]));
+    const settle = (item: RichTextItem) => found.get(nameOf(item)) ?? (isNamedText(item) ? item.text : item);
+    let sign: string | undefined;
+    await replaceZibText(zib._id, (present) => {
+      const change = changesOfLine(present, line, { knowledgeBaseId: zib.owner, readsCards: true, settle });
+      sign = change.sign;
+      return changedLine(present, change);
+    });
+    if (sign) await zib.setDelimiterInfo(sign);
+    if (line.todo) await zib.setTodoStatus(line.todo === "done" ? "Finished" : "Unfinished");
+  });
+}
