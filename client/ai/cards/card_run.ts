@@ -53,12 +53,16 @@ const SHOWN_EVERY_MS = 100;
 export class CardRun {
   readonly results = new ReactiveVar<readonly SectionResult[]>([], Object.is, "generatedCards");
   private stopping = new AbortController();
+  /** By result. */
+  private readonly calls = new Map<string, AbortController>();
 
   /** `about`: the notes from which the texts come. */
   constructor(private readonly about: AboutNotes) {}
 
+  /** Ends what is written for the same parts still. */
   write(parts: readonly CardSection[], options: CardOptions): void {
     if (this.stopping.signal.aborted) this.stopping = new AbortController();
+    for (const { id, part } of this.results.getNonReactive()) if (parts.includes(part)) this.stopOne(id);
     const earlier = this.results
       .getNonReactive()
       .filter(({ part, groups }) => groups.length > 0 || !parts.includes(part));
@@ -71,9 +75,13 @@ export class CardRun {
 
   stop(): void {
     this.stopping.abort();
-    for (const { id, status } of this.results.getNonReactive()) {
-      if (status === "waiting" || status === "writing") this.change(id, { status: "stopped" });
-    }
+    for (const { id } of this.results.getNonReactive()) this.stopOne(id);
+  }
+
+  private stopOne(id: string): void {
+    this.calls.get(id)?.abort();
+    const { status } = this.results.getNonReactive().find((result) => result.id === id)!;
+    if (status === "waiting" || status === "writing") this.change(id, { status: "stopped" });
   }
 
   /** From the beginning of each section. */
@@ -98,7 +106,10 @@ export class CardRun {
     for (let i = 0; i < SECTIONS_AT_ONCE; i++) void next();
   }
 
-  private async writeOne({ id, options, part }: SectionResult, signal: AbortSignal): Promise<void> {
+  private async writeOne({ id, options, part }: SectionResult, stopped: AbortSignal): Promise<void> {
+    const call = new AbortController();
+    this.calls.set(id, call);
+    const signal = AbortSignal.any([stopped, call.signal]);
     this.change(id, { status: "writing" });
     let output = "";
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -146,10 +157,11 @@ export class CardRun {
 
   private change(id: string, changes: Partial<SectionResult>): void {
     const results = this.results.getNonReactive().map((each) => (each.id === id ? { ...each, ...changes } : each));
-    const changed = results.find((each) => each.id === id);
+    const place = results.findIndex((each) => each.id === id);
     // The first new card takes the place of all earlier ones.
-    const isReplaced = ({ part }: SectionResult) => part === changed?.part && changes.groups?.length;
-    this.results.set(results.filter((each) => each.id === id || !isReplaced(each)));
+    const isReplaced = ({ part }: SectionResult, i: number) =>
+      i < place && part === results[place]!.part && changes.groups?.length;
+    this.results.set(results.filter((each, i) => !isReplaced(each, i)));
   }
 }
 

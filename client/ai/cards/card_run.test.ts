@@ -1,0 +1,39 @@
+import { expect, test, vi } from "vitest";
+import type { CardOptions } from "./card_options.ts";
+import { CardRun } from "./card_run.ts";
+
+interface Call {
+  signal: AbortSignal;
+  onOutput(output: string): void;
+  end(output: string): void;
+}
+const calls: Call[] = [];
+vi.mock("./write_cards.ts", () => ({
+  writeCards: ({ signal, onOutput }: Pick<Call, "signal" | "onOutput">) =>
+    new Promise((resolve, reject) => {
+      signal.addEventListener("abort", () => reject(signal.reason));
+      calls.push({ signal, onOutput, end: (output) => resolve({ output, wasCut: false }) });
+    }),
+}));
+vi.mock("./section_images.ts", () => ({
+  sendImages: async (section: object) => ({ section, imageUrls: [] }),
+}));
+
+const cardsOn = (concept: string) =>
+  JSON.stringify([{ concept, flashcards: [{ type: "question_answer", question: "What?", answer: "It" }] }]);
+
+test("cards that are asked for anew take the place of earlier ones, which are written no further", async () => {
+  const run = new CardRun("no note");
+  const part = { title: "Cells", text: "Cells live." };
+  const options = { genMode: "flashcards" } as CardOptions;
+  const shown = () => run.results.getNonReactive().map(({ status, groups }) => `${status} ${groups[0]?.concept ?? ""}`);
+  run.write([part], options);
+  await expect.poll(() => calls.length).toBe(1);
+  calls[0]!.onOutput(`${cardsOn("many").slice(0, -1)}, {"concept": "mo`);
+  await expect.poll(shown).toEqual(["writing many"]);
+  run.write([part], options);
+  await expect.poll(() => calls.length).toBe(2);
+  expect([calls[0]!.signal.aborted, shown()]).toEqual([true, ["stopped many", "writing "]]);
+  calls[1]!.end(cardsOn("fewer"));
+  await expect.poll(shown).toEqual(["done fewer"]);
+});
