@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
@@ -55,6 +56,34 @@ test("a further definition of a concept stands below it, also where people have 
     [["Definition"], ["Moves ions"]],
     [["Definition"], ["Burns ATP"]],
   ]);
+});
+
+test("a list is a definition too, and so is the first that one's own concept gets", async () => {
+  const model = await openExams();
+  const notes = await model.createZib("userA", { key: ["Cells"] });
+  const addConcept = async (name: string) => {
+    const own = await model.createZib("userA", { key: [name] });
+    await own.setParent(notes);
+    await own.setDelimiterInfo("::");
+    return own;
+  };
+  const [listed, empty] = [await addConcept("Engine"), await addConcept("Action potential")];
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  for (const key of ["fuel", "air"]) await (await createChildZib(listed, { key: [key] })).setIsCardItem(true);
+  await model.followUp();
+  const define = (concept: string, definition: string) => ({
+    ...card({ type: "concept_definition", definition }),
+    concept,
+  });
+  const definitions = [define("Engine", "Burns"), define("Action potential", "A"), define("Action Potential", "B")];
+  await model.saveGeneratedCards(definitions, { parent: notes }, { joinsOwnConcepts: true });
+  const shown = async (zib: ZibObject) =>
+    (await zib.childrenZibAsync()).map(({ key, value }) => [...(key ?? []), ...(value ?? [])].join(": "));
+  expect([listed.value ?? undefined, (await shown(listed)).toSorted()]).toEqual([
+    undefined,
+    ["Definition: Burns", "air", "fuel"],
+  ]);
+  expect([empty.value, await shown(empty)]).toEqual([["A"], ["Definition: B"]]);
 });
 
 async function openExams() {

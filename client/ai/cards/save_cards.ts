@@ -68,7 +68,7 @@ export async function saveGeneratedCards(
   onPhase?.("create cards");
   // Before there are new ones of the same name.
   const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
-  const unmarked = linesOfCards(cards).map((line) => besideOwnDefinition(line, ownConcepts));
+  const unmarked = besideOwnDefinitions(linesOfCards(cards), ownConcepts);
   const written = marks ? withPins(unmarked, marks) : unmarked;
   const powerupCodes = [BuiltInPowerupCode.AIGeneratedFlashcardSection];
   const below: CardLine[] = heading ? [{ key: [heading], kind: { powerupCodes }, children: written }] : written;
@@ -116,6 +116,8 @@ async function findOwnConcepts(cards: readonly CardToSave[], knowledgeBaseId: st
   const found = new Map<string, ZibObject>();
   for (const name of names) {
     const [own] = name ? await findConceptsWithMatchingKey(knowledgeBaseId, name) : [];
+    // Its definition may be a list.
+    await own?.childrenZibAsync();
     if (own) found.set(nameOf(own), own);
   }
   return found;
@@ -123,19 +125,28 @@ async function findOwnConcepts(cards: readonly CardToSave[], knowledgeBaseId: st
 
 const nameOf = (zib: ZibObject) => zib.getKeyAsString().trim().toLowerCase();
 
-/** A concept that is joined keeps its own definition: another one goes below it. */
-function besideOwnDefinition(line: CardLine, ownConcepts: ReadonlyMap<string, ZibObject>): CardLine {
-  const { value, sentence, picture, isChecked, ...concept } = line;
-  const name = RichTextStore.toString(line.key, {}).trim().toLowerCase();
-  const own = line.kind?.cardDelimiter === "::" ? ownConcepts.get(name)?.value : undefined;
-  if (!own?.length || !value?.length || isSameText(own, value)) return line;
-  return { ...concept, children: [definitionLine({ value, sentence, picture, isChecked }), ...line.children] };
+/** A concept that is joined keeps its own definition, or the first that it gets: further ones go below it. */
+function besideOwnDefinitions(lines: readonly CardLine[], ownConcepts: ReadonlyMap<string, ZibObject>): CardLine[] {
+  const definitions = new Map<string, Set<string>>();
+  return lines.map((line) => {
+    const { value, sentence, picture, isChecked, ...concept } = line;
+    const name = plainText(line.key);
+    const own = line.kind?.cardDelimiter === "::" ? ownConcepts.get(name) : undefined;
+    if (!own || !value?.length) return line;
+    const present = own.getValueOrChildrenCardItemsAsText()?.trim().toLowerCase();
+    const known = definitions.get(name) ?? new Set(present ? [present] : []);
+    definitions.set(name, known);
+    const text = plainText(value);
+    const [isFirst, isKnown] = [known.size === 0, known.has(text)];
+    known.add(text);
+    if (isFirst || (text === present && own.value?.length)) return line;
+    const further = isKnown ? [] : [definitionLine({ value, sentence, picture, isChecked })];
+    return { ...concept, children: [...further, ...line.children] };
+  });
 }
 
-const isSameText = (one: RichText, other: RichText): boolean => {
-  const [a, b] = [one, other].map((text) => RichTextStore.toString(text, {}).trim().toLowerCase());
-  return a === b;
-};
+const plainText = (text: RichText): string => RichTextStore.toString(text, {}).trim().toLowerCase();
+const isSameText = (one: RichText, other: RichText): boolean => plainText(one) === plainText(other);
 
 const definitionLine = (definition: Partial<CardLine>): CardLine => ({
   key: [translate("Definition")],
