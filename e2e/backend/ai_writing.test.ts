@@ -180,27 +180,35 @@ test("a concept that is there already is offered in place of a second one, and w
   expect(backend.calls("standardize_concept_name")).toHaveLength(1);
 });
 
-test("pasted questions and answers become cards, and come back with one undo", async () => {
+test("pasted questions and answers become cards, and come back with one undo; what became none stays", async () => {
   backend.reply("quick_classify_is_question_answer_pairs", "YES");
+  const cardOn = (question: string, answer: string) => ({ type: "question_answer", question, answer });
+  const flashcards = [cardOn("Where does the DNA lie?", "In the nucleus"), cardOn("What reads the DNA?", "Ribosomes")];
+  backend.reply("convert_existing_flashcards_to_kessaro_cards", JSON.stringify([{ concept: "DNA", flashcards }]));
   await press(page, "Control+n", "From elsewhere", "Enter");
   await page.evaluate(() => {
     const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", "Where is the DNA? In the nucleus\nWhat reads it? Ribosomes");
+    clipboardData.setData(
+      "text/plain",
+      "Where is the DNA? In the nucleus\n1. What reads it? Ribosomes\nAsk Tom for the slides",
+    );
     const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.activeElement!.dispatchEvent(paste);
   });
   await line("What reads it?").waitFor();
   await page.getByRole("button", { name: "Make flashcards" }).click();
-  await line("What holds the DNA?").waitFor();
+  await line("What reads the DNA?").waitFor();
   await line("What reads it?").waitFor({ state: "detached" });
+  await line("Where is the DNA?").waitFor({ state: "detached" });
+  expect(await line("Ask Tom for the slides").count()).toBe(1);
   await press(page, "Control+z");
   await line("What reads it?").waitFor();
-  expect(await line("What holds the DNA?").count()).toBe(0);
+  expect(await line("What reads the DNA?").count()).toBe(0);
 });
 
 test("a picture among pasted questions comes onto its card, and a line whose picture no card shows stays", async () => {
   backend.reply("quick_classify_is_question_answer_pairs", "YES");
-  const card = { type: "question_answer", question: "What is drawn here? <img1>", answer: "A box" };
+  const card = { type: "question_answer", question: "Look: what is drawn here? <img1>", answer: "A box" };
   backend.reply(
     "convert_existing_flashcards_to_kessaro_cards",
     JSON.stringify([{ concept: "Box", flashcards: [card] }]),
@@ -220,7 +228,7 @@ test("a picture among pasted questions comes onto its card, and a line whose pic
     "text/plain": "What is red? A box\nWhat is blue? A sea",
   });
   await page.getByRole("button", { name: "Make flashcards", exact: true }).click();
-  await line("What is drawn here?").locator("img").waitFor();
+  await line("what is drawn here?").locator("img").waitFor();
   await line("What is red?").waitFor({ state: "detached" });
   expect(await line("What is blue?").count()).toBe(1);
   expect(backend.calls("convert_existing_flashcards_to_kessaro_cards").at(-1)!.body.args.imageUrls).toHaveLength(2);

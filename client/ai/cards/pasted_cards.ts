@@ -7,7 +7,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
+import { type ImageElement, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
@@ -33,7 +33,7 @@ export function offerCardsOfPaste(lines: readonly CopiedLine[], parentId: string
   });
 }
 
-/** Cards take the place of the lines, in one step for undo. Lines that somebody has changed stay, and those with a picture that no card shows. */
+/** Cards take the place of the lines that they were made of, in one step for undo. Nothing happens to lines that somebody has changed. */
 async function makeCardsOfPaste(lines: readonly CopiedLine[], parentId: string): Promise<void> {
   await writeAllEdits();
   const pasted = await findPasted(lines, parentId);
@@ -108,14 +108,11 @@ async function convert(
 async function replace(pasted: readonly ZibObject[], cards: readonly CardToSave[]): Promise<void> {
   const parent = await pasted[0]!.parentZibAsync();
   if (!parent) return;
-  const shown = new Set(linesOfCards(cards).flatMap(picturesOf));
-  const done: ZibObject[] = [];
-  for (const zib of pasted) {
-    const media = [zib, ...(await zib.allDescendantsAsync())].flatMap((each) =>
-      wordlessElementsOf([...(each.key ?? []), ...(each.value ?? [])], each.owner),
-    );
-    if (media.every((item) => RichTextStore.isRichTextImageItem(item) && shown.has(item.url))) done.push(zib);
-  }
+  const written = linesOfCards(cards);
+  const done = await linesWithin(pasted, {
+    pictures: new Set(written.flatMap(picturesOf)),
+    words: written.map((card) => new Set(wordsIn(textOf(card)))),
+  });
   await writeGuarantee("makeCardsOfPaste", async () => {
     await saveGeneratedCards(cards, { parent, after: pasted.at(-1) });
     for (const zib of done) {
@@ -123,6 +120,45 @@ async function replace(pasted: readonly ZibObject[], cards: readonly CardToSave[
     }
   });
 }
+
+interface Written {
+  pictures: ReadonlySet<string>;
+  /** Of each card by itself: all together have the words of any sentence. */
+  words: readonly ReadonlySet<string>[];
+}
+
+/** Those that can go, each with all below it. What says more than a card stays, and so do the lines that it stands in. */
+async function linesWithin(zibs: readonly ZibObject[], written: Written): Promise<ZibObject[]> {
+  const done: ZibObject[] = [];
+  for (const zib of zibs) {
+    const children = await zib.childrenZibAsync();
+    const below = await linesWithin(children, written);
+    const isDone = children.every((child) => below.includes(child)) && isWithin(zib, written);
+    done.push(...(isDone ? [zib] : below));
+  }
+  return done;
+}
+
+function isWithin(zib: ZibObject, { pictures, words }: Written): boolean {
+  const media = wordlessElementsOf(zib.getText(), zib.owner).filter((item) => !isDelimiter(item));
+  if (!media.every((item) => RichTextStore.isRichTextImageItem(item) && pictures.has(item.url))) return false;
+  const own = wordsIn(RichTextStore.toStringWithoutMedia(zib.getText(), { knowledgeBaseId: zib.owner }));
+  return own.length === 0 || words.some((card) => own.filter((word) => card.has(word)).length > own.length / 2);
+}
+
+const isDelimiter = (item: RichTextItem): boolean =>
+  typeof item === "object" && item.i === RichTextElementKind.CARD_DELIMITER;
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
+
+/** The letter of a choice and the number of a question are none. */
+const wordsIn = (text: string): string[] =>
+  Array.from(segmenter.segment(text.toLowerCase().replace(/^\s*\(?(?:[a-z]|\d{1,3})[.)]\s+/, "")))
+    .filter(({ isWordLike }) => isWordLike)
+    .map(({ segment }) => segment);
+
+const textOf = ({ key, value = [], children }: CardLine): string =>
+  [RichTextStore.toString(key), RichTextStore.toString(value), ...children.map(textOf)].join(" ");
 
 const picturesOf = ({ key, value = [], children }: CardLine): string[] => [
   ...[...key, ...value].filter(RichTextStore.isRichTextImageItem).map(({ url }) => url),
