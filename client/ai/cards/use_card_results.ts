@@ -102,6 +102,14 @@ function useCardSaving(
 ) {
   const [checks, setChecks] = useState<Checks>(new Map());
   const [isSaving, setSaving] = useState(false);
+  /** Whoever closes the dialog now has pressed "Save" before, and may have opened another one. */
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
   const save = async () => {
     setSaving(true);
     try {
@@ -114,7 +122,7 @@ function useCardSaving(
         allChecks = new Map([...checks, ...found]);
         setChecks(allChecks);
         // They are looked at first. A further press saves them all the same.
-        if ([...found.values()].some((problem) => problem)) return;
+        if (isOpen.current && [...found.values()].some((problem) => problem)) return;
       }
       const isFine = ({ card }: GeneratedCardItem) => allChecks.has(card) && !allChecks.get(card);
       const cards = kept.map(({ id, item, images, isCheckedByModel, sentence }) => ({
@@ -133,8 +141,10 @@ function useCardSaving(
           onPhase: (phase) => watch.enter(phase),
         }),
       );
-      setCloseQuestion(undefined, AI_GENERATION);
-      await closePopup(false, false, AI_GENERATION);
+      if (isOpen.current) {
+        setCloseQuestion(undefined, AI_GENERATION);
+        await closePopup(false, false, AI_GENERATION);
+      }
       const count = kept.length;
       const text = count === 1 ? translate("Saved 1 card.") : translate("Saved {{count, number}} cards.", { count });
       const { show = (note: ZibObject) => void note.goToZib() } = place;
