@@ -406,6 +406,7 @@ function joinedParts(parts: readonly ComparedPart[]): ComparedPart[] {
 function joined(items: readonly RichTextItem[]): RichText {
   const kept: RichTextItem[] = [];
   for (const item of items) {
+    if (item === "") continue;
     const last = kept.at(-1);
     const isSame =
       last !== undefined &&

@@ -5,12 +5,15 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
 import { parseKeyedFields } from "#client/ai_calls/replies/tagged_sections.ts";
+import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
+import { equals } from "#client/model/rich_text/tidying.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -47,12 +50,19 @@ export async function makeCardOfLine(zib: ZibObject): Promise<void> {
     toast.info(translate("AI could not make a flashcard of this line."));
     return;
   }
+  await writeAllEdits();
   const present = zib.refind({ reactive: false });
   if (present?.getKeyAsString() !== before || present.value?.length) return;
   const isBelowConcept = above.at(-1)?.toLowerCase() === card.concept.toLowerCase();
   const line = lineOfCard(card, present.key ?? [], { isBelowConcept, knowledgeBaseId: present.owner });
   await writeGuarantee("makeCardOfLine", async () => {
-    await openLines().rewrite(zib, () => ({ key: line.key, ...(line.value && { value: line.value }) }));
+    let isUnchanged = false;
+    // What is on screen now. Somebody may be typing there.
+    await openLines().rewrite(zib, (text) => {
+      isUnchanged = equals(text.key, present.key ?? []) && !text.value?.length;
+      return isUnchanged ? { key: line.key, ...(line.value && { value: line.value }) } : text;
+    });
+    if (!isUnchanged) return;
     await zib.setDelimiterInfo(line.kind!.cardDelimiter!);
     const last = (await zib.childrenZibAsync()).at(-1)?._id;
     const place = { portalId: zib._id, parentId: zib._id, afterId: last };
@@ -68,7 +78,11 @@ export function lineOfCard(
 ): CardLine {
   const [outer] = linesOfCards([card]);
   const question = outer!.children[0] ?? outer!;
-  question.key = [...question.key, ...wordlessElementsOf(text, knowledgeBaseId)];
+  const stays = wordlessElementsOf(text, knowledgeBaseId);
+  question.key = [
+    ...question.key,
+    ...stays.flatMap((item): RichTextItem[] => (isRichTextZibReferenceItem(item) ? [" ", item] : [item])),
+  ];
   const withElements = ({ key, value, children, ...line }: CardLine): CardLine => ({
     ...line,
     key: withNamedElements(key, text, knowledgeBaseId),

@@ -158,8 +158,7 @@ async function optionsOf(column: ZibObject): Promise<ZibObject[]> {
   if (source === SelectSourceType.AnyZib) return [];
   if (source === SelectSourceType.Relation) {
     const tag = await getZibCollection(column.owner).findOneAsync(selectTagIdOf(column));
-    const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
-    return tagged;
+    return (await tag?.typeChildrenZibAsync()) ?? [];
   }
   await column.childrenZibAsync();
   return optionsBelow(column);
