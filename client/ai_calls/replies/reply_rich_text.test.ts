@@ -23,6 +23,14 @@ test.each<[string, unknown]>([
     ],
   ],
   ["snake_case_name, 2 * 3 * 4, \\*", ["snake_case_name, 2 * 3 * 4, *"]],
+  ...["area = a*b + c*d", "x**2 + y**2", "2*3*4", "a*b*c", "(a+b)*(c)*2, *p"].map((sum): [string, unknown] => [
+    sum,
+    [sum],
+  ]),
+  ["2*3*4 is **24**", ["2*3*4 is ", text("24", { b: true })]],
+  ["habl**o**", ["habl", text("o", { b: true })]],
+  ["photo**syn**thesis, re*al*ly", ["photo", text("syn", { b: true }), "thesis, re", text("al", { l: true }), "ly"]],
+  ["細胞**核**は", ["細胞", text("核", { b: true }), "は"]],
   ["Costs $5 and $10, $x^2$", ["Costs $5 and $10, ", { i: "x", text: "x^2" }]],
   ["\\[a_b\\]", [{ i: "x", text: "a_b", block: true }]],
   [

@@ -17,6 +17,14 @@ export interface ReplyTextOptions {
   newClozeId?(): string;
 }
 
+/** Right before and behind a star that multiplies. */
+const TERM = "[\\p{Script=Latin}\\p{Script=Greek}\\d()[\\]{}]";
+/** Stars that would end a format here, too, stand within a sum. Around letters alone they are a format, as in "photo**syn**thesis". */
+const TIMES = [
+  `(?<=${TERM})\\*\\*(?=${TERM})(?!\\p{L}+\\*\\*)(?=(?:(?!\\*\\*).)+(?<=${TERM})\\*\\*(?=${TERM}))`,
+  `(?<=${TERM})\\*(?=${TERM})(?!\\p{L}{2,}\\*)(?=[^*\\n]+(?<=${TERM})\\*(?=${TERM}))`,
+].join("|");
+
 const PIECE = new RegExp(
   [
     /`(?<code>[^`\n]+)`/,
@@ -27,8 +35,9 @@ const PIECE = new RegExp(
     /!\[(?<alt>[^[\]\n]*)\]\((?<source>[^()\s]+)\)/,
     /(?<!!)\[(?<words>[^[\]\n]+)\]\((?<address>[^()\s]+(?:\([^()\s]*\)[^()\s]*)*)\)/,
     /\{\{(?<curly>c\d+::(?:(?!\{\{|\}\}).)+)\}\}|\[\[(?<square>c\d+::(?:(?!\[\[|\]\]).)+)\]\]/,
+    new RegExp(`(?<times>${TIMES})`, "u"),
     /\*\*(?<bold>(?!\s)(?:(?!\*\*).)+?)(?<!\s)\*\*|~~(?<struck>(?!\s)[^~\n]+)(?<!\s)~~/,
-    /\*(?<italic>(?![\s*])[^*\n]+)(?<!\s)\*|(?<!\w)_(?<sloped>(?!\s)[^_\n]+)(?<!\s)_(?!\w)/,
+    /(?<!\*)\*(?<italic>(?![\s*])[^*\n]+)(?<!\s)\*(?!\*)|(?<!\w)_(?<sloped>(?!\s)[^_\n]+)(?<!\s)_(?!\w)/,
   ]
     .map(({ source }) => source)
     .join("|"),
@@ -56,6 +65,7 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
 
   function readPiece(whole: string, piece: Record<string, string | undefined>, marks: RichTextMarks): RichTextItem[] {
     const { BOLD, CLOZE, CLOZE_HINT, INLINE_CODE, INLINE_LINK_URL, ITALIC, STRIKETHROUGH } = RichTextMark;
+    if (piece.times) return [marked(piece.times, marks)];
     if (piece.sign) return [marked(piece.sign, marks)];
     if (piece.code) return [marked(piece.code, { ...marks, [INLINE_CODE]: true })];
     const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars;
