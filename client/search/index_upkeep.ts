@@ -132,7 +132,7 @@ class IndexUpkeep {
   async start(): Promise<void> {
     const stopListening = this.listen();
     try {
-      await localStore().flushToDatabaseStore("search");
+      await localStore().flushToDatabaseStore("search", [this.knowledgeBaseId]);
       this.isSeeded = (await getKeyValueStoreValue(this.knowledgeBaseId, SEEDED)) !== null;
       const upTo = await getKeyValueStoreValue(this.knowledgeBaseId, NOTED_UP_TO);
       if (upTo === null) await this.noteFromNow();
@@ -163,7 +163,7 @@ class IndexUpkeep {
   }
 
   async noteAndFinish(): Promise<void> {
-    await localStore().flushToDatabaseStore("search");
+    await localStore().flushToDatabaseStore("search", [this.knowledgeBaseId]);
     // Work that is going on may have had its last look at what has changed.
     await this.finish();
     this.wake();
@@ -293,7 +293,7 @@ class IndexUpkeep {
     const ids = [...this.changed];
     this.changed.clear();
     try {
-      await localStore().flushToDatabaseStore("search");
+      await localStore().flushToDatabaseStore("search", [this.knowledgeBaseId]);
       await runRepeatableTransaction(this.db, [
         // To the end of the list, which is worked off from there: what was written last is looked for first.
         {
@@ -320,7 +320,7 @@ class IndexUpkeep {
   /** What was written until now is left to the seeder. */
   private async noteFromNow(): Promise<void> {
     const now = this.clock.seal();
-    await localStore().flushToDatabaseStore("search");
+    await localStore().flushToDatabaseStore("search", [this.knowledgeBaseId]);
     await runRepeatableTransaction(this.db, [settingOfFlag(NOTED_UP_TO, now)]);
   }
 

@@ -1,7 +1,7 @@
 import { reportCriticalError } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { type WriteRefusal, whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
+import { refusedDatabases, type WriteRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { forgetEarlyKeys } from "./early_keys.ts";
 
@@ -21,7 +21,7 @@ export function tellIfDiskIsAwaited(): void {
     ? translate("The import was not finished and is taken back. Then Kessaro opens by itself.")
     : "";
   Tracker.autorun(() => {
-    const refusal = whyDiskRefuses();
+    const [[, refusal] = []] = refusedDatabases();
     const words = refusal ? wordsForRefusal(refusal) : others;
     clearTimeout(timer);
     timer = setTimeout(() => say(words), words ? PATIENCE_MS : 0);

@@ -6,7 +6,7 @@ import { tabWriteSharedLock, tinyGraphInitializeIdsSharedLock } from "#client/st
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { handOverWhatIsDone, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
-import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
+import { refusedDatabases } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { sql } from "#client/storage/sqlite/sql.ts";
 import { BlobStreamReader } from "#client/storage/tinygraph/snapshots/blob_reader.ts";
@@ -38,6 +38,7 @@ export const storage = {
   keepUnstoredChanges,
   keepWaitingChanges,
   notes,
+  refusedDatabases,
   setSqliteServerState,
   sql,
   tabWriteSharedLock,
@@ -45,7 +46,6 @@ export const storage = {
   waitUntilChangesAreStored,
   writeGuarantee,
   writeInWorker,
-  writeRefusal,
 };
 
 Object.assign(globalThis, { storage });

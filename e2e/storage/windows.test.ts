@@ -330,22 +330,51 @@ test("while the disk is full, edits wait in the windows, which know why; they ar
       .lookup("kb8")
       .insert({ _id, text })
       .then(() => {});
-  const refusals = () => Promise.all(windows.map((window) => window.evaluate(() => storage.writeRefusal.get())));
+  const refusals = () => Promise.all(windows.map((window) => window.evaluate(() => storage.refusedDatabases())));
   await windows[0].evaluate(write, ["before", ""]);
   await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));
 
   await server.query("kessaro-kb8", "PRAGMA max_page_count = 1");
   for (const [number, window] of windows.entries()) await window.evaluate(write, [`${number}`, "x".repeat(1_000_000)]);
-  await expect.poll(refusals).toEqual(["full", "full"]);
+  await expect.poll(refusals).toEqual([[["kessaro-kb8", "full"]], [["kessaro-kb8", "full"]]]);
   await windows[0].evaluate(write, ["2", "typed on"]);
   await windows[1].waitForFunction(() => storage.notes.lookup("kb8").findOne("2"));
   expect(await windows[0].evaluate(() => storage.hasUnstoredChanges())).toBe(true);
 
   await server.query("kessaro-kb8", "PRAGMA max_page_count = 1000000");
   await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));
-  await expect.poll(refusals).toEqual([undefined, undefined]);
+  await expect.poll(refusals).toEqual([[], []]);
   expect(await server.query("kessaro-kb8", "SELECT _id FROM notes ORDER BY _id")).toHaveLength(4);
   expect(await windows[0].evaluate(() => storage.hasUnstoredChanges())).toBe(false);
+});
+
+test("a full disk holds up only the knowledge base that lies on it", async () => {
+  const insert = async ([owner, _id, text]: string[]) => {
+    await storage.notes.lookup(owner).insert({ _id, text });
+  };
+  const store = () => storage.waitUntilChangesAreStored("test");
+  const ids = async (owner: string) =>
+    (await server.query(`kessaro-${owner}`, "SELECT _id FROM notes ORDER BY _id")).map(({ _id }) => _id);
+  const onFull = await browser.openWindow();
+  await onFull.evaluate(insert, ["full", "before", ""]);
+  await onFull.evaluate(store);
+  await server.query("kessaro-full", "PRAGMA max_page_count = 1");
+  await onFull.evaluate(insert, ["full", "waits", "x".repeat(1_000_000)]);
+  await expect.poll(() => onFull.evaluate(() => storage.refusedDatabases())).toEqual([["kessaro-full", "full"]]);
+  await onFull.evaluate(insert, ["full", "waits too", ""]);
+
+  for (const _id of ["first", "second"]) {
+    const window = await browser.openWindow();
+    await window.evaluate(insert, ["roomy", _id, ""]);
+    await window.evaluate(store);
+    expect(await window.evaluate(() => storage.hasUnstoredChanges())).toBe(false);
+  }
+  expect([await ids("roomy"), await ids("full")]).toEqual([["first", "second"], ["before"]]);
+  expect(await onFull.evaluate(() => storage.hasUnstoredChanges())).toBe(true);
+
+  await server.query("kessaro-full", "PRAGMA max_page_count = 1000000");
+  await expect.poll(() => onFull.evaluate(() => storage.hasUnstoredChanges()), { timeout: 10_000 }).toBe(false);
+  expect(await ids("full")).toEqual(["before", "waits", "waits too"]);
 });
 
 test("without shared workers the newest window stores everything itself, and goes on where the last one was", async () => {

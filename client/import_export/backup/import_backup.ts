@@ -221,7 +221,7 @@ const comesWithItsFiles = (source: string, knowledgeBaseId: string) =>
 export async function timeBeforeCopy(knowledgeBaseId: string): Promise<number> {
   await flushAllBackgroundJobs("timeBeforeCopy");
   const time = getOrCreateDatabaseForOwner(knowledgeBaseId).storeClock.seal();
-  await getDatabaseCache().flushToDatabaseStore("timeBeforeCopy");
+  await getDatabaseCache().flushToDatabaseStore("timeBeforeCopy", [knowledgeBaseId]);
   return time;
 }
 
@@ -322,7 +322,7 @@ interface MatchedNotes {
 
 /** By its own id, by where an earlier import had it from, or because there can be only one such note. */
 async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Promise<MatchedNotes> {
-  await getDatabaseCache().flushToDatabaseStore("matchNotes");
+  await getDatabaseCache().flushToDatabaseStore("matchNotes", [knowledgeBaseId]);
   const store = await storeOf(getZibCollection(knowledgeBaseId));
   const [bySource, bySingleton] = [
     new Map(await store.idsByText(SRC_ZIB_ID)),

@@ -79,7 +79,7 @@ export function stopImports(): void {
 /** The ids of notes that earlier imports have made, by what those have noted as their source. */
 export async function notesBySource(knowledgeBaseId: string, prefix: string): Promise<[source: string, id: string][]> {
   await flushAllBackgroundJobs("notesBySource");
-  await getDatabaseCache().flushToDatabaseStore("notesBySource");
+  await getDatabaseCache().flushToDatabaseStore("notesBySource", [knowledgeBaseId]);
   const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection;
   const store = (await collection.getDatabaseStore()) as unknown as SqliteCollectionStore;
   const pairs = await store.idsByText(ZibFieldKeys.SRC_ZIB_ID);

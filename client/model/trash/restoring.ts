@@ -65,7 +65,7 @@ export async function restoreDeletedZibs(
 
 /** For `bringBackZib`, in the heavy worker: it alone can have the removal stored while a window writes. */
 export async function bringBackRemovedZib(zibId: string, owner: string): Promise<void> {
-  await getDatabaseCache().flushToDatabaseStore("bringBackZib");
+  await getDatabaseCache().flushToDatabaseStore("bringBackZib", [owner]);
   const { deletedZib: removed } = await fetchTrashRestoreData(owner, [zibId], false);
   for (let above = removed; above.length > 0; ) {
     const children = await fetchDeletedChildren(

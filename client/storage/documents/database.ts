@@ -24,6 +24,7 @@ import { isWorker } from "../locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "../locks/write_guarantee.ts";
 import { serverSync } from "../needs.ts";
 import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
+import { orUntilRefused } from "../sqlite/refused_writes.ts";
 import type { SqliteDatabase } from "../sqlite/sqlite_database.ts";
 import { removeFirstSyncMarker } from "../sync/first_sync_marker.ts";
 import { bringUpToDate } from "../worker/bring_up_to_date.ts";
@@ -82,6 +83,12 @@ export class Database {
 
   /** An import was undone: memory holds documents that must never be written. */
   hasFailedImport = false;
+
+  /** The flush that the disk refuses, until the disk has taken it. */
+  refusedFlush?: Promise<void>;
+
+  /** Some of what was changed before the last flush of all databases is not stored. */
+  isBehind = false;
 
   /** Told once a long import is committed. */
   readonly importedEvent = new EventHub("imported");
@@ -186,6 +193,24 @@ export class Database {
     for (const collection of this.storedCollections()) collection.flush.prepare();
   }
 
+  /** Resolves when everything that was taken is written, or goes on by itself once the disk refuses that. */
+  async flushUntilRefused(flushTime: number): Promise<void> {
+    let isOver = false;
+    const flush = this.flush(flushTime).finally(() => {
+      isOver = true;
+      this.refusedFlush = undefined;
+    });
+    await orUntilRefused(this.databaseName, flush);
+    // Its job reports a failure.
+    if (!isOver) this.refusedFlush = flush.catch(() => {});
+    this.noteFlushed();
+  }
+
+  noteFlushed(): void {
+    const isUnopened = ({ storeQueue, DatabaseStore }: ClientCollection) => storeQueue.size > 0 && !DatabaseStore;
+    this.isBehind = this.refusedFlush !== undefined || this.collections.some(isUnopened);
+  }
+
   /** Writes everything that was taken in one transaction: all of it or nothing. */
   async flush(flushTime: number): Promise<void> {
     // Collections that opened their stores meanwhile have nothing prepared.
@@ -279,7 +304,7 @@ export class Database {
 
   /** Not before they listen to the other windows: a change could fall between the flush and their start. */
   private async startCollections(list: () => ClientCollection[]): Promise<void> {
-    if (this.hasStore) await bringUpToDate();
+    if (this.hasStore) await bringUpToDate(this.owner);
     this.hasStarted = true;
     await Promise.all(list().map((collection) => collection.initializeFromDatabaseStore()));
   }

@@ -3,13 +3,14 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
-import type { KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
+import { type KnowledgeBaseId, resolveKnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { getDatabaseErrorText, hasDatabaseError } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob, type SetDebugState } from "../jobs/run_job.ts";
 import { isRunningWindowReceivers } from "../locks/window_receivers.ts";
 import { canClearZibFromReactiveStore, getNumOngoingWriteGuarantees } from "../locks/write_guarantee.ts";
 import { storageRole } from "../needs.ts";
+import { orUntilRefused } from "../sqlite/refused_writes.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import type { Database } from "./database.ts";
 import { inBackground } from "./in_background.ts";
@@ -38,16 +39,25 @@ class DatabaseCache {
     if (storageRole().ownsLocalStore) this.timer.startIfNotRunning();
   }
 
-  /** Resolves once every change made before the call is in the local store. In a window it does nothing. */
-  async flushToDatabaseStore(reason: string): Promise<void> {
+  /**
+   * Resolves once every change made before the call is in the local store, of these knowledge bases or of all. Those of the
+   * others are written too, but a full disk may keep them waiting for hours. In a window it does nothing.
+   */
+  async flushToDatabaseStore(reason: string, owners?: readonly KnowledgeBaseId[]): Promise<void> {
     if (!storageRole().ownsLocalStore) return;
-    this.urgentFlushes++;
-    try {
-      await this.waitUntilStoresAreOpen();
-      await this.flushInTurn(reason);
-    } finally {
-      this.urgentFlushes--;
-    }
+    const meant = new Set(this.storedDatabases(owners));
+    let refused: Promise<void>[];
+    do {
+      this.urgentFlushes++;
+      try {
+        await this.waitUntilStoresAreOpen(meant);
+        await this.flushInTurn(reason);
+      } finally {
+        this.urgentFlushes--;
+      }
+      refused = [...meant].flatMap(({ refusedFlush }) => refusedFlush ?? []);
+      await Promise.all(refused);
+    } while (refused.length > 0);
   }
 
   /** For all open knowledge bases: see `Database.syncAll`. */
@@ -62,10 +72,14 @@ class DatabaseCache {
       for (const database of this.storedDatabases()) await database.initializedDatabaseStoreFlag.waitUntilTrue();
       setDebugState("2 - wait for current writes and flush");
       await waitUntilOnlyImportsWrite();
+      const importing = [...this.storedDatabases()].filter(({ isImporting }) => isImporting);
+      const whenTaken = () => Promise.all(importing.map(({ refusedFlush }) => refusedFlush));
+      await whenTaken();
       await this.flushLock.withLock(() => {
         setDebugState("3 - flush");
         return this.flushAll();
       });
+      await whenTaken();
     });
   }
 
@@ -96,7 +110,8 @@ class DatabaseCache {
     }
     const isInsideWrite = getNumOngoingWriteGuarantees() > 0;
     setDebugState(isInsideWrite ? "1 - flush import batch" : "1 - flush");
-    await (isInsideWrite ? this.flushImportBatchToDatabaseStore(reason) : this.flushToDatabaseStore(reason));
+    // What is not stored stays in memory.
+    await (isInsideWrite ? this.flushImportBatchToDatabaseStore(reason) : this.flushToDatabaseStore(reason, []));
     return true;
   }
 
@@ -122,27 +137,34 @@ class DatabaseCache {
   }
 
   /** Changes may come before the first start of their collection has reached its stores. */
-  private async waitUntilStoresAreOpen(): Promise<void> {
+  private async waitUntilStoresAreOpen(meant: ReadonlySet<Database>): Promise<void> {
     for (const database of this.storedDatabases()) {
       for (const { storeQueue, createdDatabaseStoreOrNotPersistentFlag } of database.collections) {
-        if (storeQueue.size > 0) await createdDatabaseStoreOrNotPersistentFlag.waitUntilTrue();
+        if (storeQueue.size === 0) continue;
+        const isOpen = createdDatabaseStoreOrNotPersistentFlag.waitUntilTrue();
+        await (meant.has(database) ? isOpen : orUntilRefused(database.databaseName, isOpen));
       }
     }
   }
 
-  /** Takes the changes of all knowledge bases at one moment and writes each in a transaction of its own. */
+  /**
+   * Takes the changes of all knowledge bases at one moment and writes each in a transaction of its own. One whose disk refuses
+   * that is left out until the disk has taken it.
+   */
   private async flushAll(): Promise<void> {
     if (hasDatabaseError()) throw new Error(getDatabaseErrorText());
-    const databases = [...this.storedDatabases()].filter(
-      (database) => !database.hasFailedImport && database.numItemsInDatabaseStoreQueue() > 0,
+    const writable = [...this.storedDatabases()].filter(
+      ({ hasFailedImport, refusedFlush }) => !hasFailedImport && !refusedFlush,
     );
+    const databases = writable.filter((database) => database.numItemsInDatabaseStoreQueue() > 0);
+    for (const database of writable) if (!databases.includes(database)) database.noteFlushed();
     if (databases.length === 0) return;
     const flushTime = currentTimeMs();
     beginSavingToDatabase();
     try {
       for (const database of databases) database.prepareFlush();
       // One that fails must not keep the others from being written.
-      const results = await Promise.allSettled(databases.map((database) => database.flush(flushTime)));
+      const results = await Promise.allSettled(databases.map((database) => database.flushUntilRefused(flushTime)));
       const failed = results.find((result) => result.status === "rejected");
       if (failed) throw failed.reason;
       if (!databases.some((database) => database.numItemsInDatabaseStoreQueue() > 0)) {
@@ -153,8 +175,10 @@ class DatabaseCache {
     }
   }
 
-  private *storedDatabases(): Generator<Database> {
-    for (const database of this.knowledgeBaseIdToDatabaseMap.values()) if (database.hasStore) yield database;
+  private *storedDatabases(owners?: readonly KnowledgeBaseId[]): Generator<Database> {
+    const ids = owners?.map((owner) => resolveKnowledgeBaseId(owner));
+    for (const database of this.knowledgeBaseIdToDatabaseMap.values())
+      if (database.hasStore && (ids?.includes(database.owner) ?? true)) yield database;
   }
 }
 

@@ -25,8 +25,8 @@ export interface OpenKnowledgeBase {
 // Filled in client/storage/worker/start_window_storage.ts
 export const localStore = service<{
   openKnowledgeBases(): OpenKnowledgeBase[];
-  /** Resolves when everything that was queued is in the database. */
-  flushToDatabaseStore(reason: string): Promise<void>;
+  /** Resolves when everything that was queued is in the database, of these knowledge bases or of all. */
+  flushToDatabaseStore(reason: string, owners?: readonly KnowledgeBaseId[]): Promise<void>;
 }>("localStore");
 
 /** The sets of background jobs that derive fields of Zibs and cards. */

@@ -1,3 +1,4 @@
+import { getDatabaseCache } from "../documents/database_cache.ts";
 import { isDatabaseStoreEnabled, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { askUntilAnswered } from "../worker/heavy_worker_client.ts";
 import { waitForWorkerWrites } from "../worker/wait_for_worker_writes.ts";
@@ -33,5 +34,6 @@ export async function waitUntilFinishedAllConsumerJobs(): Promise<void> {
 }
 
 async function askWorkerToFinish(): Promise<void> {
-  await askUntilAnswered((worker) => worker.finishConsumerJobs());
+  const owners = [...getDatabaseCache().knowledgeBaseIdToDatabaseMap.keys()];
+  await askUntilAnswered((worker) => worker.finishConsumerJobs(owners));
 }

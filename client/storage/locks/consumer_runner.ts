@@ -53,17 +53,18 @@ export function runConsumersNextTime(owner: KnowledgeBaseId, collectionName: str
   timer.startIfNotRunning();
 }
 
-/** Runs what waits, and resolves when nothing is left to do. */
-export async function finishConsumerJobs(): Promise<void> {
+/** Runs what waits, and resolves when nothing is left to do for these knowledge bases, or for all. */
+export async function finishConsumerJobs(owners?: readonly KnowledgeBaseId[]): Promise<void> {
   if (consumers.length === 0) return;
   // What windows have just handed over asks for its run when it is in the database.
   await waitUntilDoneRunningWindowReceivers();
-  await localStore().flushToDatabaseStore("consumerJobs");
+  const isMeant = (owner: KnowledgeBaseId) => owners?.includes(owner) ?? true;
+  await localStore().flushToDatabaseStore("consumerJobs", owners);
   do {
-    await Promise.all([...waiting].map(runConsumersOf));
+    await Promise.all([...waiting].filter(isMeant).map(runConsumersOf));
     // A run takes its knowledge base off the list when it begins, and somebody else may have begun it.
-    for (const [, lock] of runLocks.entries()) await lock.waitUntilFalse();
-  } while (waiting.size > 0);
+    for (const [owner, lock] of runLocks.entries()) if (isMeant(String(owner))) await lock.waitUntilFalse();
+  } while ([...waiting].some(isMeant));
 }
 
 /** Runs the consumers now. Calls that come during a run share the next one, which covers what was written before them. */
@@ -74,7 +75,7 @@ export async function runConsumersOf(owner: KnowledgeBaseId): Promise<void> {
     await runJob(JobCategory.CONSUMERS, `runConsumerJobs.${owner}`, async (setDebugState) => {
       // What windows are in the middle of belongs to this run.
       await getExclusiveWriteLockConsumerTimestamp();
-      await localStore().flushToDatabaseStore("consumerJobs");
+      await localStore().flushToDatabaseStore("consumerJobs", [owner]);
       for (const consumer of consumers) {
         setDebugState(consumer.topic);
         await runConsumer(owner, consumer);
@@ -100,7 +101,8 @@ export function sortedTimePerConsumer(): [string, number][] {
 
 /** A failed run has put this thread into the database-error state. */
 function runWaiting(): void {
-  finishConsumerJobs().catch(() => {});
+  // Each by itself: the disk of one may take nothing.
+  for (const owner of waiting) finishConsumerJobs([owner]).catch(() => {});
 }
 
 async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer): Promise<void> {
@@ -121,7 +123,7 @@ async function runConsumer(owner: KnowledgeBaseId, consumer: Consumer): Promise<
     const lastFullBottomTime = finished ? bottomTime : point.lastFullBottomTime;
     point = { bottomTime, lastFullBottomTime, paginationZibId, finished };
     // Else a crash could leave the page marked as handled and lose what came of it.
-    await localStore().flushToDatabaseStore("consumerJobs");
+    await localStore().flushToDatabaseStore("consumerJobs", [owner]);
     await setKeyValueStoreValue(owner, startPointKey(consumer.topic), JSON.stringify(point));
   }
   progress.set(undefined);

@@ -13,27 +13,30 @@ export type WriteRefusal = "full" | "unwritable" | "inUse";
 
 const RETRY_MS = 1000;
 
+/** By the name of the database. */
+type WriteRefusals = Readonly<Record<string, WriteRefusal>>;
+
 /**
- * Why nothing can be written at the moment, for all windows. What was edited since is in memory only and is written as soon
- * as the disk takes it: the windows must stay open until then.
+ * Why nothing can be written to some databases at the moment, for all windows. What was edited there since is in memory only and
+ * is written as soon as the disk takes it: the windows must stay open until then.
  */
-export const writeRefusal = new TabSyncedReactiveVar<WriteRefusal | undefined>({
-  key: "writeRefusal",
-  defaultValue: undefined,
+const writeRefusals = new TabSyncedReactiveVar<WriteRefusals>({
+  key: "writeRefusals",
+  defaultValue: {},
   onlySetInHeavyWorker: true,
 });
 
 /** A window writes its own settings, and the first of them before there is a heavy worker. */
-const refusalHere = new ReactiveVar<WriteRefusal | undefined>(undefined, undefined, "writeRefusalHere");
+const refusalsHere = new ReactiveVar<WriteRefusals>({}, undefined, "writeRefusalsHere");
 
-/** Reactive. */
-export function whyDiskRefuses(): WriteRefusal | undefined {
-  return writeRefusal.get() ?? refusalHere.get();
+/** Reactive. Each with the reason. */
+export function refusedDatabases(): [databaseName: string, WriteRefusal][] {
+  return Object.entries({ ...refusalsHere.get(), ...writeRefusals.get() });
 }
 
 /** The name of its database for each write that waits for the disk. */
-const waiting: (string | undefined)[] = [];
-const refusedEvent = new EventHub<string | undefined>("diskRefused");
+const waiting: string[] = [];
+const refusedEvent = new EventHub<string>("diskRefused");
 
 /** Resolves with the work, or as soon as the disk of that database refuses a write: then the work goes on by itself. */
 export async function orUntilRefused(databaseName: string, work: Promise<unknown>): Promise<void> {
@@ -49,7 +52,7 @@ export async function orUntilRefused(databaseName: string, work: Promise<unknown
  * Repeats a write until the disk takes it: somebody has to make room first, however long that takes. The write must be one
  * that leaves nothing behind when it fails.
  */
-export async function untilDiskTakesIt<T>({ name }: Pick<SqlClient, "name">, write: () => Promise<T>): Promise<T> {
+export async function untilDiskTakesIt<T>({ name = "" }: Pick<SqlClient, "name">, write: () => Promise<T>): Promise<T> {
   let isWaiting = false;
   try {
     for (;;) {
@@ -64,20 +67,23 @@ export async function untilDiskTakesIt<T>({ name }: Pick<SqlClient, "name">, wri
           // The error itself names the statements, and with them what somebody wrote.
           console.error("The disk refuses to be written:", refusal);
         }
-        tell(refusal);
+        tell(name, refusal);
         refusedEvent.dispatchEvent(name);
         await sleep(RETRY_MS);
       }
     }
   } finally {
     if (isWaiting) waiting.splice(waiting.indexOf(name), 1);
-    if (isWaiting && waiting.length === 0) tell(undefined);
+    if (isWaiting && !waiting.includes(name)) tell(name, undefined);
   }
 }
 
-function tell(refusal: WriteRefusal | undefined): void {
-  refusalHere.set(refusal);
-  writeRefusal.set(refusal);
+function tell(name: string, refusal: WriteRefusal | undefined): void {
+  const { [name]: before, ...others } = refusalsHere.getNonReactive();
+  if (before === refusal) return;
+  const refusals = refusal ? { ...others, [name]: refusal } : others;
+  refusalsHere.set(refusals);
+  writeRefusals.set(refusals);
 }
 
 /** By the texts of the engine, and the codes of the system. */

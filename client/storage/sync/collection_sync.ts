@@ -205,7 +205,7 @@ export class CollectionSync implements ServerSyncModule {
   /** What this thread holds is written first: the database says what is unsent. */
   private async readNextUpload(time: number): Promise<Upload> {
     this.collection.syncState.closeUploadsUpTo(time);
-    await getDatabaseCache().flushToDatabaseStore("sync");
+    await getDatabaseCache().flushToDatabaseStore("sync", [this.collection.owner]);
     if (this.wasSingleItemTooLarge) return withBareRemovals(await readUpload(this.collection, this.syncData, time, 1));
     return readUpload(this.collection, this.syncData, time, this.uploadDocCountLimit);
   }
@@ -257,7 +257,7 @@ export class CollectionSync implements ServerSyncModule {
         hasFinishedApplyingFirstChangeBatch(before) || (!isBatchFull && !hasUpdates && !before.hasStagedChangesToApply),
       lastSyncKessaroVersion: AppVersion,
     });
-    await getDatabaseCache().flushToDatabaseStore("receiveUpdatesFromServerSync");
+    await getDatabaseCache().flushToDatabaseStore("receiveUpdatesFromServerSync", [this.collection.owner]);
     await this.applyStagedChanges();
   }
 
@@ -275,7 +275,7 @@ export class CollectionSync implements ServerSyncModule {
       finishedApplyingFirstChangeBatch:
         hasFinishedApplyingFirstChangeBatch(this.syncData) || !this.syncData.lastServerBatchFull,
     });
-    await getDatabaseCache().flushToDatabaseStore("applyStagedChanges");
+    await getDatabaseCache().flushToDatabaseStore("applyStagedChanges", [this.collection.owner]);
   }
 
   /** Its removal is not to be sent either. */

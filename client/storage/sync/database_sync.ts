@@ -80,7 +80,7 @@ export class DatabaseSync {
   async haveUnsyncedInformationAsync(): Promise<boolean> {
     await this.database.initializedDatabaseStoreFlag.waitUntilTrue();
     await waitUntilDoneRunningWindowReceivers();
-    await getDatabaseCache().flushToDatabaseStore("haveUnsyncedInformationAsync");
+    await getDatabaseCache().flushToDatabaseStore("haveUnsyncedInformationAsync", [this.database.owner]);
     for (const collection of this.collections) if (await collection.haveUnsyncedInformation()) return true;
     return false;
   }

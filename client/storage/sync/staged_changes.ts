@@ -50,7 +50,7 @@ export class StagedChanges {
       for (let row = await this.rows.oldest(); row; row = await this.rows.oldest()) {
         await this.apply(row);
         this.waiting.applied.push(row._id);
-        await getDatabaseCache().flushToDatabaseStore("applyStagedChanges");
+        await getDatabaseCache().flushToDatabaseStore("applyStagedChanges", [this.collection.owner]);
         if (row.num_updates <= DOCUMENTS_PER_PAGE) continue;
         await getDatabaseCache().releaseUnusedDocsFromMemory("applyStagedChanges");
       }

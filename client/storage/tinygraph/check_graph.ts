@@ -27,7 +27,7 @@ export async function checkTinyGraph(knowledgeBaseId: KnowledgeBaseId = CURRENT_
   const collection = getZibCollection(graph.knowledgeBaseId) as ClientCollection;
   await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   await waitUntilFinishedAllWriteGuarantees("checkTinyGraph");
-  await localStore().flushToDatabaseStore("checkTinyGraph");
+  await localStore().flushToDatabaseStore("checkTinyGraph", [graph.knowledgeBaseId]);
   const ids = await collection.DatabaseStore!.primaryKeys();
   const sources = new Map<string, number[]>();
   let errors = 0;

@@ -1,4 +1,5 @@
 import { inBackground } from "../documents/in_background.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { getNumOpenTabs, isAnyWorkerAlive } from "../locks/client_id.ts";
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
 import { askUntilAnswered, heavyWorkerIsStartedFlag } from "./heavy_worker_client.ts";
@@ -15,10 +16,10 @@ export function lookForEarlierWorker(): void {
  * To be called in a window after its collections listen to the other windows and before they read their rows. The heavy
  * worker writes what it still holds: changes that nobody will tell this window of any more.
  */
-export async function bringUpToDate(): Promise<void> {
+export async function bringUpToDate(owner: KnowledgeBaseId): Promise<void> {
   if (isWorker) return;
   if (!useHeavyWorker) return onlyWindow().waitUntilAlone();
-  const isWritten = askUntilAnswered((worker) => worker.loadNewTab());
+  const isWritten = askUntilAnswered((worker) => worker.loadNewTab(owner));
   if (await isFirstThere()) inBackground(isWritten);
   else await isWritten;
 }

@@ -4,7 +4,7 @@ import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { SqliteServerStateRecord } from "#libs/shared/sqlite_wire.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getAllRegisteredClientCollectionCaches } from "../documents/client_collection_cache.ts";
-import { getDatabaseForOwner } from "../documents/database.ts";
+import { type Database, getDatabaseForOwner } from "../documents/database.ts";
 import { FLUSH_DELAY_MS, getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { BROWSER_OWNER, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
@@ -19,7 +19,7 @@ import { type HeavyFunctionOptions, runHeavyFunctionHere } from "./heavy_functio
 import { electionValue, waitUntilElected } from "./leader_election.ts";
 import type { CommandHandlers, LinkerRef } from "./link/gigalink.ts";
 import { rebroadcastAllTabSyncedReactiveVars } from "./tab_synced_reactive_var.ts";
-import { storedWindowBatch, type WindowBatch, WindowBatches } from "./window_batches.ts";
+import { type StoredBatch, storedWindowBatch, type WindowBatch, WindowBatches } from "./window_batches.ts";
 import { takeWorkerFacts, type WorkerFacts } from "./worker_facts.ts";
 import { announceWorkerWrites, broadcastMergedChanges, getWorkerWriteBatchCounter } from "./worker_writes.ts";
 
@@ -27,6 +27,7 @@ const IMPORT_POLL_MS = 100;
 
 const windowBatches = new WindowBatches();
 const storing = new WaitableFlag("storeWindowBatches");
+let stored: StoredBatch = { electionValue, number: 0, behind: {} };
 const flushTimer = new NamedTimer("storeWindowBatches", storeInBackground, FLUSH_DELAY_MS);
 /** Hand-overs are taken in one after the other: no window is told of half of one. */
 const receiving = new WaitableFlag("receivingHandOvers");
@@ -100,22 +101,22 @@ const servingCommands = {
   },
 
   /** Brings the database level with what this worker holds, for a window that is about to read it. */
-  loadNewTab(): Promise<string> {
+  loadNewTab(_window: LinkerRef, owner: KnowledgeBaseId): Promise<string> {
     return runJob(JobCategory.WORKER, "loadNewTab", async (setDebugState) => {
       rebroadcastAllTabSyncedReactiveVars();
       setDebugState("1");
       await waitUntilDoneRunningWindowReceivers();
       setDebugState("2");
-      await getDatabaseCache().flushToDatabaseStore("loadNewTab");
+      await getDatabaseCache().flushToDatabaseStore("loadNewTab", [owner]);
       setDebugState("3");
       return electionValue;
     });
   },
 
-  /** Resolves when everything that windows had handed over is in the database. */
-  async flushToDatabaseStore(_window: LinkerRef, reason: string): Promise<WindowBatch> {
+  /** Resolves when everything that windows had handed over for these knowledge bases is in the database. */
+  async flushToDatabaseStore(_window: LinkerRef, reason: string, owners: KnowledgeBaseId[]): Promise<StoredBatch> {
     await waitUntilDoneRunningWindowReceivers();
-    return storeWindowBatches(reason);
+    return storeAll(reason, owners);
   },
 
   async runHeavyWorkerFunctionAndWaitForWrites(
@@ -128,11 +129,15 @@ const servingCommands = {
     if (!options.atOnce) await receiving.withLock(() => {});
     const result = await runHeavyFunctionHere(name, args);
     // No window could hand these writes over again if this worker ends: until they are stored, the call has not succeeded.
-    if (options.waitForWorkerWrites && !options.writesCanBeRepeated) await storeWindowBatches(name);
+    if (options.waitForWorkerWrites && !options.writesCanBeRepeated) {
+      // Nearly all name the knowledge base that they write to.
+      const owners = args.filter((arg) => getDatabaseCache().knowledgeBaseIdToDatabaseMap.has(arg as KnowledgeBaseId));
+      await storeAll(name, owners.length > 0 ? (owners as KnowledgeBaseId[]) : undefined);
+    }
     return { result, workerWriteBatchCounter: getWorkerWriteBatchCounter() };
   },
 
-  finishConsumerJobs: (_window: LinkerRef) => finishConsumerJobs(),
+  finishConsumerJobs: (_window: LinkerRef, owners: KnowledgeBaseId[]) => finishConsumerJobs(owners),
   runConsumersOf: (_window: LinkerRef, owner: KnowledgeBaseId) => runConsumersOf(owner),
 
   announceWorkerWrites(_window: LinkerRef, keys: string[]) {
@@ -170,18 +175,35 @@ export async function findCollection(owner: KnowledgeBaseId, name: string): Prom
   return collection;
 }
 
-/** Calls that come during a run share the next one, which covers what they ask for. */
-function storeWindowBatches(reason: string): Promise<WindowBatch> {
+/** Waits for the disks of these knowledge bases, or of all. */
+async function storeAll(reason: string, owners?: readonly KnowledgeBaseId[]): Promise<StoredBatch> {
+  for (;;) {
+    const stored = await storeWindowBatches(reason);
+    if (!Object.keys(stored.behind).some((owner) => owners?.includes(owner) ?? true)) return stored;
+    await getDatabaseCache().flushToDatabaseStore(reason, owners);
+  }
+}
+
+/**
+ * Calls that come during a run share the next one, which covers what they ask for. Nobody waits here for a disk that takes
+ * nothing: the notes of the others would wait too.
+ */
+function storeWindowBatches(reason: string): Promise<StoredBatch> {
   return storing.runOneSimultaneously(async () => {
     let batch: WindowBatch;
     do {
       // What is written during an import is undone with it if it fails.
       while (isImporting()) await sleep(IMPORT_POLL_MS);
       batch = windowBatches.processedUpTo;
-      await getDatabaseCache().flushToDatabaseStore(reason);
+      await getDatabaseCache().flushToDatabaseStore(reason, []);
     } while (isImporting());
-    storedWindowBatch.set(batch);
-    return batch;
+    const behind = [...getDatabaseCache().knowledgeBaseIdToDatabaseMap.values()].filter(({ isBehind }) => isBehind);
+    const numberOf = ({ owner }: Database) => [owner, stored.behind[owner] ?? stored.number];
+    stored = { ...batch, behind: Object.fromEntries(behind.map(numberOf)) };
+    storedWindowBatch.set(stored);
+    // Its windows are to hear when the disk has taken it.
+    if (behind.length > 0) flushTimer.startIfNotRunning();
+    return stored;
   });
 }
 

@@ -49,7 +49,7 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
   provide(consumerJobs, { runConsumersNextTime });
   provide(localStore, {
     openKnowledgeBases,
-    flushToDatabaseStore: (reason) => getDatabaseCache().flushToDatabaseStore(reason),
+    flushToDatabaseStore: (reason, owners) => getDatabaseCache().flushToDatabaseStore(reason, owners),
   });
   provide(madeChanges, { handOver: tellWindows });
   void wasGivenUp().then((isNeededNoLonger) => {
@@ -63,6 +63,6 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
 async function tellWindows(name: string, { reloadAfterwards }: { reloadAfterwards: boolean }): Promise<void> {
   if (!reloadAfterwards) return broadcastMergedChanges();
   for (const collection of allCollections()) collection.broadcastQueue.take();
-  await getDatabaseCache().flushToDatabaseStore(name);
+  await getDatabaseCache().flushToDatabaseStore(name, []);
   refreshOtherTabs(`afterWrite.${name}`);
 }

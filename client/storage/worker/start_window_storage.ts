@@ -2,6 +2,7 @@ import { refreshRequested } from "#client/runtime/window/refresh_other_tabs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
 import { forceUpdateActiveJobs } from "../jobs/job_tracker.ts";
 import { localStore } from "../jobs/needs.ts";
@@ -39,7 +40,8 @@ export function startWindowStorage(heavyWorkerAddress: string): void {
     });
   });
   if (ownsLocalStore) {
-    const flushToDatabaseStore = (reason: string) => getDatabaseCache().flushToDatabaseStore(reason);
+    const flushToDatabaseStore = (reason: string, owners?: readonly KnowledgeBaseId[]) =>
+      getDatabaseCache().flushToDatabaseStore(reason, owners);
     provide(localStore, { openKnowledgeBases, flushToDatabaseStore });
     provide(consumerJobs, { runConsumersNextTime });
     return;

@@ -1,3 +1,4 @@
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { electionValue } from "./leader_election.ts";
 import { TabSyncedReactiveVar } from "./tab_synced_reactive_var.ts";
 
@@ -7,8 +8,13 @@ export interface WindowBatch {
   number: number;
 }
 
-/** The heavy worker has everything in the database that was handed over up to this one. */
-export const storedWindowBatch = new TabSyncedReactiveVar<WindowBatch | undefined>({
+/** The heavy worker has everything in the databases that was handed over up to this one. */
+export interface StoredBatch extends WindowBatch {
+  /** Less is there of knowledge bases whose disk takes nothing: the number of their last one. */
+  behind: Record<KnowledgeBaseId, number>;
+}
+
+export const storedWindowBatch = new TabSyncedReactiveVar<StoredBatch | undefined>({
   key: "storedWindowBatch",
   defaultValue: undefined,
   onlySetInHeavyWorker: true,

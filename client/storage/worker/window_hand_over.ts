@@ -21,7 +21,7 @@ import {
 import { forgetOwnKeptChanges, keepChanges, takeKeptChanges } from "./kept_changes.ts";
 import { WorkerGoneError } from "./link/shared_worker_client_linker.ts";
 import { onlyWindow, refusedChanges } from "./needs.ts";
-import { storedWindowBatch, type WindowBatch } from "./window_batches.ts";
+import { type StoredBatch, storedWindowBatch, type WindowBatch } from "./window_batches.ts";
 import { allCollections } from "./worker_writes.ts";
 
 const LONGEST_RESTART_MS = 5000;
@@ -192,17 +192,20 @@ function takeAllMadeChanges(): MadeChanges[] {
 
 async function storeHandOvers(reason: string): Promise<void> {
   const waitedFor = new Set(unstored);
+  const owners = [...getDatabaseCache().knowledgeBaseIdToDatabaseMap.keys()];
   await Promise.all(unstored.map(({ taken }) => taken));
   // At least once: the worker may have written something for this window.
   do {
-    forgetStored(await askUntilAnswered((worker) => worker.flushToDatabaseStore(reason)));
+    forgetStored(await askUntilAnswered((worker) => worker.flushToDatabaseStore(reason, owners)));
   } while (unstored.some((handOver) => waitedFor.has(handOver)));
 }
 
-function forgetStored(stored: WindowBatch | undefined): void {
+function forgetStored(stored: StoredBatch | undefined): void {
   if (!stored) return;
-  const isStored = ({ takenBy }: HandOver) =>
-    takenBy?.electionValue === stored.electionValue && takenBy.number <= stored.number;
+  const { electionValue, number, behind } = stored;
+  const isStored = ({ takenBy, madeChanges }: HandOver) =>
+    takenBy?.electionValue === electionValue &&
+    madeChanges.every(({ knowledgeBaseId }) => takenBy.number <= (behind[knowledgeBaseId] ?? number));
   unstored = unstored.filter((handOver) => !isStored(handOver));
   if (!isSomeKept || unstored.length > 0) return;
   isSomeKept = false;

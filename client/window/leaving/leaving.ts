@@ -6,8 +6,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { ipcClose } from "#client/runtime/window/desktop_host.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
+import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
-import { writeRefusal } from "#client/storage/sqlite/refused_writes.ts";
+import { refusedDatabases } from "#client/storage/sqlite/refused_writes.ts";
 import {
   areChangesWaitingLong,
   hasUnstoredChanges,
@@ -69,10 +70,16 @@ async function storeAndClose(): Promise<void> {
 async function storeUnlessRefused(): Promise<boolean> {
   let watch: ReturnType<typeof Tracker.autorun> | undefined;
   const isRefused = new Promise<false>((refuse) => {
-    watch = Tracker.autorun(() => writeRefusal.get() && refuse(false), "storeUnlessRefused");
+    watch = Tracker.autorun(() => isDiskRefusing() && refuse(false), "storeUnlessRefused");
   });
   const isStored = Promise.race([storeEverything("close"), isRefused]);
   return orAfter(LONGEST_STORE_MS, isStored, () => false).finally(() => watch?.stop());
+}
+
+/** Reactive. That of another knowledge base is no matter of this window. */
+function isDiskRefusing(): boolean {
+  const databases = [...getDatabaseCache().knowledgeBaseIdToDatabaseMap.values()];
+  return refusedDatabases().some(([name]) => databases.some(({ databaseName }) => databaseName === name));
 }
 
 /** Asks about what would go with the page, such as a recording or a form that is half filled in. */
@@ -99,7 +106,7 @@ export async function mayLoseUnsavedTexts(): Promise<boolean> {
 }
 
 function askToLoseChanges(): Promise<boolean> {
-  const isRefused = writeRefusal.get() !== undefined;
+  const isRefused = isDiskRefusing();
   if (!isRefused && hasUnsavedTexts()) return mayLoseUnsavedTexts();
   const question = isRefused
     ? translate("Your latest changes could not be saved yet, because the disk takes nothing.")

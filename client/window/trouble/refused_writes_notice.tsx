@@ -3,7 +3,9 @@ import { unsavedTexts } from "#client/editor/line/unsaved_texts.ts";
 import { StopImportButton } from "#client/import_export/dialog/stop_import_button.tsx";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { type WriteRefusal, whyDiskRefuses } from "#client/storage/sqlite/refused_writes.ts";
+import { getDatabaseName } from "#client/storage/ids/database_name.ts";
+import { knowledgeBaseLists } from "#client/storage/needs.ts";
+import { refusedDatabases, type WriteRefusal } from "#client/storage/sqlite/refused_writes.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Banner } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -13,9 +15,38 @@ import { AlertTriangleIcon } from "#client/ui/icons/icons.ts";
 
 /** While the disk takes nothing, only open windows hold what was written since. */
 export function RefusedWritesNotice(): ReactElement | null {
-  const refusal = useReactive(() => whyDiskRefuses(), [], "whyDiskRefuses");
-  if (!refusal) return <UnsavedTextsNotice />;
-  return <Banner theme="error" icon={AlertTriangleIcon} text={wordsFor(refusal)} dataTest="refused-writes-banner" />;
+  const [refused] = useReactive(() => refusedDatabases(), [], "refusedDatabases");
+  const names = useReactive(() => namesByDatabase(), [], "namesByDatabase");
+  if (!refused) return <UnsavedTextsNotice />;
+  const [databaseName, refusal] = refused;
+  // Several may lie on several disks.
+  const name = names.size > 1 ? names.get(databaseName) : undefined;
+  const text = name ? wordsForOneOfSeveral(refusal, name) : wordsFor(refusal);
+  return <Banner theme="error" icon={AlertTriangleIcon} text={text} dataTest="refused-writes-banner" />;
+}
+
+function namesByDatabase(): ReadonlyMap<string, string | undefined> {
+  const { synced, local } = knowledgeBaseLists();
+  return new Map([...synced(), ...local()].map(({ _id, name }) => [getDatabaseName(_id), name]));
+}
+
+function wordsForOneOfSeveral(refusal: WriteRefusal, name: string): string {
+  if (refusal === "full") {
+    return translate(
+      "The disk of “{{name}}” is full, so its latest changes are not saved yet. Make some room and keep its window open.",
+      { name },
+    );
+  }
+  if (refusal === "inUse") {
+    return translate(
+      "Another copy of Kessaro has “{{name}}” open, so its latest changes are not saved yet. Close the other one and keep this window open.",
+      { name },
+    );
+  }
+  return translate(
+    "Kessaro cannot write to the folder of “{{name}}”, so its latest changes are not saved yet. Check that its disk is connected and not write-protected, and keep its window open.",
+    { name },
+  );
 }
 
 function wordsFor(refusal: WriteRefusal): string {

@@ -1,4 +1,4 @@
-import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 
 const REFILL_FROM = 50;
 const WAIT_FROM = 100;
@@ -13,6 +13,7 @@ export class NumberIdBatch {
   private numberIdBatch?: number[];
   /** The place of the next number to hand out. */
   private numberIdIndex = 0;
+  private readonly refilling = new SimpleFlag("numberIdBatch");
 
   constructor(private readonly fetch: () => Promise<number[]>) {}
 
@@ -34,8 +35,8 @@ export class NumberIdBatch {
   }
 
   private refill(): Promise<void> {
-    // One refill at a time in a page: those who waited for it find the work done.
-    return withLock("numberIdBatch", async () => {
+    // One refill at a time: those who waited for it find the work done.
+    return this.refilling.withLock(async () => {
       const held = this.numberIdBatch ?? [];
       if (this.numberIdBatch && this.numberIdIndex < held.length - KEPT) return;
       const fetched = await this.fetch();

@@ -56,7 +56,7 @@ export async function flushTinyGraph(graph: TinyGraph): Promise<void> {
       graph.setLastFlushedTime(flushTime);
       return { flushTime, snapshot: graph.needToFlush() && !hasDatabaseError() ? graph.snapshot() : undefined };
     });
-    await withLock("flushTinyGraphLock", () => store(graph, flushTime, snapshot));
+    await withLock(`flushTinyGraphLock.${graph.knowledgeBaseId}`, () => store(graph, flushTime, snapshot));
   });
 }
 
@@ -68,7 +68,7 @@ export function timeOfNextWrites(graph: TinyGraph): number {
 async function store(graph: TinyGraph, flushTime: number, snapshot: GraphSnapshot | undefined): Promise<void> {
   // What an import has written may yet be undone.
   if (hasDatabaseError() || getOrCreateDatabaseForOwner(graph.knowledgeBaseId).isImporting) return;
-  await getDatabaseCache().flushToDatabaseStore("tiny_graph_cache.flushTinyGraph");
+  await getDatabaseCache().flushToDatabaseStore("tiny_graph_cache.flushTinyGraph", [graph.knowledgeBaseId]);
   const times: Parameters<typeof setTinyGraphMetadataValues>[1] = { lastFlushedTime: String(flushTime) };
   if (snapshot) {
     const { snapshotTimes } = await getTinyGraphMetadata(graph.knowledgeBaseId);

@@ -43,6 +43,6 @@ export async function restoreFromWorker(graph: TinyGraph): Promise<boolean> {
 export async function copyTinyGraph(owner: KnowledgeBaseId): Promise<Blob> {
   const graph = await loadedGraph(owner);
   const copy = new Blob(writeSnapshot(graph.graph, timeOfNextWrites(graph)));
-  await getDatabaseCache().flushToDatabaseStore("copyTinyGraph");
+  await getDatabaseCache().flushToDatabaseStore("copyTinyGraph", [owner]);
   return copy;
 }
