@@ -1,5 +1,6 @@
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
@@ -46,6 +47,7 @@ async function backUp(knowledgeBaseId: KnowledgeBaseId, options?: { onlyIfMissed
   const database = await getOrCreateSQLiteDatabase(getDatabaseName(knowledgeBaseId), "backUp");
   await database.makeBackup({
     ...options,
+    isSignedIn: SignInStore.get() !== undefined,
     daysToKeepNumber: daysToKeepNumber.getNonReactive(),
     weeksToKeepNumber: weeksToKeepNumber.getNonReactive(),
     maxDiscBackupFolderSizeInGB: maxDiscBackupFolderSizeInGB.getNonReactive(),

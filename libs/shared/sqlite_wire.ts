@@ -79,6 +79,8 @@ export interface BackupRequest {
   onlyIfMissed?: boolean;
   /** All notes are about to be replaced: this backup has a name of its own, and stays until somebody removes it. */
   isBeforeReplacement?: boolean;
+  /** Then the settings in use are the account's, which lie beside its own notes. */
+  isSignedIn?: boolean;
   daysToKeepNumber?: number;
   weeksToKeepNumber?: number;
   maxDiscBackupFolderSizeInGB?: number;

@@ -37,10 +37,10 @@ test("a backup holds all that is committed, also when a transaction is open and 
   const connection = new Database(path.join(folder, "kessaro.db"));
   connection.pragma("journal_mode = WAL");
   connection.exec("CREATE TABLE t(a)");
-  await backUpDatabase(connection, folder, root, {});
+  await backUpDatabase({ connection, folder }, root, {});
 
   connection.exec("BEGIN; INSERT INTO t VALUES ('late')");
-  const backup = backUpDatabase(connection, folder, root, {});
+  const backup = backUpDatabase({ connection, folder }, root, {});
   setTimeout(() => connection.exec("COMMIT"), 100);
   await backup;
   connection.close();
@@ -54,6 +54,22 @@ test("a backup holds all that is committed, also when a transaction is open and 
   expect(new Database(restored).prepare("SELECT a FROM t").all()).toEqual([{ a: "late" }]);
 });
 
+test("a copy takes the settings along that lie in a database of their own, in the place of older ones", async () => {
+  const settingsFile = path.join(root, "settings.db");
+  const settings = new Database(settingsFile);
+  settings.pragma("journal_mode = WAL");
+  settings.exec("CREATE TABLE user_data(_id PRIMARY KEY, doc); INSERT INTO user_data VALUES (1, 'mine')");
+  const connection = new Database(path.join(folder, "kessaro.db"));
+  connection.exec("CREATE TABLE quanta(a); CREATE TABLE user_data(old); INSERT INTO user_data VALUES ('old')");
+  const stored = () => connection.prepare("SELECT * FROM user_data").all();
+  await backUpDatabase({ connection, folder, settingsFile }, root, {});
+  expect(stored()).toEqual([{ old: "old" }]);
+  const restored = path.join(root, "restored.db");
+  writeFileSync(restored, (await readZip(path.join(backups, `${today}.zip`))).content);
+  expect(new Database(restored).prepare("SELECT * FROM user_data").all()).toEqual([{ _id: 1, doc: "mine" }]);
+  for (const each of [connection, settings]) each.close();
+});
+
 test("the application may close while a backup is on its way", async () => {
   const file = path.join(folder, "kessaro.db");
   const connection = new Database(file);
@@ -63,11 +79,11 @@ test("the application may close while a backup is on its way", async () => {
   connection.transaction(() => {
     for (let row = 0; row < 2000; row++) add.run(randomBytes(10_000));
   })();
-  const backup = backUpDatabase(connection, folder, root, {});
+  const backup = backUpDatabase({ connection, folder }, root, {});
   await vi.waitUntil(() => readdirSync(backups).length > 0);
   add.run("late");
   connection.close();
-  await Promise.all([backup, backUpAfterClosing(file)]);
+  await Promise.all([backup, backUpAfterClosing({ file })]);
 
   expect(readdirSync(backups)).toEqual([`${today}.zip`]);
   const restored = path.join(root, "restored.db");
@@ -78,7 +94,7 @@ test("the application may close while a backup is on its way", async () => {
 test("a backup never takes the place of a later one that was finished sooner", async () => {
   const connection = new Database(path.join(folder, "kessaro.db"));
   connection.exec("CREATE TABLE t(a)");
-  const backup = backUpDatabase(connection, folder, root, {});
+  const backup = backUpDatabase({ connection, folder }, root, {});
   const file = path.join(backups, `${today}.zip`);
   writeFileSync(file, "by another server");
   const later = new Date(Date.now() + 60_000);
@@ -94,7 +110,7 @@ test("what is written while a backup is packed comes into the next one", async (
   const connection = new Database(file);
   connection.exec("CREATE TABLE quanta(a)");
   connection.prepare("INSERT INTO quanta VALUES (?)").run(randomBytes(20_000_000));
-  const backup = backUpDatabase(connection, folder, root, {});
+  const backup = backUpDatabase({ connection, folder }, root, {});
   await vi.waitUntil(() => readdirSync(backups).length > 0);
   connection.exec("INSERT INTO quanta VALUES ('late')");
   connection.close();
@@ -110,7 +126,7 @@ test("a backup from a day on which the clock was years ahead keeps no later one 
   const wrong = "Kessaro_Backup_2100-01-01.db.zip";
   writeFileSync(path.join(backups, wrong), "");
   utimesSync(path.join(backups, wrong), new Date("2100-01-01"), new Date("2100-01-01"));
-  await backUpAfterClosing(file);
+  await backUpAfterClosing({ file });
   expect(readdirSync(backups).sort()).toEqual([`${today}.zip`, wrong]);
   expect(missesBackup(file)).toBe(false);
 });
@@ -120,7 +136,7 @@ test("a backup that fails leaves no copy that takes the room of the notes", asyn
   mkdirSync(path.join(backups, `${today}.zip`));
   const connection = new Database(path.join(folder, "kessaro.db"));
   connection.exec("CREATE TABLE t(a)");
-  await expect(backUpDatabase(connection, folder, root, {})).rejects.toThrow("EISDIR");
+  await expect(backUpDatabase({ connection, folder }, root, {})).rejects.toThrow("EISDIR");
   connection.close();
   expect(readdirSync(folder).sort()).toEqual(["backups", "kessaro.db"]);
 });
@@ -134,8 +150,8 @@ test("damaged notes that were replaced stay, while every day has a damaged copy"
   writeFileSync(file, content.fill(99, content.length - 4096));
   vi.spyOn(console, "error").mockImplementation(() => {});
   const connection = new Database(file);
-  await backUpBeforeReplacement(connection, folder);
-  await backUpDatabase(connection, folder, root, {});
+  await backUpBeforeReplacement({ connection, folder });
+  await backUpDatabase({ connection, folder }, root, {});
   connection.close();
   const expected = [expect.stringMatching(/^Before_Replacement_.*\.db\.zip$/), "Damaged_Kessaro_Backup.db.zip"];
   expect(readdirSync(backups).sort()).toEqual(expected);
@@ -148,7 +164,7 @@ test("plain backups of all knowledge bases are packed, but never over a good arc
   for (const name of [old, torn, `${torn}.zip`, "before exams.db"]) writeFileSync(path.join(others, name), name);
   const connection = new Database(path.join(folder, "kessaro.db"));
   connection.exec("CREATE TABLE t(a)");
-  await backUpDatabase(connection, folder, root, {});
+  await backUpDatabase({ connection, folder }, root, {});
   connection.close();
 
   expect(readdirSync(others).sort()).toEqual([`${old}.zip`, `${torn}.zip`, "a folder of the user", "before exams.db"]);

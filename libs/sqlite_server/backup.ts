@@ -9,6 +9,7 @@ import { ZipFile } from "yazl";
 import { type BackupRequest, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
 import { KessaroAwaitLock } from "./await_lock.ts";
 import { deleteOlderBackups, listBackups, missesBackup, unlinkWithRetry } from "./backup_retention.ts";
+import type { ClosedDatabase } from "./database_directory.ts";
 import { checkDatabaseFile, flushToDisk, markAsUnopened } from "./database_file.ts";
 import { isWhole } from "./page_check.ts";
 import { reportBackupStage, sendErrorToRenderer } from "./parent_process.ts";
@@ -23,7 +24,14 @@ const ABANDONED_MS = 60 * 60_000;
 /** One is enough: it is for who needs the notes that the last good one lacks. */
 const DAMAGED_BACKUP = "Damaged_Kessaro_Backup.db.zip";
 
-type BackupRetention = Omit<BackupRequest, "dbName" | "onlyIfMissed" | "isBeforeReplacement">;
+type BackupRetention = Omit<BackupRequest, "dbName" | "onlyIfMissed" | "isBeforeReplacement" | "isSignedIn">;
+
+export interface DatabaseToCopy {
+  connection: Database.Database;
+  folder: string;
+  /** The database with the settings that belong to these notes, where they have one of their own. */
+  settingsFile?: string;
+}
 
 const backupLock = new KessaroAwaitLock();
 
@@ -32,19 +40,18 @@ const backupLock = new KessaroAwaitLock();
  * meantime. `rootFolder` is where all knowledge bases lie.
  */
 export async function backUpDatabase(
-  connection: Database.Database,
-  databaseFolder: string,
+  database: DatabaseToCopy,
   rootFolder: string,
   settings: BackupRetention,
 ): Promise<void> {
   await backupLock.acquireAsync();
   try {
-    const isSound = await makeTodaysBackup(connection, databaseFolder);
+    const isSound = await makeTodaysBackup(database);
     await convertBackupDBsToZip(rootFolder);
     // Damage often shows only weeks later, when all backups of better days would be gone.
     if (!isSound) return sendErrorToRenderer(DAMAGE_FOUND);
     reportBackupStage("retain-backups");
-    await thinOutBackups(databaseFolder, settings);
+    await thinOutBackups(database.folder, settings);
   } catch (error) {
     console.error("Backup error", error);
     throw error;
@@ -55,11 +62,11 @@ export async function backUpDatabase(
 }
 
 /** Today's backup would be written over when the application closes. */
-export async function backUpBeforeReplacement(connection: Database.Database, databaseFolder: string): Promise<void> {
+export async function backUpBeforeReplacement(database: DatabaseToCopy): Promise<void> {
   await backupLock.acquireAsync();
   try {
     const time = new Date().toISOString().slice(0, 19).replaceAll(":", "-");
-    await makeBackup(connection, databaseFolder, `Before_Replacement_${time}.db`);
+    await makeBackup(database, `Before_Replacement_${time}.db`);
   } finally {
     reportBackupStage("finished");
     backupLock.release();
@@ -70,14 +77,14 @@ export async function backUpBeforeReplacement(connection: Database.Database, dat
  * Brings today's backup up to date for a database that the server has just closed. The application has ended by then, and may be started
  * again at any moment: nobody is kept from the database.
  */
-export async function backUpAfterClosing(file: string): Promise<void> {
+export async function backUpAfterClosing({ file, settingsFile }: ClosedDatabase): Promise<void> {
   if (!missesBackup(file)) return;
   // One that was on its way lacks the last changes, and has the same name.
   await backupLock.acquireAsync();
   try {
     const connection = new Database(file, { fileMustExist: true });
     try {
-      if (holdsNotes(connection)) await makeTodaysBackup(connection, path.dirname(file));
+      if (holdsNotes(connection)) await makeTodaysBackup({ connection, folder: path.dirname(file), settingsFile });
     } finally {
       connection.close();
     }
@@ -104,14 +111,13 @@ export async function thinOutBackups(databaseFolder: string, settings: BackupRet
 }
 
 /** Answers whether the database is sound. If not, its copy has a name of its own, and the day's good one stays. */
-function makeTodaysBackup(connection: Database.Database, databaseFolder: string): Promise<boolean> {
+function makeTodaysBackup(database: DatabaseToCopy): Promise<boolean> {
   const name = `Kessaro_Backup_${new Date().toISOString().slice(0, 10)}.db`;
-  return makeBackup(connection, databaseFolder, name, DAMAGED_BACKUP);
+  return makeBackup(database, name, DAMAGED_BACKUP);
 }
 
 async function makeBackup(
-  connection: Database.Database,
-  databaseFolder: string,
+  { connection, folder: databaseFolder, settingsFile }: DatabaseToCopy,
   name: string,
   archiveOfDamaged = `${name}.zip`,
 ): Promise<boolean> {
@@ -123,7 +129,7 @@ async function makeBackup(
   const copy = path.join(databaseFolder, `${UNFINISHED}.db`);
   try {
     reportBackupStage("copy-database");
-    await copyDatabase(connection, copy);
+    await copyDatabase(connection, copy, settingsFile);
     const isSound = await isWhole(copy);
     reportBackupStage("archive-database");
     await zipFile(copy, name, path.join(backupsFolder, isSound ? `${name}.zip` : archiveOfDamaged));
@@ -146,7 +152,7 @@ async function removeAbandoned(folder: string): Promise<void> {
   }
 }
 
-async function copyDatabase(connection: Database.Database, target: string): Promise<void> {
+async function copyDatabase(connection: Database.Database, target: string, settingsFile?: string): Promise<void> {
   let pages = 0;
   // While a transaction writes, the engine copies nothing and reports success.
   while (pages === 0) {
@@ -155,10 +161,30 @@ async function copyDatabase(connection: Database.Database, target: string): Prom
     pages = (await connection.backup(target, { progress: flushAlong(target) })).totalPages;
   }
   const { mtime } = await stat(target);
+  if (settingsFile && existsSync(settingsFile)) addSettings(target, settingsFile);
   await checkDatabaseFile(target);
   markAsUnopened(target);
   // What is written from now on is not in it, and by its time the next look at the backups sees that.
   await utimes(target, mtime, mtime);
+}
+
+/** In the place of those that have come with a copy which somebody has put back. Notes are copied also when this fails. */
+function addSettings(copy: string, settingsFile: string): void {
+  const database = new Database(copy);
+  try {
+    database.prepare("ATTACH ? AS settings").run(settingsFile);
+    const table = database.prepare("SELECT sql FROM settings.sqlite_schema WHERE name = 'user_data'").pluck().get();
+    if (typeof table !== "string") return;
+    database.transaction(() => {
+      database.exec("DROP TABLE IF EXISTS main.user_data");
+      database.exec(table);
+      database.exec("INSERT INTO main.user_data SELECT * FROM settings.user_data");
+    })();
+  } catch (error) {
+    console.error("A backup lacks the settings", error);
+  } finally {
+    database.close();
+  }
 }
 
 const PAGES_AT_ONCE = 100;

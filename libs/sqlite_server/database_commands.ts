@@ -51,13 +51,15 @@ export class DatabaseCommands {
     return { result, performance, isInTransaction: this.databases.openTransactions(dbName).length > 0 };
   }
 
-  handleBackup({ dbName, onlyIfMissed, isBeforeReplacement, ...settings }: BackupRequest): Promise<void> {
+  handleBackup({ dbName, onlyIfMissed, isBeforeReplacement, isSignedIn, ...settings }: BackupRequest): Promise<void> {
+    this.databases.isSignedIn = isSignedIn;
     return this.gateOf(dbName).run(() => {
       const connection = this.databases.getDb(dbName);
       const folder = this.databases.getDatabasePath(dbName);
+      const database = { connection, folder, settingsFile: this.databases.settingsFileOf(dbName) };
       if (onlyIfMissed && !this.databases.takeMissedBackup(dbName)) return thinOutBackups(folder, settings);
-      if (isBeforeReplacement) return backUpBeforeReplacement(connection, folder);
-      return backUpDatabase(connection, folder, this.databases.rootFolder, settings);
+      if (isBeforeReplacement) return backUpBeforeReplacement(database);
+      return backUpDatabase(database, this.databases.rootFolder, settings);
     });
   }
 

@@ -17,6 +17,13 @@ const SQLITE_DB_NAME = "kessaro.db";
 const BROWSER_DATASTORE_NAME = "kessaro-browser";
 const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
 const ROOM_TO_OPEN = 1_000_000;
+/** Of whoever uses the program without an account. */
+const SETTINGS = "kessaro-me";
+
+export interface ClosedDatabase {
+  file: string;
+  settingsFile?: string;
+}
 
 interface OpenDatabase {
   connection: Database.Database;
@@ -36,6 +43,8 @@ export class SQLiteDatabaseDirectory {
   private hasFoundRoot = false;
   /** For good. */
   isClosed = false;
+  /** As the last backup was asked for. Nothing before the first one. */
+  isSignedIn?: boolean;
 
   /** `rootFolder` holds one folder for each database. */
   constructor(readonly rootFolder: string) {
@@ -80,6 +89,12 @@ export class SQLiteDatabaseDirectory {
     return folder;
   }
 
+  /** For notes that are only on this computer. With an account, its settings are in use, which lie beside its own notes. */
+  settingsFileOf(name: string): string | undefined {
+    const isSignedIn = this.isSignedIn ?? !this.openDatabases.has(SETTINGS);
+    return name.startsWith(LOCAL_KNOWLEDGE_BASE) && !isSignedIn ? this.getDbFilePath(SETTINGS) : undefined;
+  }
+
   hasOpenTransaction(name: string, transactionId: string): boolean {
     return this.openDatabases.get(name)?.runner.isTransactionOpen(transactionId) ?? false;
   }
@@ -109,11 +124,14 @@ export class SQLiteDatabaseDirectory {
     rmSync(database.connection.name, { force: true });
   }
 
-  /** For the end of the process: nothing can be opened afterwards. Answers the files that were open. */
-  closeAll(): string[] {
+  /** For the end of the process: nothing can be opened afterwards. Answers what was open. */
+  closeAll(): ClosedDatabase[] {
     this.isClosed = true;
-    const written = [...this.openDatabases.values()].filter(({ copiedState }) => copiedState === undefined);
-    const files = written.map(({ connection }) => connection.name);
+    const written = [...this.openDatabases].filter(([, { copiedState }]) => copiedState === undefined);
+    const closed = written.map(([name, { connection }]) => ({
+      file: connection.name,
+      settingsFile: this.settingsFileOf(name),
+    }));
     for (const name of [...this.openDatabases.keys()]) {
       try {
         this.closeDb(name);
@@ -122,7 +140,7 @@ export class SQLiteDatabaseDirectory {
       }
     }
     this.claim.release();
-    return files;
+    return closed;
   }
 
   /** Closes the database and refuses to open it until `run` has ended. */

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { launchFacts } from "#libs/shared/launch_facts.ts";
 import { backUpAfterClosing } from "./backup.ts";
 import { DatabaseCommands } from "./database_commands.ts";
-import { SQLiteDatabaseDirectory } from "./database_directory.ts";
+import { type ClosedDatabase, SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { ErrorReports } from "./error_reports.ts";
 import { listenOnFreePort } from "./free_port.ts";
 import { reportPort } from "./parent_process.ts";
@@ -35,17 +35,17 @@ function gracefulShutdown(reason: string): void {
   if (isStopping) return;
   isStopping = true;
   console.log("[SQLite server] Starting shutdown:", reason);
-  const files = databases.closeAll();
+  const closed = databases.closeAll();
   console.log("[SQLite server] All dbs are closed");
   // Leaves time for the answers that are under way.
   const answers = sleep(1000);
-  void backUp(files).then(() => answers.then(() => process.exit()));
+  void backUp(closed).then(() => answers.then(() => process.exit()));
 }
 
 /** What was written today. Nobody waits for it any more. */
-async function backUp(files: readonly string[]): Promise<void> {
-  for (const file of files) {
-    await backUpAfterClosing(file).catch((error) => console.error("The last backup has failed", file, error));
+async function backUp(closed: readonly ClosedDatabase[]): Promise<void> {
+  for (const database of closed) {
+    await backUpAfterClosing(database).catch((error) => console.error("The last backup has failed", database, error));
   }
 }
 process.on("disconnect", () => gracefulShutdown("disconnected from parent"));

@@ -8,6 +8,7 @@ import {
 } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
@@ -115,7 +116,7 @@ async function setAside(knowledgeBaseId: string): Promise<number> {
   // A page in a plain browser has no folder for it.
   if (!pageBridge()) return time;
   const database = await getOrCreateSQLiteDatabase(getDatabaseName(knowledgeBaseId), "setAside");
-  await database.makeBackup({ isBeforeReplacement: true });
+  await database.makeBackup({ isBeforeReplacement: true, isSignedIn: SignInStore.get() !== undefined });
   return time;
 }
 
