@@ -7,7 +7,13 @@ import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openPromise } from "yauzl";
 import { backUpAfterClosing, backUpBeforeReplacement, backUpDatabase } from "./backup.ts";
-import { deleteOlderBackups, getBackupsToDelete, listBackups, missesBackup } from "./backup_retention.ts";
+import {
+  deleteOlderBackups,
+  deleteOldReplaced,
+  getBackupsToDelete,
+  listBackups,
+  missesBackup,
+} from "./backup_retention.ts";
 
 vi.mock("./parent_process.ts", () => ({ reportBackupStage() {}, sendErrorToRenderer() {} }));
 
@@ -187,6 +193,21 @@ test.each<[string, string[], string[]]>([
   expect(await getBackupsToDelete(backups, 2, 3)).toEqual(removed.map(nameOf));
   // Numbers that a settings field once let through must not cost the last one.
   expect((await getBackupsToDelete(backups, 0, 0)).length).toBe((await listBackups(backups)).length - 1);
+});
+
+test("notes that were replaced stay for 90 days, and the last ten for good", async () => {
+  const nameOf = (daysAgo: number) => {
+    const day = new Date(Date.now() - daysAgo * 86_400_000).toISOString().slice(0, 10);
+    return `Before_Replacement_${day}T10-00-00.db.zip`;
+  };
+  const older = [200, 150, 100].map(nameOf);
+  const kept = [95, 80, 70, 60, 50, 40, 30, 20, 10, 5].map(nameOf);
+  addBackups([...older, ...kept]);
+  await deleteOldReplaced(backups);
+  expect(readdirSync(backups).sort()).toEqual(kept);
+  addBackups([1, 2, 3].map(nameOf));
+  await deleteOldReplaced(backups);
+  expect(readdirSync(backups)).toHaveLength(12);
 });
 
 test("a folder that is too large loses its oldest backups, but never the last one", async () => {

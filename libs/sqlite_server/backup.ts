@@ -8,7 +8,13 @@ import Database, { type BackupMetadata } from "better-sqlite3";
 import { ZipFile } from "yazl";
 import { type BackupRequest, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
 import { KessaroAwaitLock } from "./await_lock.ts";
-import { deleteOlderBackups, listBackups, missesBackup, unlinkWithRetry } from "./backup_retention.ts";
+import {
+  deleteOlderBackups,
+  deleteOldReplaced,
+  listBackups,
+  missesBackup,
+  unlinkWithRetry,
+} from "./backup_retention.ts";
 import type { ClosedDatabase } from "./database_directory.ts";
 import { checkDatabaseFile, flushToDisk, markAsUnopened } from "./database_file.ts";
 import { isWhole } from "./page_check.ts";
@@ -102,6 +108,7 @@ function holdsNotes(connection: Database.Database): boolean {
 export async function thinOutBackups(databaseFolder: string, settings: BackupRetention): Promise<void> {
   const backupsFolder = path.join(databaseFolder, "backups");
   if (!existsSync(backupsFolder)) return;
+  await deleteOldReplaced(backupsFolder);
   await deleteOlderBackups(
     backupsFolder,
     settings.daysToKeepNumber ?? DEFAULT_DAYS_TO_KEEP,

@@ -26,6 +26,20 @@ export async function deleteOlderBackups(
   }
 }
 
+const REPLACED_NAME = /^Before_Replacement_(\d{4}-\d\d-\d\d)T.*\.db\.zip$/;
+const REPLACED_TO_KEEP = 10;
+const DAYS_TO_KEEP_REPLACED = 90;
+
+/** One may hold the only notes that somebody has replaced by mistake: neither their size nor any daily backup counts. */
+export async function deleteOldReplaced(folder: string): Promise<void> {
+  const names = (await readdir(folder)).filter((name) => REPLACED_NAME.test(name)).sort();
+  for (const name of names.slice(0, -REPLACED_TO_KEEP)) {
+    if (Date.now() - Date.parse(REPLACED_NAME.exec(name)![1]) < DAYS_TO_KEEP_REPLACED * DAY_IN_MS) continue;
+    console.log("Deleting notes that were replaced long ago:", path.join(folder, name));
+    await unlinkWithRetry(path.join(folder, name));
+  }
+}
+
 /**
  * The first backup of a week is its weekly one, all others are daily. Of each kind the newest are kept, and whatever the numbers
  * say, the newest of all. Weeks begin on Sunday.
