@@ -408,7 +408,7 @@ test("what a document only names goes out with no more than its name, until the 
   const { findZibsByField } = await import("#client/model/zib/zib_lookup.ts");
   const [{ _id } = person] = await findZibsByField(owner, ZibFieldKeys.SRC_ZIB_ID, named.srcZibId);
   expect(await backups.mergeBackup(await backupOf({ zib: [person] }), owner)).toMatchObject({ added: 0 });
-  expect(await zibs().findOneAsync(_id)).toMatchObject({ key: ["Anna"], value: ["PIN 1234"], srcZibId: idOf("y") });
+  expect(await zibs().findOneAsync(_id)).toMatchObject({ key: person.key, value: ["PIN 1234"], srcZibId: idOf("y") });
 });
 
 test("goals and schedulers come along where no note was, and later only the reminders of new notes", async () => {

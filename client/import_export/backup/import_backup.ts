@@ -329,7 +329,8 @@ async function matchNotes(knowledgeBaseId: string, notes: Contents["notes"]): Pr
     new Map(await store.idsByText(SINGLETON_KEY)),
   ];
   const matched = new Map<string, string>();
-  const namesHere = new Set([...bySource].flatMap(([srcZibId, id]) => (isOnlyName({ srcZibId }) ? id : [])));
+  const namesHere = new Set<string>();
+  for (const [srcZibId, id] of bySource) if (isOnlyName({ srcZibId })) namesHere.add(id);
   const onlyNamed = new Set<string>();
   for (let at = 0; at < notes.length; at += GROUP) {
     const group = notes.slice(at, at + GROUP);

@@ -1,8 +1,10 @@
+import { dequal } from "dequal/lite";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { fieldPath } from "#client/model/zib/field_path.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type StoredDocument, SyncFieldKeys } from "#client/records/document_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isRecord } from "#client/runtime/values/records.ts";
 
@@ -53,13 +55,16 @@ export function onlyName(document: StoredDocument): StoredDocument {
   const isDay = note[APPLIED_POWERUPS]?.[DailyDocument]?.v;
   return {
     ...kept,
-    [KEY]: note[KEY]?.filter((item) => !JSON.stringify(item).includes(LOCAL_FILE_PLACEHOLDER)),
+    [KEY]: withoutFiles(note[KEY]),
     [APPLIED_POWERUPS]: entriesOf(note[APPLIED_POWERUPS], (code) => keptPowerups.has(code)),
     [POWERUP_SLOTS]: entriesOf(note[POWERUP_SLOTS], (key) => keptSlots.some((start) => key.startsWith(start))),
     ...(isDay && { [SINGLETON_KEY]: note[SINGLETON_KEY] }),
     [SRC_ZIB_ID]: namedSource(sourceOfNamed(note[SRC_ZIB_ID] ?? note._id)),
   };
 }
+
+const withoutFiles = (text: RichText | null | undefined) =>
+  text?.filter((item) => !JSON.stringify(item).includes(LOCAL_FILE_PLACEHOLDER));
 
 const entriesOf = <T>(map: Record<string, T> | null | undefined, isKept: (key: string) => boolean) =>
   Object.fromEntries(Object.entries(map ?? {}).filter(([key]) => isKept(key)));
@@ -73,6 +78,7 @@ export async function fillNamed(knowledgeBaseId: string, documents: readonly Zib
     const zib = await collection.findOneAsync(document._id);
     if (!zib) continue;
     const changes: Record<string, unknown> = { [SRC_ZIB_ID]: document[SRC_ZIB_ID], [SRC_ZIB_C]: document[SRC_ZIB_C] };
+    if (dequal(zib[KEY], withoutFiles(document[KEY]))) changes[KEY] = document[KEY];
     for (const [field, value] of Object.entries(document)) {
       const own = (zib as unknown as Record<string, unknown>)[field];
       if (ownFields.has(field) || field.endsWith(",u") || field in changes) continue;
