@@ -36,6 +36,7 @@ defineZibMethods<Aliases>(
     },
     async setAliases(aliases) {
       await this.update({ [ALIASES]: aliases.length > 0 ? [...aliases] : undefined });
+      await this.markTemplateInstanceAsChangedAfterCreation();
     },
     async addAlias(text = "") {
       const aliasId = generateId();

@@ -90,7 +90,9 @@ definePortalMethods<PortalStateWriting>(
       outlineViews()
         .filteredView(this.portalId)
         ?.setIncluded(this._id, key !== false);
-      await portalOf(this)?.update({ [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, this._id, "d")]: key });
+      const portal = portalOf(this);
+      await portal?.update({ [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, this._id, "d")]: key });
+      await portal?.markTemplateInstanceAsChangedAfterCreation();
     },
     makeRootInFlatList() {
       return this.setHiddenExplicitlyIncludedState(ROOT_INCLUDED_IN_FLAT_LIST);
@@ -210,6 +212,7 @@ export async function placeAmongItems(
   await portal.update(
     Object.fromEntries(keys.map(([id, key]) => [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, id, "d"), key])),
   );
+  await portal.markTemplateInstanceAsChangedAfterCreation();
   if (!isFlatList || !options.allowMakeRoot) return;
   for (const zib of zibs) await zib.portalContext(portal._id).makeRootInFlatList();
 }

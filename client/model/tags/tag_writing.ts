@@ -177,11 +177,16 @@ function mayBeUntagged(zib: ZibObject, tag: ZibObject): boolean {
   return true;
 }
 
-/** What instances of the tag begin with. A template that the user has chosen before stays. */
+/**
+ * What instances of the tag begin with. A template that the user has chosen before stays, unless it came with a tag that the
+ * instance has lost.
+ */
 async function applyTemplateOf(tag: ZibObject, instance: ZibObject): Promise<void> {
   const template = await tag.getAutoApplyTemplateForTag();
   if (!template?.hasPowerup(BuiltInPowerupCode.TagTemplate)) return;
-  if ((await instance.getAppliedTemplatesAsync()).length > 0) return;
+  const [applied] = await instance.getAppliedTemplatesAsync();
+  const tags = applied ? await instance.allTypeAncestorZibAsync() : [];
+  if (tags.some(({ _id }) => _id === applied!.parent)) return;
   await instance.setTemplate(template, true, { dontShowEmptyWarning: true });
 }
 

@@ -29,6 +29,7 @@ declare module "../zib/zib_object.ts" {
 }
 
 const {
+  ALIASES,
   DISABLE_FORWARD_CARD,
   DISABLED_CLOZE_IDS,
   EMBEDDED_SEARCH_ID,
@@ -40,6 +41,8 @@ const {
   PARENT_FRACTIONAL_INDEX,
   PORTAL_EXPANDED_ZIB,
   QUEUE_IS_EXPANDED_RAW,
+  TABLE_SORT,
+  TABLE_WIDTH,
   TEMPLATE_ITEM_CHANGED_AFTER_CREATION,
   TEMPLATE_SOURCE_ID,
 } = ZibFieldKeys;
@@ -100,6 +103,7 @@ async function createCopy(
 
 /** How the user looks at a copy and practises it is no matter of the template. */
 const ofTheCopy: ReadonlySet<string> = new Set([
+  ALIASES,
   DISABLE_FORWARD_CARD,
   DISABLED_CLOZE_IDS,
   ENABLE_BACK_SR,
@@ -108,6 +112,8 @@ const ofTheCopy: ReadonlySet<string> = new Set([
   IS_COLLAPSED,
   PORTAL_EXPANDED_ZIB,
   QUEUE_IS_EXPANDED_RAW,
+  TABLE_SORT,
+  TABLE_WIDTH,
   TEMPLATE_SOURCE_ID,
 ]);
 const maps: ReadonlySet<string> = new Set(

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
@@ -73,6 +74,40 @@ test("a tag can give its instances a template, in place of none", async () => {
   await zib("Z").addTypeParent(zib("tag"));
   expect([texts(fresh), texts(zib("Z"))]).toEqual(["B", "A"]);
 });
+
+test("the template of a tag that was corrected takes the place of the former one", async () => {
+  const zib = await openOutline("person\n  T\n    phone\n    name\nmeeting\n  U\n    agenda\nZ", {
+    T: having(TagTemplate),
+    U: having(TagTemplate),
+  });
+  await zib("person").setAutoActivateTemplateForTag("T");
+  await zib("meeting").setAutoActivateTemplateForTag("U");
+  await zib("Z").addTypeParent(zib("person"));
+  await copyOf(zib("Z"), "name").updateZibProperties({ key: ["Mia"] });
+  await zib("Z").removeTypeParent(zib("person"));
+  await zib("Z").addTypeParent(zib("meeting"));
+  expect(texts(zib("Z"))).toBe("agenda Mia");
+});
+
+test.each([true, false])(
+  "what was put into a copied portal stays, and another name of a copy (applied again: %s)",
+  async (isApplied) => {
+    const zib = await openTemplate("    people\n    portal\nrules\nquestion", {
+      portal: { type: ZibType.PORTAL, portalType: PortalType.PORTAL, portal_included: { rules: { d: "a0" } } },
+    });
+    const portal = zib("Z")
+      .childrenZibLazy()
+      .find((child) => child.isPortal())!;
+    await zib("question").addToPortal(portal._id, { placeAmongItems: true, position: 1 });
+    const aliasId = await copyOf(zib("Z"), "people").addAlias("guests");
+    await zib("Z").updateThisInstanceToMatchTemplate(zib("T"), isApplied);
+    expect((await portal.refind()?.directlyIncludedZibSortedAsync())?.map(({ _id }) => _id)).toEqual([
+      "rules",
+      "question",
+    ]);
+    expect(copyOf(zib("Z"), "people").getAliasById(aliasId)?.alias).toBe("guests");
+  },
+);
 
 test("a template that is taken off takes its copies along, and nothing of the user's", async () => {
   const zib = await openTemplate("    A\n      A1\n      A2\n    B");
