@@ -18,7 +18,7 @@ export const searchEngine = service<{
   /** For words and references. */
   search(text: RichText, options: SearchOptions): Promise<ZibObject[]>;
   /** Some Zibs are never shown as results. Embedded searches leave out a few more. */
-  mayBeShown(zib: ZibObject, isEmbedded: boolean): boolean;
+  mayBeShown(zib: ZibObject, portal: ZibObject): boolean;
   /** Puts the present results into the portal. Without `forceRun` only when they may have changed. */
   run(portal: ZibObject, options: { forceRun?: boolean }): Promise<void>;
 }>("searchEngine", {

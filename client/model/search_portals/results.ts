@@ -42,7 +42,7 @@ defineZibMethods<SearchPortalResults>(
       const isResult = (zib: ZibObject) =>
         zib._id !== this._id &&
         !(kind === EmbeddedSearchKind.TEXT_REFERENCE && zib._id === this.parent) &&
-        searchEngine().mayBeShown(zib, !!kind);
+        searchEngine().mayBeShown(zib, this);
       return candidates.filter(isResult).slice(0, this.getMaxSearchPortalResults());
     },
     runSearchPortalQuery(options = {}) {

@@ -78,6 +78,7 @@ export function writeCellsOfTag(
       const row = await collection.findOneAsync(rowId);
       const name = ofRow.find(({ columnId }) => columnId === tag._id);
       if (name) await row?.update({ [KEY]: name.text });
+      if (name) await row?.markTemplateInstanceAsChangedAfterCreation();
       const definition = ofRow.find(({ columnId }) => isDefinition(columns.get(columnId)));
       if (definition) await row?.update({ [VALUE]: definition.text.length > 0 ? definition.text : undefined });
       const values = ofRow.filter((cell) => cell !== name && cell !== definition && columns.has(cell.columnId));
@@ -239,6 +240,7 @@ async function bringLines(cells: readonly CellText[], owner: string): Promise<Re
 async function clearCell(cell: ZibObject | undefined, kept: ReadonlySet<string>): Promise<void> {
   if (!cell) return;
   await cell.update({ [VALUE]: [] });
+  await cell.markTemplateInstanceAsChangedAfterCreation();
   if (!cell.isCellInListMode()) return;
   const lines = (await cell.childrenZibAsync()).filter(({ _id }) => !kept.has(_id));
   await removeZibs(lines, RemoveReason.CLEAR_TABLE_CELL, { skipLargeDeletionConfirmation: true });

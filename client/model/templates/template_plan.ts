@@ -15,6 +15,8 @@ export interface PlannedItem {
   copy?: ZibObject;
   /** The copy is a value of this property. */
   isProperty: boolean;
+  /** It stands in a table that somebody has written in, or is that table. */
+  isOfUser: boolean;
 }
 
 /** What applying a template to an instance comes to, worked out before anything is written. */
@@ -23,9 +25,19 @@ export interface TemplatePlan {
   items: PlannedItem[];
   /** What a reference is in the copies: the instance stands for the tag, a copy for its item. */
   mapId(id: string): string;
+  /** Tags are not references: a copy has the tags of its item. Only those that are items themselves have copies too. */
+  mapTag(id: string): string;
 }
 
-const { EMBEDDED_SEARCH_ID, KEY, TEMPLATE_SOURCE_ID, TYPE, TYPE_PARENT_DICT, VALUE } = ZibFieldKeys;
+const {
+  EMBEDDED_SEARCH_ID,
+  KEY,
+  TEMPLATE_ITEM_CHANGED_AFTER_CREATION,
+  TEMPLATE_SOURCE_ID,
+  TYPE,
+  TYPE_PARENT_DICT,
+  VALUE,
+} = ZibFieldKeys;
 
 export async function planTemplate(template: ZibObject, instance: ZibObject): Promise<TemplatePlan> {
   const tag = await template.parentZibAsync();
@@ -33,20 +45,37 @@ export async function planTemplate(template: ZibObject, instance: ZibObject): Pr
   const copyIds = new Map([[template._id, instance._id]]);
   if (tag) copyIds.set(tag._id, instance._id);
   const items: PlannedItem[] = [];
-  const collect = async (parent: ZibObject, copyParentId: string) => {
+  const collect = async (parent: ZibObject, copyParentId: string, isInTableOfUser = false) => {
+    const areColumns = await isTagOfTable(parent);
+    const isProperty = (item: ZibObject) => item.getIsSlot() && !areColumns;
     for (const item of await itemsBelow(parent, template)) {
       if (copyIds.has(item._id)) continue;
       const copy = copies.get(item._id);
+      // What is not in it any more, or came into the template later, has no place in it.
+      if (isInTableOfUser && !copy) continue;
+      const isOfUser = isInTableOfUser || (!!copy?.isTableView() && (await isChangedTable(copy)));
       const copyId = copy?._id ?? generateId();
       copyIds.set(item._id, copyId);
-      items.push({ item, copyId, copyParentId, copy, isProperty: isProperty(item, parent) });
+      items.push({ item, copyId, copyParentId, copy, isProperty: isProperty(item), isOfUser });
       // What has a template of its own follows that one.
       const hasOwnTemplate = copy && (await copy.getAppliedTemplatesAsync()).length > 0;
-      if (!hasOwnTemplate && !(isProperty(item, parent) && isSelectProperty(item))) await collect(item, copyId);
+      if (!hasOwnTemplate && !(isProperty(item) && isSelectProperty(item))) await collect(item, copyId, isOfUser);
     }
   };
   await collect(template, instance._id);
-  return { items, mapId: (id) => copyIds.get(id) ?? id };
+  const mapId = (id: string) => copyIds.get(id) ?? id;
+  return { items, mapId, mapTag: (id) => (id === tag?._id || id === template._id ? id : mapId(id)) };
+}
+
+/**
+ * A table is one thing: a column or a row alone says nothing. The first row of an empty table comes by itself, and is no change.
+ */
+export async function isChangedTable(table: ZibObject): Promise<boolean> {
+  const isBlankRow = (zib: ZibObject) =>
+    zib.typeParentIds().length > 0 && RichTextStore.empty(zib.key) && !zib.value?.length && !zib.hasChildren();
+  return [table, ...(await table.allDescendantsAsync())].some(
+    (zib) => zib[TEMPLATE_ITEM_CHANGED_AFTER_CREATION] || (!zib[TEMPLATE_SOURCE_ID] && !isBlankRow(zib)),
+  );
 }
 
 /**
@@ -55,13 +84,14 @@ export async function planTemplate(template: ZibObject, instance: ZibObject): Pr
  */
 export function fieldsForCopy(
   { item, isProperty }: PlannedItem,
-  { mapId }: TemplatePlan,
+  { mapId, mapTag }: TemplatePlan,
   copyValues = false,
 ): Partial<ZibDocument> {
   const like = fieldsOfCopy(item, mapId);
   const source = { [TEMPLATE_SOURCE_ID]: item._id };
-  // Tags are not references: a copy has the tags of its item.
-  if (!isProperty) return { ...like, [TYPE_PARENT_DICT]: structuredClone(item[TYPE_PARENT_DICT]), ...source };
+  const tags = Object.entries(item[TYPE_PARENT_DICT] ?? {}).map(([id, entry]) => [mapTag(id), { ...entry }]);
+  if (!isProperty)
+    return { ...like, ...(tags.length > 0 && { [TYPE_PARENT_DICT]: Object.fromEntries(tags) }), ...source };
   return {
     [KEY]: RichTextStore.createRichTextWithSingleReference(item),
     [TYPE]: ZibType.DESCRIPTOR,
@@ -97,4 +127,7 @@ async function itemsBelow(parent: ZibObject, template: ZibObject): Promise<ZibOb
 }
 
 /** The columns of a table that stands in the template are copied as they are. */
-const isProperty = (item: ZibObject, parent: ZibObject) => item.getIsSlot() && !parent.isSimpleTableTag();
+async function isTagOfTable(zib: ZibObject): Promise<boolean> {
+  const table = await zib.parentZibAsync();
+  return zib.isSimpleTableTag() || (!!table?.isTableView() && (await table.getTagForSearchPortalAsync()) === zib);
+}

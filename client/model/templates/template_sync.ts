@@ -10,7 +10,7 @@ import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib, WITH_NEW_ID } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { fieldsForCopy, type PlannedItem, planTemplate, type TemplatePlan } from "./template_plan.ts";
+import { fieldsForCopy, isChangedTable, type PlannedItem, planTemplate, type TemplatePlan } from "./template_plan.ts";
 
 interface SyncOptions {
   /** Properties begin with the values that they have in the template. */
@@ -72,7 +72,8 @@ defineZibMethods<TemplateSync>(
 
 async function bringIntoLine(instance: ZibObject, plan: TemplatePlan, copyValues?: boolean): Promise<void> {
   const copies: ZibObject[] = [];
-  for (const planned of plan.items) {
+  const items = plan.items.filter(({ isOfUser }) => !isOfUser);
+  for (const planned of items) {
     const { copy, isProperty } = planned;
     if (!copy) {
       // The user may have removed it meanwhile.
@@ -82,7 +83,8 @@ async function bringIntoLine(instance: ZibObject, plan: TemplatePlan, copyValues
       await copy.update(changesTo(copy, fieldsForCopy(planned, plan)));
     }
   }
-  for (const parentId of new Set(plan.items.map(({ copyParentId }) => copyParentId))) {
+  // A table of the user's stands among the others.
+  for (const parentId of new Set(items.map(({ copyParentId }) => copyParentId))) {
     const inOrder = plan.items.filter(({ copyParentId }) => copyParentId === parentId).map(({ copyId }) => copyId);
     await orderCopies(await getZibCollection(instance.owner).findOneAsync(parentId), inOrder);
   }
@@ -175,8 +177,15 @@ async function removeObsoleteCopies(
 ): Promise<void> {
   if (zib[EMBEDDED_SEARCH_ID]) return;
   if (zib !== instance && (await zib.getAppliedTemplatesAsync()).length > 0) return;
-  for (const child of await zib.childrenZibAsync()) await removeObsoleteCopies(child, instance, keptSources);
   const source = zib[TEMPLATE_SOURCE_ID];
+  if (source && zib.isTableView()) {
+    if (await isChangedTable(zib)) return;
+    if (!keptSources.has(source)) {
+      await zib.remove(RemoveReason.DELETED_FROM_TEMPLATE, { skipLargeDeletionConfirmation: true });
+      return;
+    }
+  }
+  for (const child of await zib.childrenZibAsync()) await removeObsoleteCopies(child, instance, keptSources);
   const isObsolete = !!source && !zib[TEMPLATE_ITEM_CHANGED_AFTER_CREATION] && !keptSources.has(source);
   if (zib === instance || !isObsolete) return;
   const ofUser = async () => (await zib.childrenZibAsync()).filter((child) => !child[EMBEDDED_SEARCH_ID]);

@@ -6,6 +6,9 @@ import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { createBlankTable } from "../tables/new_tables.ts";
+import { writeCells } from "../tables/row_writing.ts";
+import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "../tables/table_data.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -108,6 +111,57 @@ test.each([true, false])(
     expect(copyOf(zib("Z"), "people").getAliasById(aliasId)?.alias).toBe("guests");
   },
 );
+
+/** The template of a meeting with a table, and the note "Z" that has got it. */
+async function openTableTemplate(isSimple: boolean) {
+  const zib = await openOutline("tag\n  T\n    A\nZ", { T: having(TagTemplate) });
+  const write = async (table: ZibObject, ...names: string[]) => {
+    await loadTableData(table);
+    const { tag, columns } = getTableData(table)!;
+    const cells = names.flatMap((name, i) =>
+      [tag, columns[1]!].map(({ _id: columnId }) => ({ rowId: rowsOfTable(table)[i]!, columnId, text: [name] })),
+    );
+    await writeCells(table, cells);
+  };
+  await write(await createBlankTable(zib("T"), 0, isSimple), "Agenda", "Next steps");
+  await zib("Z").setTemplate(zib("T"), true);
+  const table = () =>
+    zib("Z")
+      .childrenZibLazy()
+      .find((child) => child.isTableView());
+  return { zib, write, table };
+}
+const rowsIn = async (table: ZibObject) => {
+  await loadTableData(table);
+  const { tag, columns } = getTableData(table)!;
+  const rows = (await tag.typeChildrenZibAsync()).filter(({ key }) => key?.length);
+  return rows.map((row) => `${row.key![0]}: ${cellsOfRow(row).cells.get(columns[1]!._id)?.value}`).toSorted();
+};
+
+test.each([true, false])(
+  "a table of a template comes with its rows and columns, and goes with it (simple: %s)",
+  async (isSimple) => {
+    const { zib, table } = await openTableTemplate(isSimple);
+    expect(await rowsIn(table()!)).toEqual(["Agenda: Agenda", "Next steps: Next steps"]);
+    // An empty table gets its first row by itself.
+    const tag = (await table()!.getTagForSearchPortalAsync())!;
+    await createChildZib(tag, { type_parents: { [tag._id]: { t: true } } });
+    await zib("Z").setTemplate(zib("T"), false);
+    expect(zib("Z").childrenZibLazy()).toEqual([]);
+  },
+);
+
+test.each([true, false])("a table that somebody has filled stays as it is (applied again: %s)", async (isApplied) => {
+  const { zib, write, table } = await openTableTemplate(false);
+  await write(table()!, "Monday");
+  const tables = zib("T")
+    .childrenZibLazy()
+    .filter((child) => child.isTableView());
+  await write(tables[0]!, "Other", "Others");
+  await zib("Z").updateThisInstanceToMatchTemplate(zib("T"), isApplied);
+  expect(await rowsIn(table()!)).toEqual(["Monday: Monday", "Next steps: Next steps"]);
+  expect(getTableData(table()!)!.columns).toHaveLength(3);
+});
 
 test("a template that is taken off takes its copies along, and nothing of the user's", async () => {
   const zib = await openTemplate("    A\n      A1\n      A2\n    B");

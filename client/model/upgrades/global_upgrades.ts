@@ -68,6 +68,7 @@ import {
   applyTagsPowerup,
   fixApplyTagsPowerup,
   migrateTemplates,
+  repairCopiedTables,
   updateAllPropertyInstancesToBeADescriptor,
   usedAsTag,
 } from "./tags_and_templates.ts";
@@ -165,6 +166,7 @@ const steps: Record<number, GlobalUpgrade> = {
   125: { name: "flagZibsOfNotYetLearnedCards", action: flagZibsOfNotYetLearnedCards },
   126: { name: "examLearningPlan", action: inCards("examLearningPlan") },
   129: { name: "cardsOfClozesInCells", action: inCards("checkCards") },
+  130: { name: "repairCopiedTables", action: repairCopiedTables },
 };
 
 for (const number of retired) steps[number] = { name: "retired", action: async () => {} };

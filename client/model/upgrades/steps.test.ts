@@ -177,6 +177,22 @@ const cases: [name: string, steps: number[], before: Record<string, Fields>, aft
     },
   ],
   [
+    "tables that came with a template",
+    [130],
+    {
+      tag: {},
+      column: { parent: "tag", key: ["Who"], ...powerups({ y: {} }) },
+      table: { view_type: 1 },
+      copy: { parent: "table", template_source_id: "tag" },
+      property: { parent: "copy", key: [{ i: "q", _id: "column" }], template_source_id: "column" },
+      row: { parent: "copy", template_source_id: "first", type_parents: { tag: { t: true } } },
+    },
+    {
+      property: { key: ["Who"], applied_powerups: { y: { v: true } }, template_source_id: "column" },
+      row: { type_parents: { tag: { t: false }, copy: { t: true } } },
+    },
+  ],
+  [
     "lists of documents in the sidebar",
     [121],
     {

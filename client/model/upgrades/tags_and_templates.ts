@@ -3,8 +3,10 @@ import { EmbeddedSearchKind, SearchPortalOrder, ZibType } from "#client/records/
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
+import { fieldsOfCopy } from "../moves/duplication.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { queryOfEmbeddedSearch } from "../search_portals/queries.ts";
+import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -23,6 +25,8 @@ const {
   SEARCH_PORTAL_ORDER,
   TEMPLATE_SOURCE_ID,
   TYPE_BEFORE_DESCRIPTOR_MIGRATION,
+  TYPE_PARENT_DICT,
+  VALUE,
 } = ZibFieldKeys;
 
 export const applyTagsPowerup: UpgradeAction = (context) =>
@@ -36,6 +40,25 @@ export const fixApplyTagsPowerup: UpgradeAction = (context) =>
     const isTag = !zib.isPowerup() && zib.tagChildrenNumberIds().length > 0;
     if (!isTag) await zib.removePowerupByCode(UsedAsTag);
   });
+
+/**
+ * Tables that came with a template had their rows tagged as those of the template, and its columns as properties: they showed neither.
+ */
+export const repairCopiedTables: UpgradeAction = (context) => {
+  const repair = async (zib: ZibObject) => {
+    const tag = await zib.parentZibAsync();
+    const tagInTemplate = tag?.[TEMPLATE_SOURCE_ID];
+    if (!tagInTemplate || !(await tag.parentZibAsync())?.isTableView()) return;
+    const column = await zib.getSlotThisRepresentsAsync();
+    if (column?.parent === tagInTemplate) await zib.update({ ...fieldsOfCopy(column), [VALUE]: undefined });
+    if (!zib.typeParentsInclude(tagInTemplate)) return;
+    await zib.update({
+      [fieldPath(TYPE_PARENT_DICT, tagInTemplate, "t")]: false,
+      [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true,
+    });
+  };
+  return forEachZib(context, "repairCopiedTables", repair, TEMPLATE_SOURCE_ID);
+};
 
 /** The slot for pinned tags held the name of the first column before. */
 export const usedAsTag: UpgradeAction = (context) =>

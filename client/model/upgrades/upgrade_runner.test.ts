@@ -25,25 +25,25 @@ test("steps run once each, a failed one again at the next start, and only newer 
       ran.push(number);
     },
   });
-  const upgrades = new Map([19, 20, 49, 129].map((number) => [number, step(number)]));
+  const upgrades = new Map([19, 20, 49, 130].map((number) => [number, step(number)]));
   const start = async (owner: string) => {
     await runUpgradeMigration(owner, upgrades);
     const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner });
-    return [19, 20, 49, 129].filter(isDone);
+    return [19, 20, 49, 130].filter(isDone);
   };
 
   await createZib("userA", { v: 4 });
   await flush();
   expect(await start("userA")).toEqual([19]);
   fails = false;
-  expect(await start("userA")).toEqual([19, 20, 49, 129]);
-  expect(await start("other")).toEqual([129]);
-  expect(ran).toEqual([19, 20, 49, 129]);
+  expect(await start("userA")).toEqual([19, 20, 49, 130]);
+  expect(await start("other")).toEqual([130]);
+  expect(ran).toEqual([19, 20, 49, 130]);
 
   // A version that knew no newer step made this one.
   await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(true, { owner: "made earlier" });
-  expect(await start("made earlier")).toEqual([129]);
-  expect(ran).toEqual([19, 20, 49, 129, 129]);
+  expect(await start("made earlier")).toEqual([130]);
+  expect(ran).toEqual([19, 20, 49, 130, 130]);
 });
 
 test("the newest step is the one that says that all are done", async () => {

@@ -110,7 +110,7 @@ export class PortalSearch {
     ) {
       return false;
     }
-    return mayBeListed(this.index, zib, !!kind);
+    return mayBeListed(this.index, zib, this.portal);
   }
 }
 

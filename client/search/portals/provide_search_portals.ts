@@ -13,7 +13,7 @@ export function provideSearchPortals(): void {
     findMatches: async (query, portal) => (await load()).queryAnswers.findMatches(query, portal),
     matches: async (zib, query) => (await load()).queryAnswers.matches(zib, query),
     search: async (text, options) => (await load()).queryAnswers.search(text, options),
-    mayBeShown: (zib, isEmbedded) => askGraph(zib, true, (graph, id) => mayBeListed(graph, id, isEmbedded)),
+    mayBeShown: (zib, portal) => askGraph(zib, true, (graph, id) => mayBeListed(graph, id, portal)),
     async run(portal, options) {
       // What the heavy worker imports gets its rows in the first window that shows it.
       const isWanted = options.forceRun || isSearchPortalQueryWatched(portal);
