@@ -85,6 +85,14 @@ test("keys pressed before undo has ended act where it leaves the caret", async (
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });
 
+test("undo brings back what was written over or deleted right after it was typed", async () => {
+  await clickNewDocument(page);
+  await press(page, "shopping", "Enter", "Buy more milk", "Shift+Home", "bye", "Control+z");
+  await expect.poll(lines).toEqual(["Buy more milk"]);
+  await press(page, "End", " and tea", ...Array(9).fill("Backspace"), "Control+z");
+  await expect.poll(lines).toEqual(["Buy more milk and tea"]);
+});
+
 test("after a restart portals and tags are filled, and a document shows who refers to it", async () => {
   const type = async (text: string) => {
     await press(page, text);

@@ -43,6 +43,8 @@ export class LineEditor {
   readonly plugins: readonly LineEditorPlugin[];
   /** The item in which something was deleted last, until the caret goes elsewhere. */
   correctedId: string | undefined;
+  /** Nothing was typed since the last deletion. */
+  isDeleting = false;
   private readonly listening = new AbortController();
   private version: unknown;
 
@@ -163,6 +165,12 @@ export class LineEditor {
   /** The first plugin to answer true has handled the event. */
   offer(hook: (plugin: LineEditorPlugin) => boolean | undefined): boolean {
     return this.plugins.some((plugin) => hook(plugin) === true);
+  }
+
+  /** What is typed until now becomes a step of its own for undo. */
+  endTyping(): void {
+    this.history.endStep();
+    this.inputs.endTyping?.();
   }
 
   undo(): void {

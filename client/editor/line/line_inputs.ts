@@ -45,6 +45,8 @@ export interface LineEditorInputs {
   onPaste?(paste: LinePaste): boolean;
   /** Undo of the whole application. A field without it keeps its own steps. */
   history?: { undo(): void; redo(): void };
+  /** What is typed until now becomes a step of its own for that undo. */
+  endTyping?(): void;
   /** Writes what was typed here: before a key combination acts on stored texts, and when the caret leaves. */
   forceClearSurroundingCaches?(): unknown;
   onSelectionChange?(): void;

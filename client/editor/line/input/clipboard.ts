@@ -22,7 +22,9 @@ export function listenToClipboard(line: LineEditor, signal: AbortSignal): void {
   line.element.addEventListener(
     "cut",
     (event) => {
-      if (copySelection(line, event) && !line.inputs.readOnly) deleteRange(line.core, line.core.selection!);
+      if (!copySelection(line, event) || line.inputs.readOnly) return;
+      line.endTyping();
+      deleteRange(line.core, line.core.selection!);
     },
     { signal },
   );
@@ -53,6 +55,7 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   const pasted = readPaste(data);
   line.endCurrentActiveComposition();
   line.captureSelection();
+  line.endTyping();
   const { core } = line;
   if (isInCode(line)) {
     if (pasted.text) replaceSelection(core, pasted.text);

@@ -37,7 +37,11 @@ export class Composition {
     line.captureSelection();
     const { selection } = line.core;
     // The browser would merge and remove elements itself. This event still allows to change them.
-    if (selection && !selection.isCollapsed()) replaceSelection(line.core, EMPTY_ITEM_PLACEHOLDER);
+    if (selection && !selection.isCollapsed()) {
+      line.endTyping();
+      replaceSelection(line.core, EMPTY_ITEM_PLACEHOLDER);
+    }
+    line.isDeleting = false;
     // It writes into the item that the caret stands in, so behind a link there must be one.
     if (selection && isBehindEnd(line)) typeBehindEnd(line, EMPTY_ITEM_PLACEHOLDER);
     this.isOpen = true;

@@ -34,6 +34,10 @@ export class LineHistory {
     this.now = this.snapshot();
   }
 
+  endStep(): void {
+    this.lastChange = Number.NEGATIVE_INFINITY;
+  }
+
   undo(): void {
     this.go(this.past, this.future);
   }
@@ -46,7 +50,7 @@ export class LineHistory {
     this.past.length = 0;
     this.future = [];
     this.now = this.snapshot();
-    this.lastChange = Number.NEGATIVE_INFINITY;
+    this.endStep();
   }
 
   private go(from: Step[], to: Step[]): void {
@@ -54,7 +58,7 @@ export class LineHistory {
     if (!step) return;
     to.push(this.now);
     this.now = step;
-    this.lastChange = Number.NEGATIVE_INFINITY;
+    this.endStep();
     const { editor } = this;
     editor.setText(step.text, { dontOnChange: true });
     this.now = { ...step, text: editor.text };

@@ -28,6 +28,11 @@ export function handleBeforeInput(line: LineEditor, event: InputEvent): void {
   line.captureSelection();
   const { selection } = line.core;
   if (!selection) return;
+  const isDeleting = event.inputType.startsWith("delete");
+  // What was typed a moment ago and goes now would be in no step for undo.
+  if (!selection.isCollapsed() || (isDeleting && !line.isDeleting) || event.inputType === "insertReplacementText")
+    line.endTyping();
+  line.isDeleting = isDeleting;
   const isHandled =
     line.offer((plugin) => plugin.onBeforeInput?.(event)) ||
     (event.inputType === "insertText" &&

@@ -17,8 +17,6 @@ import type { LineEditorPlugin } from "../line_inputs.ts";
 import { halfWidth } from "./half_width.ts";
 
 export interface TypingShortcutInputs {
-  /** What is typed until now becomes a step of its own for undo. */
-  endTyping?(): void;
   /** The line now has a card delimiter. The typed sequence says which way the card goes and what it is. */
   onSelectDelimiter?(sequence: string): void;
   /** Square brackets make clozes too, for users who don't like to reach for the braces. */
@@ -56,7 +54,7 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
       // Whoever meant the signs as they stand takes back only what became of them.
       const keepSigns = () => {
         line.commands.insertText(data);
-        inputs.endTyping?.();
+        line.endTyping();
         makeDelete(core, -1);
       };
       if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{", keepSigns);

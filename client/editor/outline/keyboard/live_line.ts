@@ -89,7 +89,6 @@ export class LiveLine {
         pictureActions,
         imageActions,
         typingShortcuts({
-          endTyping: () => this.endTyping(),
           onSelectDelimiter: (delimiter) => outline.edits.markAsCard(node, delimiter),
           hasNoBullet: () => outline.notes.look(node.zibId, node.portalId).hasNoBullet === true,
           onSetNoBullet: () => this.bringBulletBack(),
@@ -108,6 +107,7 @@ export class LiveLine {
       },
       onPaste: (paste) => !outline.readOnly && !isInCode(this.editor) && outline.clipboard.paste(paste),
       history: outline,
+      endTyping: () => this.endTyping(),
       captureLinearEditorDebugState: outlineSettings().logsTyping?.()
         ? (state, name) => console.debug(name, state)
         : undefined,

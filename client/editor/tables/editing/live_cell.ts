@@ -143,7 +143,7 @@ export class LiveCell {
         ...pastePluginsFor(outline),
         pictureActions,
         imageActions,
-        ...(this.holdsClozes ? [typingShortcuts({ endTyping: () => outline.texts.endTyping(), ...signs })] : []),
+        ...(this.holdsClozes ? [typingShortcuts(signs)] : []),
         ...(outlineLinePlugins().pluginsFor(node, outline) ?? []),
         // Behind the lists at the caret, which have these keys while they are open.
         () => ({ onKeyDown: (event) => this.onKeyDown(event) }),
@@ -152,6 +152,7 @@ export class LiveCell {
       onLeave: (direction) => options.onLeave(direction),
       onPaste: (paste) => !outline.readOnly && (options.onPaste(paste) || pasteIntoCell(paste, outline, this.editor)),
       history: outline,
+      endTyping: () => outline.texts.endTyping(),
       forceClearSurroundingCaches: () => outline.writes.whenIdle().then(() => outline.texts.flush(this.zibId)),
       onSelectionChange: () => {
         const offsets = this.editor.core.selectionOffsets();
