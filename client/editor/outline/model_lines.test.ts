@@ -420,6 +420,16 @@ test("a copied question keeps its options and the right one among them, and a ca
   expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
 });
 
+test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {
+  const portalId = await outline.notes.addPortal("c", "a1", "doc");
+  await zib("a").addToPortal(portalId!);
+  await shown();
+  const open = copied(["a"]).text;
+  await outline.notes.setCollapsed(["a"], "doc", true);
+  expect(await shown()).toBe("a\nb\nc");
+  expect([open, copied(["a"]).text]).toEqual(Array(2).fill("- a\n    - a1\n    - c\n    - a\n        - a1"));
+});
+
 test("words that were copied with a reference keep it when they are pasted on selected lines", async () => {
   const richText = ["see ", { i: "q" as const, _id: "a" }];
   outline.focus.selectRange(["b"], "doc");

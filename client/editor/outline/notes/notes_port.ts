@@ -184,9 +184,11 @@ export interface NotesPort {
   shownChildren(zibId: string, portalId: string): readonly string[];
   /** Also what is collapsed or hidden, as far as it is in memory. */
   allChildren(zibId: string): { zibIds: readonly string[]; areAll: boolean };
+  /** The same, and of a portal what it lists, in its order. */
+  allListed(zibId: string): { zibIds: readonly string[]; areAll: boolean };
   /** Of a table, with the names of its columns first. From memory too. */
   rowsOfTable(zibId: string): readonly TableRowText[] | undefined;
-  /** Brings everything below the Zibs into memory, shown or not, and the rows of tables among them. */
+  /** Brings everything below the Zibs into memory, shown or not, with what tables and portals among them list. */
   loadAllBelow(zibIds: readonly string[]): Promise<void>;
   parentOf(zibId: string): string | undefined;
   /** From now on only these Zibs are shown below the root, with what they stand in; without any, everything again. */

@@ -326,6 +326,14 @@ export class ZibNotes implements NotesPort {
     return { zibIds, areAll: children.length >= count };
   }
 
+  allListed(zibId: string) {
+    if (this.typeOf(zibId) !== EditorNodeType.PORTAL) return this.allChildren(zibId);
+    const areAll = this.find(zibId)!
+      .directlyIncludedZibIds()
+      .every((id) => this.find(id));
+    return { zibIds: this.shownChildren(zibId, zibId), areAll };
+  }
+
   rowsOfTable(zibId: string): TableRowText[] | undefined {
     const table = this.find(zibId);
     if (!table) return undefined;
@@ -334,10 +342,18 @@ export class ZibNotes implements NotesPort {
     return [...head, ...rows.map((cells) => ({ cells }))];
   }
 
-  async loadAllBelow(zibIds: readonly string[]): Promise<void> {
-    await inSlices(await this.collection.findManyAsync([...zibIds]), (zib) =>
-      this.typeOf(zib._id) === EditorNodeType.TABLE ? loadTableTexts(zib) : zib.allDescendantsAsync(),
-    );
+  async loadAllBelow(zibIds: readonly string[], met = new Set<string>()): Promise<void> {
+    const items: string[] = [];
+    await inSlices(await this.collection.findManyAsync([...zibIds]), async (zib) => {
+      for (const each of [zib, ...(await zib.allDescendantsAsync())]) {
+        const type = this.typeOf(each._id);
+        if ((type !== EditorNodeType.TABLE && type !== EditorNodeType.PORTAL) || met.has(each._id)) continue;
+        met.add(each._id);
+        if (type === EditorNodeType.TABLE) await loadTableTexts(each);
+        else items.push(...(await each.directlyIncludedZibSortedAsync()).map(({ _id }) => _id));
+      }
+    });
+    if (items.length > 0) await this.loadAllBelow(items, met);
   }
 
   showOnly(rootId: string, zibIds: readonly string[] | undefined): void {

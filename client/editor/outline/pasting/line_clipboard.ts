@@ -26,6 +26,14 @@ interface CopiedLines {
   cutId?: string;
 }
 
+/** What a copy meets on its way through the lines. */
+interface Reading {
+  /** Not all that they list is in memory. */
+  unread: string[];
+  /** A portal can stand below what it shows. */
+  portals: Set<string>;
+}
+
 /** Copying, cutting and pasting whole lines: with all they hold within the application, as lists for others. */
 export class LineClipboard {
   private isCopyingAgain = false;
@@ -35,8 +43,9 @@ export class LineClipboard {
   copy(nodes: readonly EditorTreeNode[], data: DataTransfer, isCut = false): void {
     if (nodes.length === 0) return;
     const { notes } = this.parts;
-    const unread: string[] = [];
-    const lines = nodes.map((node) => this.copiedLines([node], unread));
+    const reading: Reading = { unread: [], portals: new Set() };
+    const lines = nodes.map((node) => this.copiedLines([node], reading));
+    const { unread } = reading;
     const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
     if (unread.length > 0) void this.copyAgainWith(unread, isCut);
     if (isCut) {
@@ -141,24 +150,29 @@ export class LineClipboard {
     }
   }
 
-  /** Portals and columns stand for the lines in them. Lines whose children are not all in memory are noted in `unread`. */
-  private copiedLines(nodes: readonly EditorTreeNode[], unread: string[]): CopiedLine[] {
+  /** Portals and columns stand for the lines in them. */
+  private copiedLines(nodes: readonly EditorTreeNode[], reading: Reading): CopiedLine[] {
     const { notes } = this.parts;
     return nodes.flatMap((node) => {
       const { zibId, childrenNodes } = node;
-      if (childrenNodes.length === 0) return this.copiedUnseen(zibId, unread);
-      const children = this.copiedLines(childrenNodes, unread);
-      return notes.typeOf(zibId) === EditorNodeType.ZIB ? this.copiedLine(zibId, children) : children;
+      if (childrenNodes.length === 0) return this.copiedUnseen(zibId, reading);
+      const type = notes.typeOf(zibId);
+      if (type === EditorNodeType.PORTAL) reading.portals.add(zibId);
+      const children = this.copiedLines(childrenNodes, reading);
+      return type === EditorNodeType.ZIB ? this.copiedLine(zibId, children) : children;
     });
   }
 
   /** With what is collapsed below it. */
-  private copiedUnseen(zibId: string, unread: string[]): CopiedLine[] {
+  private copiedUnseen(zibId: string, reading: Reading): CopiedLine[] {
     const { notes } = this.parts;
-    const { zibIds, areAll } = notes.allChildren(zibId);
-    if (!areAll) unread.push(zibId);
-    const children = zibIds.flatMap((id) => this.copiedUnseen(id, unread));
+    const { portals, unread } = reading;
     const type = notes.typeOf(zibId);
+    if (type === EditorNodeType.PORTAL && portals.has(zibId)) return [];
+    if (type === EditorNodeType.PORTAL) portals.add(zibId);
+    const { zibIds, areAll } = notes.allListed(zibId);
+    if (!areAll && !this.isCopyingAgain) unread.push(zibId);
+    const children = zibIds.flatMap((id) => this.copiedUnseen(id, reading));
     if (type === EditorNodeType.TABLE) {
       // Its rows and columns may stand anywhere, and only those in sight need be in memory.
       if (!this.isCopyingAgain) unread.push(zibId);
