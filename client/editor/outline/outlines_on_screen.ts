@@ -38,7 +38,7 @@ export function outlineAt(x: number, y: number): OutlineOnScreen | undefined {
 }
 
 /** None for a height at which the outline stands. */
-export function distanceFrom(outline: Element, y: number): number {
+function distanceFrom(outline: Element, y: number): number {
   const { top, bottom } = outline.getBoundingClientRect();
   return Math.max(top - y, y - bottom, 0);
 }

@@ -1,7 +1,7 @@
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { dropOnLine } from "../../line/input/clipboard.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
-import { distanceFrom } from "../outlines_on_screen.ts";
+import { outlineAt } from "../outlines_on_screen.ts";
 import type { OutlineView } from "../view/outline_view.ts";
 
 /**
@@ -13,7 +13,7 @@ export function listenToDrops(outline: HierarchyEditorTreeController, view: Outl
   const isForHere = (event: DragEvent) =>
     !outline.readOnly &&
     event.dataTransfer?.types.some((type) => type === "Files" || type === "text/plain") === true &&
-    nearestOutline(scroller, event.clientY) === element;
+    outlineAt(event.clientX, event.clientY)?.view === view;
   // Without this the browser would open the file.
   scroller.addEventListener("dragover", (event) => isForHere(event) && event.preventDefault(), { signal });
   const onDrop = (event: DragEvent) => {
@@ -34,10 +34,4 @@ export function listenToDrops(outline: HierarchyEditorTreeController, view: Outl
     if (outline.focus.editor) dropOnLine(outline.focus.editor, event);
   };
   scroller.addEventListener("drop", onDrop, { signal });
-}
-
-/** A page may have several: days below each other, or what refers to its document. */
-function nearestOutline(scroller: Element, y: number): Element | undefined {
-  const outlines = [...scroller.querySelectorAll(".outline")];
-  return outlines.sort((a, b) => distanceFrom(a, y) - distanceFrom(b, y))[0];
 }

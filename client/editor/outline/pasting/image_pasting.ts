@@ -84,7 +84,9 @@ export async function uploadFilesIntoZibs(
   // The user may have gone to another document meanwhile, or removed the line. They come at the end then.
   if (!outline.display || !tree.has(target)) {
     const { createZibsFromLineTree } = await import("./paste_into_zib.ts");
-    const document = await getZibCollection(outline.notes.knowledgeBaseId).findOneAsync(tree.rootId);
+    const notes = getZibCollection(outline.notes.knowledgeBaseId);
+    // A list of references is no note.
+    const document = (await notes.findOneAsync(tree.rootId)) ?? (await notes.findOneAsync(outline.documentId));
     if (document) await createZibsFromLineTree("uploadFilesIntoZibs", lines, document);
     return;
   }
