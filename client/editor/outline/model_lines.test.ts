@@ -223,6 +223,25 @@ test("a filter shows lines with what they stand in, and leaves what is stored", 
   expect(await shown()).toBe("a\nb\nc");
 });
 
+test("what a filter leaves out stays in its column, or is named before it goes", async () => {
+  provideOutline();
+  await outline.notes.move(["b", "c"], { portalId: "doc" }, { portalId: "doc", parentId: "a1" });
+  outline.showOnly(["b"]);
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  await outline.removeZibs(outline.tree.nodesOf("a"));
+  expect(ask.mock.calls[0]?.[0]).toBe("1 line that the filter hides would go, too.");
+  ask.mockRestore();
+
+  await zib("a").addPowerupByCode(BuiltInPowerupCode.Columns);
+  await zib("a1").addPowerupByCode(BuiltInPowerupCode.SingleColumn);
+  outline.showOnly(["b"]);
+  await outline.removeZibs(outline.tree.nodesOf("b"));
+  expect(await shown()).toBe("a\n  a1\n    |");
+  await outline.removeZibs(outline.tree.nodesOf(outline.focus.focusedZibId!));
+  outline.showOnly(undefined);
+  expect(await shown()).toMatch(/^a\n {2}a1\n {4}\|?\n {4}c$/);
+});
+
 test("only in a folder is every new line a document", async () => {
   await zib("a").setIsDocument(true);
   const newLine = async () => {

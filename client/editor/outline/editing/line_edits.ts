@@ -275,22 +275,31 @@ export class LineEdits {
     const { parentNode, portalId } = first;
     const ids = nodes.map((node) => node.zibId);
     const isWholeColumn =
-      parentNode.nodeType === EditorNodeType.COLUMN && nodes.length === parentNode.childrenNodes.length;
+      !onlyHere && parentNode.nodeType === EditorNodeType.COLUMN && nodes.length === parentNode.childrenNodes.length;
     const seemsEmpty = nodes.length === 1 && this.isEmpty(first);
+    // Its other lines are out of sight, and no caret gets to it without one.
+    const keepsColumn = isWholeColumn && !this.areAllLines(parentNode, ids);
+    if (keepsColumn && seemsEmpty) {
+      if (!keepFocus && above) focus.focusOn(above);
+      return;
+    }
     const remove = async () => {
       // Lines may have come below it, from another window or by edits that were still waiting.
       if (seemsEmpty && !notes.isEmptyApartFromText(first.zibId)) return;
       await (onlyHere ? notes.removeFromPortal(ids, portalId) : notes.remove(ids, portalId, reason));
-      if (isWholeColumn && !onlyHere) await notes.removeColumn(parentNode.zibId);
+      if (isWholeColumn && !keepsColumn && this.areAllLines(parentNode, ids))
+        await notes.removeColumn(parentNode.zibId);
     };
     // The notes may have refused.
     const recheck = () => sync.recheckPlaces(ids);
     const isBelowTitle = above === tree.root && !seemsEmpty;
     const below = isBelowTitle ? focus.nextLine(tree.nodesAsList[tree.endRow(nodes.at(-1)!) - 1], 1) : undefined;
-    if (isBelowTitle && !below && !keepFocus && this.areAllLines(ids)) {
+    if (keepsColumn || (isBelowTitle && !below && !keepFocus && this.areAllLines(tree.root, ids))) {
       tree.patch(() => {
         tree.remove(nodes);
-        focus.focusOn(this.insertZib(tree.root, 0, "removeZibs", { alongWith: () => remove().then(recheck) }), 0);
+        const alongWith = () => remove().then(recheck);
+        const line = this.insertZib(parentNode, 0, "removeZibs", { alongWith });
+        if (!keepFocus) focus.focusOn(line, 0);
       });
       return;
     }
@@ -301,11 +310,11 @@ export class LineEdits {
   }
 
   /** A search may show only some of them. */
-  private areAllLines(zibIds: readonly string[]): boolean {
-    const { notes, tree } = this.parts;
-    const lines = notes.allChildren(tree.rootId);
+  private areAllLines({ zibId }: EditorTreeNode, zibIds: readonly string[]): boolean {
+    const { notes } = this.parts;
+    const lines = notes.allChildren(zibId);
     const known = new Set(zibIds);
-    return notes.exists(tree.rootId) && lines.areAll && lines.zibIds.every((id) => known.has(id));
+    return notes.exists(zibId) && lines.areAll && lines.zibIds.every((id) => known.has(id));
   }
 
   /** No text, typed or stored, and nothing below it. */

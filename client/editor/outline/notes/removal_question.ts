@@ -3,10 +3,12 @@ import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { lineFilters } from "../tree/filtered_lines.ts";
 import type { RemovalQuestion, ShownIn } from "./notes_port.ts";
 
 /** Looking at more would keep the user waiting. Their number is reason enough to ask. */
@@ -72,7 +74,7 @@ export async function questionBeforeRemoval(
   // A portal or a list of backlinks only shows them. They would be missed at home.
   if (isInPortal || portalId !== rootId)
     impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
-  const reasons = describe(impact);
+  const reasons = [...describe(impact), ...(await describeFiltered(zibs, rootId))];
   if (reasons.length === 0) return isLarge ? askByNumber : undefined;
   return () =>
     new Promise((resolve) => {
@@ -111,6 +113,24 @@ function describe({ references, typeChildren, documents, tableViews }: DeletionI
     references.length > 0 && translate("Referred to by {{names}}.", { names: names(references) }),
     typeChildren.length > 0 && translate("Used as a tag on {{names}}.", { names: names(typeChildren) }),
   ].filter((reason) => reason !== false);
+}
+
+/** A filter leaves lines out beside those that it has found. */
+async function describeFiltered(zibs: readonly ZibObject[], rootId: string): Promise<string[]> {
+  const filter = lineFilters.get(rootId);
+  if (!filter) return [];
+  const isLeftOut = (zib: ZibObject) =>
+    filter.leavesOutChildren(zib.parent!) && filter.hiddenState(zib._id) !== PortalHiddenState.EXPLICITLY_INCLUDED;
+  const below = (await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()))).flat();
+  const count = below
+    .filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && isLeftOut(zib))
+    .reduce((sum, zib) => sum + 1 + zib.numDescendants(), 0);
+  if (count === 0) return [];
+  return [
+    count === 1
+      ? translate("1 line that the filter hides would go, too.")
+      : translate("{{count, number}} lines that the filter hides would go, too.", { count }),
+  ];
 }
 
 function shortNameOf(zib: ZibObject): string {
