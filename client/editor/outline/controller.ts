@@ -6,7 +6,7 @@ import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type Brought, heldByFoundLines, heldByLines, type TextPlace } from "../line/text_place.ts";
 import { recoverFromFailedEdit } from "./editing/failed_edits.ts";
-import { LineEdits } from "./editing/line_edits.ts";
+import { LineEdits, type RemoveOptions } from "./editing/line_edits.ts";
 import { LineMoves } from "./editing/line_moves.ts";
 import { END_OF_LINE, OutlineFocus } from "./editing/outline_focus.ts";
 import type { OutlineParts } from "./editing/outline_parts.ts";
@@ -280,7 +280,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   mergeOnBackspace(offset: 1 | -1): boolean {
     const { node } = this.focus;
-    return !this.readOnly && node !== undefined && this.edits.mergeWithNeighbour(node, offset);
+    const ask = (line: EditorTreeNode, options?: RemoveOptions) => void this.removeZibs([line], undefined, options);
+    return !this.readOnly && node !== undefined && this.edits.mergeWithNeighbour(node, offset, ask);
   }
 
   /** The selected lines, else the one with the caret. */
@@ -306,7 +307,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   /** Siblings with everything below them. Where more would go than is in sight, the user is asked first. */
-  async removeZibs(nodes = this.selection.targets, reason?: RemoveReason): Promise<void> {
+  async removeZibs(nodes = this.selection.targets, reason?: RemoveReason, options?: RemoveOptions): Promise<void> {
     const { edits, notes, tree } = this;
     if (this.readOnly || !nodes[0]?.parentNode) return;
     const ids = nodes.map((node) => node.zibId);
@@ -323,7 +324,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     /** Another window may have moved them meanwhile. */
     function remove(onlyHere: boolean): void {
       const runs = standTogether(nodes) ? [nodes] : nodes.filter((node) => tree.has(node)).map((node) => [node]);
-      for (const run of runs) edits.removeLines(run, { reason, onlyHere });
+      for (const run of runs) edits.removeLines(run, { ...options, reason, onlyHere });
     }
   }
 

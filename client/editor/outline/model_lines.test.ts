@@ -449,6 +449,32 @@ test("a closed line is copied with what portals below it show, also when one sho
   expect([open, copied(["a"]).text]).toEqual(Array(2).fill("- a\n    - a1\n    - c\n    - a\n        - a1"));
 });
 
+test("lines that are pasted over all words of a line leave it where it is, with the first of them as its text", async () => {
+  await zib("c").updateZibProperties({ key: [{ i: "q", _id: "a" }] });
+  outline.focusOnChild("doc", "a");
+  outline.texts.edit("a", []);
+  const heading = { key: ["new"], kind: { headingLevel: 2 }, children: [{ key: ["below"], children: [] }] };
+  outline.clipboard.insertAt(outline.tree.nodesOf("a")[0], [heading, { key: ["next"], children: [] }], true);
+  expect(await shown()).toBe("new\n  below\n  next|\n  a1\nb\n[object Object]");
+  await outline.notes.remove(["a1"], "doc");
+  outline.texts.edit("b", []);
+  outline.clipboard.insertAt(outline.tree.nodesOf("b")[0], [heading, { key: ["next"], children: [] }], true);
+  expect(await shown()).toBe("new\n  below\n  next\nnew\n  below\nnext|\n[object Object]");
+  await outline.writes.whenIdle();
+  expect([zib("a"), zib("b")].map((line) => [line.key, line.getFontSize()])).toEqual(Array(2).fill([["new"], "H2"]));
+});
+
+test("Backspace in an emptied line asks before others lose its name", async () => {
+  await zib("c").updateZibProperties({ key: [{ i: "q", _id: "b" }] });
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  outline.focusOnChild("doc", "b");
+  outline.texts.edit("b", []);
+  outline.mergeOnBackspace(-1);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
+  ask.mockRestore();
+  expect(zib("b")).toBeDefined();
+});
+
 test("words that were copied with a reference keep it when they are pasted on selected lines", async () => {
   const richText = ["see ", { i: "q" as const, _id: "a" }];
   outline.focus.selectRange(["b"], "doc");

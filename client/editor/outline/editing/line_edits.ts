@@ -30,7 +30,7 @@ export interface InsertOptions {
   alongWith?: () => Promise<unknown>;
 }
 
-interface RemoveOptions {
+export interface RemoveOptions {
   keepFocus?: boolean;
   reason?: RemoveReason;
   /** They leave the portal and stay at home. */
@@ -86,16 +86,21 @@ export class LineEdits {
 
   /**
    * Many lines, with those below them, as one step. The first ones are there at once. `replaced` is an empty line that they
-   * come in place of. The caret goes to the end of the last one, and what is typed meanwhile goes there too.
+   * come in place of, `into` one whose text the first of them is already. The caret goes to the end of the last one, and what
+   * is typed meanwhile goes there too.
    */
   insertLines(
     parent: EditorTreeNode,
     index: number,
     lines: readonly CopiedLine[],
-    { replaced, alongWith }: { replaced?: EditorTreeNode; alongWith?: () => Promise<unknown> } = {},
+    {
+      replaced,
+      into,
+      alongWith,
+    }: { replaced?: EditorTreeNode; into?: EditorTreeNode; alongWith?: () => Promise<unknown> } = {},
   ): void {
     const { focus, notes, tree, writes } = this.parts;
-    const insertion = new ManyLines(this.parts, parent, index, lines);
+    const insertion = new ManyLines(this.parts, parent, index, lines, into);
     const names = namesIn(lines);
     const find = names.length > 0 ? () => notes.findNamed(names) : undefined;
     const write = async () => {
@@ -105,7 +110,7 @@ export class LineEdits {
     };
     const finish = () => {
       void writes.add("pasteLines", write, find);
-      focus.focusOn(insertion.last!);
+      focus.focusOn(insertion.last ?? into!);
       if (replaced) tree.remove([replaced]);
     };
     insertion.showNext();
@@ -170,17 +175,23 @@ export class LineEdits {
 
   /**
    * Backspace at the start of a line (-1) or Delete at its end (1). An empty line goes, and the other one stays as it is;
-   * of two with text the lower one goes into the upper one, with what hangs on it.
+   * of two with text the lower one goes into the upper one, with what hangs on it. `ask` removes a line that others refer to.
    */
-  mergeWithNeighbour(node: EditorTreeNode, offset: 1 | -1): boolean {
+  mergeWithNeighbour(
+    node: EditorTreeNode,
+    offset: 1 | -1,
+    ask: (line: EditorTreeNode, options?: RemoveOptions) => void,
+  ): boolean {
     const { focus, notes, tree, texts } = this.parts;
     const neighbour = tree.getNodeAtZibIndexOffset(node.zibId, node.portalId, offset);
     if (!neighbour || node === tree.root) return false;
     texts.endTyping();
     const [upper, lower] = offset < 0 ? [neighbour, node] : [node, neighbour];
     const isEmpty = (line: EditorTreeNode) => this.isEmpty(line);
+    const remove = (line: EditorTreeNode, options?: RemoveOptions) =>
+      notes.isReferredTo(line.zibId) ? ask(line, options) : this.removeLines([line], options);
     if (isEmpty(node) && offset < 0) {
-      this.removeLines([node]);
+      remove(node);
       return true;
     }
     const isSameContext =
@@ -189,10 +200,10 @@ export class LineEdits {
       columnsAround(neighbour) === columnsAround(node);
     if (upper === tree.root || !isSameContext) return offset < 0 && this.backspaceAtBorder(node, neighbour);
     if (isEmpty(lower)) {
-      this.removeLines([lower], { keepFocus: true });
+      remove(lower, { keepFocus: true });
     } else if (isEmpty(upper)) {
       focus.focusOn(lower, 0);
-      this.removeLines([upper], { keepFocus: true });
+      remove(upper, { keepFocus: true });
     } else if (notes.canMerge(lower.zibId, upper.zibId)) {
       this.join(upper, lower);
     } else return offset < 0 && this.removeFormat(node);

@@ -41,10 +41,15 @@ export class ManyLines {
     parent: EditorTreeNode,
     index: number,
     lines: readonly CopiedLine[],
+    /** The line whose text the first one has become. */
+    into?: EditorTreeNode,
   ) {
+    const [first, ...others] = lines;
     const last = parent.childrenNodes[index - 1];
     const { linesAbove } = placeBelow(parent, index);
-    this.coming = [{ lines, next: 0, parentId: parent.zibId, lastId: last?.zibId, linesAbove, parent, last }];
+    const beside = !into ? lines : into === parent ? [...first.children, ...others] : others;
+    this.coming = [{ lines: beside, next: 0, parentId: parent.zibId, lastId: last?.zibId, linesAbove, parent, last }];
+    if (into && into !== parent) this.coming.push(comingBelow(into, first.children));
   }
 
   showNext(): void {
@@ -66,17 +71,7 @@ export class ManyLines {
       else added.set(below, [node]);
       below.lastId = node.zibId;
       if (!added.has(below)) below.last = node;
-      if (line.children.length > 0) {
-        const { zibId } = node;
-        coming.push({
-          lines: line.children,
-          next: 0,
-          parentId: zibId,
-          lastId: undefined,
-          parent: node,
-          last: undefined,
-        });
-      }
+      if (line.children.length > 0) coming.push(comingBelow(node, line.children));
     }
     parts.tree.patch(() => {
       for (const [below, nodes] of added) this.insert(below, nodes);
@@ -128,6 +123,10 @@ export class ManyLines {
     this.parts.tree.insert(nodes, parent, index);
     below.last = nodes.at(-1);
   }
+}
+
+function comingBelow(parent: EditorTreeNode, lines: readonly CopiedLine[]): Coming {
+  return { lines, next: 0, parentId: parent.zibId, lastId: undefined, parent, last: undefined };
 }
 
 function attach(node: EditorTreeNode, parent: EditorTreeNode): void {

@@ -137,6 +137,10 @@ export class MemoryNotes implements NotesPort {
     return { zibIds: [...this.childrenOf(id)], areAll: true };
   }
 
+  isReferredTo(): boolean {
+    return false;
+  }
+
   allListed(id: string) {
     return this.isPortal(id) ? { zibIds: this.shownChildren(id, id), areAll: true } : this.allChildren(id);
   }

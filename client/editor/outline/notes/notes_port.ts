@@ -197,6 +197,8 @@ export interface NotesPort {
   isInPlace(zibId: string, place: Place, beforeId: string | undefined): boolean;
   /** How many notes name this one or are tagged with it, and documents other than this show it in a portal. */
   countReferences(zibId: string, documentId: string): Promise<BacklinkCounts>;
+  /** Others name it or are tagged with it. From memory. */
+  isReferredTo(zibId: string): boolean;
   /** Wakes the running computation when that count may have changed. */
   dependOnReferences(zibId: string): void;
   /** Others beside it have the same text, or it is one of several concepts of one name. */

@@ -4,6 +4,7 @@ import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
+import { isReferredTo } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
@@ -12,6 +13,7 @@ import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { getZibCollection, hasZibCollection } from "#client/model/zib/zib_collection.ts";
+import { askGraph } from "#client/model/zib/zib_lookup.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -28,6 +30,7 @@ import {
   waitUntilFinishedAllWriteGuarantees,
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import type { LineKind } from "../../clipboard/line_kind.ts";
@@ -383,6 +386,13 @@ export class ZibNotes implements NotesPort {
 
   countReferences(zibId: string, documentId: string): Promise<BacklinkCounts> {
     return countBacklinks(this.find(zibId), documentId);
+  }
+
+  isReferredTo(zibId: string): boolean {
+    const zib = this.find(zibId);
+    const isNamed = (graph: TinyGraph, id: number) =>
+      isReferredTo(graph, id, new Set()) || graph.getTagChildIds(id).length > 0;
+    return zib !== undefined && askGraph(zib, false, isNamed);
   }
 
   dependOnReferences(zibId: string): void {

@@ -6,7 +6,7 @@ import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../c
 import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
-import { lineTextOf } from "../../line/line_text.ts";
+import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
 import { copiedImages, type LineText } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
@@ -103,15 +103,27 @@ export class LineClipboard {
     this.insertAt(target, named?.lines ?? lines);
   }
 
-  /** Below the line, or in its place when it is empty. */
-  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
-    const { edits, texts, tree } = this.parts;
+  /**
+   * Below the line, or in its place when it is empty. One that `hadWords` until they were pasted over stays, for what hangs on
+   * it, and has the first line's from now on.
+   */
+  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[], hadWords = false): void {
+    const { edits, notes, texts, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
+    const { zibId } = target;
+    const [{ children: _, kind, ...text }] = lines;
+    const isCleared = hadWords && texts.isEmpty(zibId);
+    const into = isCleared && !kind?.table && !kind?.isDivider ? target : undefined;
+    if (into) texts.edit(zibId, richTextOfLine(text));
     // The lines may have come over selected words, which undo brings back with the same step.
-    const alongWith = texts.writeOfNow(target.zibId);
+    const writeText = texts.writeOfNow(zibId);
+    const alongWith = async () => {
+      await writeText();
+      if (into && kind && into !== tree.root) await notes.applyKind(zibId, kind);
+    };
     const { parent, index } = this.placeAfter(target);
-    const replaced = target !== tree.root && edits.isEmpty(target) ? target : undefined;
-    edits.insertLines(parent, index, lines, { replaced, alongWith });
+    const replaced = !isCleared && target !== tree.root && edits.isEmpty(target) ? target : undefined;
+    edits.insertLines(parent, index, lines, { replaced, into, alongWith });
   }
 
   private get target(): EditorTreeNode | undefined {

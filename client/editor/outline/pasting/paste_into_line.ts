@@ -108,7 +108,8 @@ async function insertLines(
     texts.edit(target.zibId, name.key);
     notes.keepImages(target.zibId, name);
   }
-  const { lines } = named ?? { lines: pasted };
+  let { lines } = named ?? { lines: pasted };
+  const hadWords = !texts.isEmpty(target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
   if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
@@ -123,7 +124,14 @@ async function insertLines(
   const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
   // An empty line gives way to what comes.
   const { zibId: parentId } = clipboard.placeAfter(target).parent;
-  clipboard.insertAt(target, goesOn ? lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } })) : lines);
+  if (goesOn) lines = lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } }));
+  if (hadWords && texts.isEmpty(target.zibId)) {
+    const [first, ...others] = lines;
+    const text = await notes.settle(first);
+    notes.keepImages(target.zibId, text);
+    lines = [{ ...first, ...text }, ...others];
+  }
+  clipboard.insertAt(target, lines, hadWords);
   void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
 }
 

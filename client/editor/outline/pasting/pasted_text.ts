@@ -36,8 +36,9 @@ export async function pasteText(
   }
   const { isPasteWanted } = await loadPastedLines();
   if (!(await isPasteWanted(lines))) return;
+  const hadWords = !texts.isEmpty(target.zibId);
   place?.removeSelectedText();
-  clipboard.insertAt(target, lines);
+  clipboard.insertAt(target, lines, hadWords);
 }
 
 async function holdsOwnLines(): Promise<boolean> {
