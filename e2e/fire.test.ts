@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import Database from "better-sqlite3";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
@@ -179,6 +180,19 @@ test("the repair makes an index anew that cannot be read", async () => {
   closeSync(handle);
   await application.restart();
   page = await application.window();
+  await page.getByRole("button", { name: "Repair the database" }).click();
+  await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+});
+
+test("a setting that can't be read is put aside by the repair, and the others are there", async () => {
+  await application.kill("SIGTERM");
+  const database = new Database(path.join(application.homeFolder, "kessaro", "kessaro-me", "kessaro.db"));
+  const deep = `{"value":${"[".repeat(1100)}${"]".repeat(1100)}}`;
+  database.prepare("INSERT INTO user_data (_id, doc) VALUES ('deep', ?)").run(deep);
+  database.close();
+  await application.restart();
+  page = await application.window();
+  await page.getByText("Reloading does not help").click();
   await page.getByRole("button", { name: "Repair the database" }).click();
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });

@@ -1,5 +1,8 @@
 import Database from "better-sqlite3";
 
+/** Of tables that are read no more. */
+const UNREADABLE = "unreadable_rows";
+
 /**
  * Makes all indexes of a database anew from its rows. The engine's own REINDEX and DROP INDEX first read the pages of the old
  * ones, and fail when one of those is what is damaged. So they are forgotten, and their pages given back afterwards.
@@ -16,6 +19,7 @@ export function rebuildIndexes(file: string): void {
     const forget = connection.prepare("DELETE FROM sqlite_schema WHERE type = 'index' AND name = ?");
     for (const { name } of indexes) forget.run(name);
     connection.pragma("writable_schema = RESET");
+    putUnreadableRowsAside(connection);
     for (const { sql } of indexes) connection.exec(sql);
     connection.exec("COMMIT");
     connection.unsafeMode(false);
@@ -23,5 +27,15 @@ export function rebuildIndexes(file: string): void {
     connection.exec("VACUUM; REINDEX");
   } finally {
     connection.close();
+  }
+}
+
+/** One document that is no JSON for the engine makes each statement fail that looks into its table. */
+function putUnreadableRowsAside(connection: Database.Database): void {
+  const tables = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%doc TEXT%'");
+  connection.exec(`CREATE TABLE IF NOT EXISTS ${UNREADABLE} (place TEXT, _id TEXT, text TEXT)`);
+  for (const table of tables.pluck().all() as string[]) {
+    connection.exec(`INSERT INTO ${UNREADABLE} SELECT '${table}', _id, doc FROM "${table}" WHERE NOT json_valid(doc);
+      DELETE FROM "${table}" WHERE NOT json_valid(doc)`);
   }
 }

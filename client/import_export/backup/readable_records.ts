@@ -1,4 +1,5 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import { isDeeperThan, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
 import type { Backup } from "./backup_reader.ts";
 
 type Check = (value: any) => boolean;
@@ -28,6 +29,7 @@ const checksByMember: Record<string, Record<string, Check>> = {
 const neededFields: Record<string, string[]> = { "zib.json": ["_id"], "cards.json": ["_id", "zibId", "cardType"] };
 
 function isReadable(document: StoredDocument, member: string): boolean {
+  if (isDeeperThan(MOST_FOREIGN_LEVELS, document)) return false;
   const checks = Object.entries(checksByMember[member] ?? {});
   const passes = ([field, check]: [string, Check]) =>
     (document[field] ?? undefined) === undefined || check(document[field]);
@@ -63,8 +65,8 @@ export class ReadableRecords implements Backup {
     this.unreadable.set(name, leftOut);
   }
 
-  allDocuments(name: string): Promise<StoredDocument[]> {
-    return this.backup.allDocuments(name);
+  async allDocuments(name: string): Promise<StoredDocument[]> {
+    return (await this.backup.allDocuments(name)).filter((document) => isReadable(document, name));
   }
 
   close(): Promise<unknown> {

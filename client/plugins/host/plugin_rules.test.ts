@@ -18,6 +18,8 @@ describe("what a plugin stores", () => {
     ["a longer key", letters(1001), 1, [], "1000 character"],
     ["a value of 900 KB", "k", letters(921_600), [], undefined],
     ["a larger value", "k", letters(921_601), [], "900 KB"],
+    ["lists within each other", "k", JSON.parse(`${"[".repeat(500)}${"]".repeat(500)}`), [], undefined],
+    ["more of them", "k", JSON.parse(`${"[".repeat(501)}${"]".repeat(501)}`), [], "500 levels"],
     ["one that shrinks", "k", letters(940_000), [{ key: "plugin|p|k", value: letters(950_000) }], undefined],
   ])("%s", (_name, key, value, stored, error) => {
     const found = check(key, value, stored).error;

@@ -1,3 +1,4 @@
+import { isDeeperThan, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { findSettingDocument, type SettingDocument, writeSettingDocument } from "#client/settings/setting_documents.ts";
@@ -54,6 +55,12 @@ export function checkPluginStorage(
     warnings.push(
       "Plugin synced storage warning: the plugin has exceeded the temporary limit of 1000 synced keys. This write is allowed for now.",
     );
+  }
+  if (isDeeperThan(MOST_FOREIGN_LEVELS, value)) {
+    return {
+      warnings,
+      error: `Plugin synced storage write rejected because it has more than ${MOST_FOREIGN_LEVELS} levels.`,
+    };
   }
   const size = sizeOf({ value });
   const formerSize = former ? sizeOf(former) : 0;

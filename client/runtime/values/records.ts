@@ -8,6 +8,19 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return isObjectLike(value) && !Array.isArray(value);
 }
 
+/** Whether lists and records lie within each other on more levels than that. Large drawings go through it with each stroke. */
+export function isDeeperThan(levels: number, value: unknown): boolean {
+  if (!isObjectLike(value)) return false;
+  if (levels === 0) return true;
+  for (const inner of Array.isArray(value) ? value : Object.values(value)) {
+    if (typeof inner === "object" && isDeeperThan(levels - 1, inner)) return true;
+  }
+  return false;
+}
+
+/** From elsewhere nothing comes in that is deeper: the store refuses it before long. */
+export const MOST_FOREIGN_LEVELS = 500;
+
 export function identity<T>(value: T): T {
   return value;
 }

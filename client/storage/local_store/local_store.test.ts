@@ -119,6 +119,24 @@ test("rows are found by fields, ids and number ids", async () => {
   await expect(store.wherePropertyEquals("a') OR 1 --", 1)).rejects.toThrow("Not a field name for SQL");
 });
 
+test("a document that could not be read again is left out, and does no harm to others", async () => {
+  const nested = (levels: number) => JSON.parse(`${"[".repeat(levels)}${"]".repeat(levels)}`);
+  const store = await storeWith([{ _id: "deep", a: nested(1100) }, { _id: "less", a: nested(600) }, { _id: "other" }]);
+  await write(
+    store,
+    [
+      { _id: "other", a: nested(1100) },
+      { _id: "less", b: 1 },
+    ],
+    ["a"],
+    ["b"],
+  );
+  expect(await store.getOrderedFields(["b", "_id"])).toEqual([
+    [null, "other"],
+    [1, "less"],
+  ]);
+});
+
 test("changed fields replace only themselves, whatever their value and name", async () => {
   const store = await storeWith([{ _id: "a", x: 1, kept: "k", list: [1], "odd' name": 1 }]);
   const now = { _id: "a", x: 2, list: { b: false }, nothing: null, text: "é\u0000", gone: undefined };

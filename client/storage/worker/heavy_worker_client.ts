@@ -89,7 +89,8 @@ export function startHeavyWorkerClient(address: string): void {
   let connections = 0;
   const handlers: CommandHandlers = {
     runTabFunction: (_sender, routeKey, name, args) => runTabFunction(routeKey, name, args),
-    workerEnds: (_sender, message, restartSource) => restarts.noteReason(message, restartSource),
+    workerEnds: (_sender, message, restartSource, databaseName) =>
+      restarts.noteReason({ message, restartSource, databaseName }),
   };
   const linker = new SharedWorkerClientLinker(HEAVY_WORKER_NAME, () => startWorker(address), {
     onConnected: () => {
@@ -171,11 +172,11 @@ class RestartLimit {
   private ends: { time: number; isSilent: boolean }[] = [];
   /** Of the end that is under way. */
   private source?: string;
-  private reason = { message: "The heavy worker keeps ending", restartSource: "ended" };
+  private reason = { message: "The heavy worker keeps ending", restartSource: "ended", databaseName: "" };
 
-  noteReason(message: string, restartSource: string): void {
-    this.reason = { message, restartSource };
-    this.source = restartSource;
+  noteReason(reason: RestartLimit["reason"]): void {
+    this.reason = reason;
+    this.source = reason.restartSource;
   }
 
   mayRestart(): boolean {
@@ -187,8 +188,10 @@ class RestartLimit {
     this.ends = [...this.ends.filter(({ time }) => Date.now() - time < 60_000), { time: Date.now(), isSilent }];
     const numSilent = this.ends.filter((end) => end.isSilent).length;
     if (this.ends.length - numSilent <= MAX_RESTARTS_A_MINUTE && numSilent <= MAX_SILENT_RESTARTS_A_MINUTE) return true;
-    const { message, restartSource } = this.reason;
-    setDatabaseError(`Need to restart tab. ${message}`, undefined, undefined, { workerRestartSource: restartSource });
+    const { message, restartSource, databaseName } = this.reason;
+    setDatabaseError(`Need to restart tab. ${message}`, databaseName, undefined, {
+      workerRestartSource: restartSource,
+    });
     return false;
   }
 }

@@ -4,6 +4,7 @@ import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
+import { getDatabaseErrorDatabaseName } from "../jobs/database_error.ts";
 import { localStore, workerLife } from "../jobs/needs.ts";
 import { runConsumersNextTime } from "../locks/consumer_runner.ts";
 import { madeChanges, surroundings } from "../locks/needs.ts";
@@ -37,7 +38,7 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
     isEnding = true;
     console.error("The heavy worker ends", message);
     // Windows that do not hear of it notice it by themselves.
-    windows.sendToAll.workerEnds(message, restartSource).catch(() => {});
+    windows.sendToAll.workerEnds(message, restartSource, getDatabaseErrorDatabaseName()).catch(() => {});
     // The windows notice and start another, which gets everything again that this one has not stored.
     setTimeout(() => globalThis.close(), FAREWELL_MS);
   };

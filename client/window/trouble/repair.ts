@@ -6,6 +6,7 @@ import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { getDatabaseErrorDatabaseName } from "#client/storage/jobs/database_error.ts";
 import {
   DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY,
   reopenKeyValueStore,
@@ -30,19 +31,21 @@ export function isCurrentKnowledgeBaseSynced(): boolean {
 }
 
 /**
- * Mends the database of the current knowledge base in place. When that was tried within the last hour, it puts the database
- * aside, if the backend has everything that is in it. Answers whether something was done; the application then starts anew.
+ * Mends the database that has failed in place. When that was tried within the last hour with the notes on screen, it puts these
+ * aside, if the backend has everything that is in them. Answers whether something was done; the application then starts anew.
  */
 export async function repairLocalDatabase(): Promise<boolean> {
-  const lastRepair = Number(readLocalStorage(LAST_REPAIR) ?? 0);
-  localStorage.setItem(LAST_REPAIR, String(Date.now()));
+  const notes = getDatabaseName(currentKnowledgeBaseId());
+  const failed = getDatabaseErrorDatabaseName() || notes;
+  const lastRepair = failed === notes ? Number(readLocalStorage(LAST_REPAIR) ?? 0) : 0;
+  if (failed === notes) localStorage.setItem(LAST_REPAIR, String(Date.now()));
   // A database that came as a whole may be what is damaged.
   reopenKeyValueStore();
   await setIndexedDBKeyValue(DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY, "true").catch(console.error);
   try {
     if (Math.abs(Date.now() - lastRepair) > ONE_HOUR_MS) {
       console.log("Attempting repair");
-      await rebuildIndexes(getDatabaseName(currentKnowledgeBaseId()));
+      await rebuildIndexes(failed);
       reloadPage("repairLocalDatabase", { force: true, alsoOtherWindows: true });
       return true;
     }

@@ -1,4 +1,5 @@
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { isDeeperThan, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
 
 const { IMAGE, LATEX, PLUGIN, TEXT, URL, ZIB } = RichTextElementKind;
 
@@ -27,7 +28,7 @@ const testsByField = new Map<string, (value: unknown) => boolean>([
   ["latexClozes", isStrings],
   ["clozeOrder", isStrings],
   ["blocks", isRecords],
-  ["textOfDeletedZib", isRichText],
+  ["textOfDeletedZib", isListOfItems],
   // No text that was copied has these.
   ["refersTo", never],
   ["decorations", never],
@@ -35,6 +36,10 @@ const testsByField = new Map<string, (value: unknown) => boolean>([
 
 /** Any page can write to the clipboard. A text that is stored malformed would break its line for good. */
 export function isRichText(value: unknown): value is RichText {
+  return !isDeeperThan(MOST_FOREIGN_LEVELS, value) && isListOfItems(value);
+}
+
+function isListOfItems(value: unknown): boolean {
   return Array.isArray(value) && value.every((item) => isString(item) || isElement(item));
 }
 
