@@ -40,16 +40,26 @@ export const askSchedulerOfPlugin: ReturnType<typeof pluginSchedulers>["getNextS
   }
 };
 
+/** Their pages could not be loaded in time, as without the internet. Nobody waits for them again until they are there. */
+const missing = new Set<string>();
+
 /** At a start, cards may be answered before the plugin is there. */
 function untilRegistered(pluginId: string) {
-  return new Promise<ReturnType<typeof contributionPoints.Scheduler.getAll>[number]>((resolve) => {
+  return new Promise<ReturnType<typeof contributionPoints.Scheduler.getAll>[number]>((resolve, reject) => {
     const waiting = Tracker.autorun((computation) => {
       const found = contributionPoints.Scheduler.getAll().find((each) => each.pluginId === pluginId);
       if (!found) return;
+      missing.delete(pluginId);
       computation.stop();
       resolve(found);
     }, "untilRegistered");
-    // Nobody waits for the answer any more.
-    setTimeout(() => waiting.stop(), LONGEST_ANSWER_MS);
+    const giveUp = () => {
+      if (waiting.stopped) return;
+      waiting.stop();
+      missing.add(pluginId);
+      reject(new Error("It has registered no scheduler"));
+    };
+    if (missing.has(pluginId)) giveUp();
+    else setTimeout(giveUp, LONGEST_ANSWER_MS);
   });
 }
