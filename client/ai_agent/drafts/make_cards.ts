@@ -2,8 +2,7 @@ import type { CardSection } from "#client/ai/cards/card_run.ts";
 import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
-import { findSharedNote } from "#client/model/zib/shared_text.ts";
-import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { findSharedNote, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
@@ -21,7 +20,7 @@ export async function makeCardsOfText(title: string, text: string): Promise<void
 }
 
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
-  const title = titleOrUntitled(document);
+  const title = sharedName(document).trim() || translate("Untitled");
   const words = await wordsByPage(document);
   const images: ImageElement[] = [];
   const text = words || (await outlineTextOf(await document.childrenZibAsync(), images));

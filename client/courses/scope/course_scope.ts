@@ -1,3 +1,4 @@
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -33,7 +34,7 @@ export async function resolveCourseScope(source: ZibObject): Promise<CourseScope
   const kind = course ? "course" : place === source ? "pdf" : "folder";
   return {
     courseId: place._id,
-    courseName: place.getKeyAsString().trim() || placeholderOf(kind, source),
+    courseName: sharedName(place).trim() || placeholderOf(kind, source),
     kind,
     ruleZibIds: [source, ...places].map(({ _id }) => _id),
   };
