@@ -6,10 +6,11 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { AnkiPackageReader } from "#client/import_export/anki/package_reader.ts";
 import { engineInNode, oldestPackage } from "#client/import_export/anki/test_packages.ts";
 import { Application } from "./application.ts";
+import { soundFile } from "./microphone.ts";
 import { press } from "./press.ts";
-import { storedTexts } from "./stored_notes.ts";
+import { notesFolderIn, storedTexts } from "./stored_notes.ts";
 import { indentedLines, withNotes, writeDocument } from "./written_notes.ts";
-import { dropPdf, writtenPdf } from "./written_pdf.ts";
+import { dropFiles, dropPdf, writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
 let page: Page;
@@ -114,7 +115,14 @@ test("a backup takes the place of everything, and what was there is set aside, f
   await documents.getByText("Later").waitFor();
 });
 
-test("a backup has all that another computer needs, pictures included", async () => {
+test("a backup has all that another computer needs, with pictures and what was said in recordings", async () => {
+  await dropFiles(page, { name: "Lecture.wav", type: "audio/wav", content: soundFile() });
+  await page.getByRole("slider", { name: "Position" }).waitFor();
+  const files = path.join(notesFolderIn(application.homeFolder), "files");
+  const sound = readdirSync(files).find((name) => name.endsWith(".wav"))!;
+  // As a server has written them down.
+  const words = { outlineWithTimestampsStep2: "A cell has a membrane.", outlineWithTimestampsStep3: "- Cells" };
+  writeFileSync(path.join(files, sound.replace(".wav", "-words.json")), JSON.stringify(words));
   const backup = await exportAs("JSON");
   await application.stop();
 
@@ -124,6 +132,8 @@ test("a backup has all that another computer needs, pictures included", async ()
   await page.getByText("notes restored").waitFor();
   await page.locator("aside").getByText("Geo").click();
   await expect.poll(shownImages).toBe(1);
+  await withNotes(page, ["Lecture"], (recording) => recording.zoomIntoZib());
+  await page.getByText("A cell has a membrane.").waitFor();
 });
 
 test("a folder of Markdown files keeps its pictures, as large as they were, and links", async () => {

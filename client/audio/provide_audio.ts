@@ -99,16 +99,19 @@ export function provideAudio(): void {
       },
     },
   });
-  if (backendBaseUrl) {
-    const load = () => import("./transcripts/written_words.ts");
-    provide(recordingWords, {
+  const loadWords = () => import("./transcripts/written_words.ts");
+  provide(recordingWords, {
+    // Also those that came with a backup.
+    read: async (...files) => (await loadWords()).readRecordedWords(...files),
+    ...(backendBaseUrl && {
       listen(segment) {
         const listening = import("./transcripts/live_words.ts").then(({ listenToSegment }) => listenToSegment(segment));
         return { stop: async () => (await listening).stop() };
       },
-      read: async (...files) => (await load()).readRecordedWords(...files),
-      writeDown: async (...files) => (await load()).writeDownRecording(...files),
-    });
+      writeDown: async (...files) => (await loadWords()).writeDownRecording(...files),
+    }),
+  });
+  if (backendBaseUrl) {
     provide(speechRecognition, {
       get listen() {
         return enableAIFeatures() ? hearWithServer : undefined;

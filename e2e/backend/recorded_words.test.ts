@@ -1,3 +1,5 @@
+import { readdirSync, rmSync } from "node:fs";
+import path from "node:path";
 import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { recorderOf, startRecording, withMicrophone } from "../microphone.ts";
@@ -36,6 +38,11 @@ test("a recording is written down when it ends, gets its title from its words, a
   await expect.poll(() => page.evaluate(summaryOf)).toContain("A cell has a membrane.");
 
   backend.disturb("*", { kind: "refuse", code: "INTERNAL_SERVER_ERROR" });
+  await page.reload();
+  await viewer.getByText("A cell has a membrane.").waitFor();
+  const folder = path.join(application.homeFolder, "kessaro");
+  const kept = readdirSync(folder, { encoding: "utf8", recursive: true }).filter((name) => name.endsWith("words.json"));
+  for (const name of kept) rmSync(path.join(folder, name));
   await page.reload();
   await viewer.getByText("The transcript could not be loaded.").waitFor();
   await page.getByRole("button", { name: "Play", exact: true }).click();

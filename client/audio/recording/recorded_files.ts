@@ -1,4 +1,4 @@
-import { fileKept, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { fileKept, LOCAL_FILE_PLACEHOLDER, removeStoredFile, wordsFileOf } from "#client/model/files/stored_files.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -73,6 +73,7 @@ export async function forgetRecordedFile(
     if (!isRecordingOn) await removeIfWithoutSound(recording);
   }
   await file.remove();
+  await removeStoredFile(LOCAL_FILE_PLACEHOLDER + wordsFileOf(audioFileName), knowledgeBaseId);
   await recordingQueue.remove(audioFileName);
 }
 

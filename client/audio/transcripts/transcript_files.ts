@@ -1,13 +1,27 @@
+import { dequal } from "dequal/lite";
+import { z } from "zod";
+import {
+  isFileThere,
+  LOCAL_FILE_PLACEHOLDER,
+  pathOfFile,
+  readStoredFile,
+  wordsFileOf,
+  writeWhole,
+} from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getAuthHeaders } from "#client/storage/backend/backend_request.ts";
 import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { sendRequest } from "#libs/shared/http_request.ts";
 import { reportAudioError } from "../audio_log.ts";
 import type { FileWords, TranscriptTurn } from "../player/recorded_words.ts";
 
-/** Beside the sound, on the server: what each file of a recording says. The outline comes last, so that it stands for all. */
+/**
+ * What each file of a recording says, on the server beside the sound. The outline comes last, so that it stands for all. What was
+ * read here once stays here, for when the server can't be reached or belongs to another account.
+ */
 const endings = {
   outlineWithTimestampsStep1: "outline_1.txt",
   outlineWithTimestampsStep2: "outline_2.txt",
@@ -30,18 +44,74 @@ export async function isOnServer(audioFileName: string): Promise<boolean> {
   return status < 400;
 }
 
-export async function writeWords(audioFileName: string, { turns, ...texts }: WordsOfFile): Promise<void> {
-  const { outlineWithTimestampsStep3, ...others } = texts;
+export async function writeWords(audioFileName: string, words: WordsOfFile, knowledgeBaseId: string): Promise<void> {
+  const { outlineWithTimestampsStep3, turns, ...others } = words;
   const write = (part: Part, text: string) => uploadRecordingMetadataFile(nameOf(audioFileName, part), text);
   await Promise.all([
     write("turns", JSON.stringify({ turns })),
     ...Object.entries(others).map(([part, text]) => write(part as Part, text)),
   ]);
   await write("outlineWithTimestampsStep3", outlineWithTimestampsStep3);
+  await keepHere(audioFileName, words, knowledgeBaseId);
 }
 
-/** Nothing when nobody has written them down yet. */
-export async function readWords(audioFileName: string): Promise<WordsOfFile | undefined> {
+/** Nothing when nobody has written them down yet. Another device may have newer ones, so the server is asked first. */
+export async function readWords(audioFileName: string, knowledgeBaseId: string): Promise<WordsOfFile | undefined> {
+  const readKept = () => readHere(audioFileName, knowledgeBaseId);
+  if (!backendBaseUrl) return readKept();
+  try {
+    const words = await readFromServer(audioFileName);
+    if (!words) return await readKept();
+    await keepHere(audioFileName, words, knowledgeBaseId);
+    return words;
+  } catch (error) {
+    const kept = await readKept();
+    if (!kept) throw error;
+    return kept;
+  }
+}
+
+const text = z.string().catch("");
+/** It may come from somebody else's backup. */
+const keptWords = z.object({
+  ...{ outlineWithTimestampsStep1: text, outlineWithTimestampsStep2: text, outlineWithTimestampsStep3: text },
+  paragraphs: text,
+  turns: z
+    .array(
+      z.looseObject({
+        unixTimestampOfStartOfTurn: z.number(),
+        transcript: z.string().optional(),
+        turn_order: z.number().optional(),
+        end_of_turn: z.boolean().optional(),
+        words: z.array(z.looseObject({ start: z.number(), text: z.string().optional() })),
+      }),
+    )
+    .catch([]),
+});
+
+async function readHere(audioFileName: string, knowledgeBaseId: string): Promise<WordsOfFile | undefined> {
+  try {
+    const url = LOCAL_FILE_PLACEHOLDER + wordsFileOf(audioFileName);
+    if (!(await isFileThere(url, knowledgeBaseId))) return undefined;
+    return keptWords.parse(JSON.parse(await (await readStoredFile(url, knowledgeBaseId)).text()));
+  } catch {
+    // What others have shared has no folder here.
+    return undefined;
+  }
+}
+
+/** Nobody who reads them minds a full disk. */
+async function keepHere(audioFileName: string, words: WordsOfFile, knowledgeBaseId: string): Promise<void> {
+  if (dequal(await readHere(audioFileName, knowledgeBaseId), words)) return;
+  try {
+    const path = pathOfFile(LOCAL_FILE_PLACEHOLDER + wordsFileOf(audioFileName), knowledgeBaseId);
+    await writeWhole(path, new Blob([JSON.stringify(words)]));
+  } catch (error) {
+    console.warn("The words of a recording are not kept here", error);
+  }
+}
+
+async function readFromServer(audioFileName: string): Promise<WordsOfFile | undefined> {
   const read = (part: Part) => readText(nameOf(audioFileName, part));
   const outlineWithTimestampsStep3 = await read("outlineWithTimestampsStep3");
   if (!outlineWithTimestampsStep3?.trim()) return undefined;

@@ -59,7 +59,7 @@ export async function readRecordedWords(
   audioFileNames: readonly string[],
 ): Promise<RecordedWords> {
   const files = recordedFilesOf(recording);
-  const words = await Promise.all(audioFileNames.map(readWords));
+  const words = await Promise.all(audioFileNames.map((name) => readWords(name, recording.owner)));
   let start = 0;
   const turns = words.flatMap((file, index) => {
     const before = start;
@@ -123,7 +123,7 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
   const isNew: boolean[] = [];
   for (const { name, startTime = 0 } of files) {
     // Another window, or a second press, was there before.
-    const known = await readWords(name);
+    const known = await readWords(name, recording.owner);
     isNew.push(!known);
     heard.push(known ? [...known.turns] : await hear(recording, name, startTime));
     complete("transcription");
@@ -149,13 +149,14 @@ export async function keepWords(
   if (final.length === 0) return;
   const outline = liveOutline ?? (await outlineOf(recording, final));
   const outlineWithTimestampsStep3 = withTimes(outline, final);
-  await writeWords(name, {
+  const words = {
     outlineWithTimestampsStep1: withTimes(plainBullets(final), final),
     outlineWithTimestampsStep2: spokenText(final),
     outlineWithTimestampsStep3,
     paragraphs: paragraphsOf(outlineWithTimestampsStep3),
     turns,
-  });
+  };
+  await writeWords(name, words, recording.owner);
   const player = getCurrentAudioPlayer();
   if (player?.includesAudioFile(name)) await player.reloadTranscripts();
 }
@@ -180,7 +181,7 @@ export async function markAsWritten(recording: ZibObject, turns: readonly Transc
 
 /** Of all its files: another one may have been added to an earlier recording. */
 async function keepSummary(recording: ZibObject): Promise<void> {
-  const words = await Promise.all(recordedFilesOf(recording).map(({ name }) => readWords(name)));
+  const words = await Promise.all(recordedFilesOf(recording).map(({ name }) => readWords(name, recording.owner)));
   const outline = words.flatMap((file) => (file ? withoutMarks(file.outlineWithTimestampsStep3) : [])).join("\n");
   if (outline.trim()) await recordingSummaries().keep?.(recording, outline);
 }

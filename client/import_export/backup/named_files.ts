@@ -39,7 +39,7 @@ export class MissingFiles {
 }
 
 /** A recording lists the bare names of its files. */
-function soundFilesOf(document: StoredDocument): string[] {
+export function soundFilesOf(document: StoredDocument): string[] {
   const listed = (document as Partial<ZibDocument>)[ZibFieldKeys.POWERUP_SLOTS]?.[SOUND_FILES]?.v;
   return listed ? (JSON.stringify(listed).match(/[\w-]+\.\w+/g) ?? []) : [];
 }

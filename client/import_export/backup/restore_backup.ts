@@ -136,7 +136,8 @@ async function unpack(file: File, knowledgeBaseId: string, written: string[], si
       written.push(address);
       // Half a file would count as the whole one in the next attempt.
       await writeWhole(pathOfFile(address, knowledgeBaseId), (target) => unpack(target, { signal }));
-      fileKept.dispatchEvent({ url: address, knowledgeBaseId });
+      // What was said in a recording has files of its own on the server.
+      if (!name.endsWith("-words.json")) fileKept.dispatchEvent({ url: address, knowledgeBaseId });
     }
     return file;
   } finally {

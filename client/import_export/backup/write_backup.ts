@@ -1,5 +1,11 @@
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
-import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER, readStoredFile } from "#client/model/files/stored_files.ts";
+import {
+  isFileThere,
+  isFileWithinReach,
+  LOCAL_FILE_PLACEHOLDER,
+  readStoredFile,
+  wordsFileOf,
+} from "#client/model/files/stored_files.ts";
 import type { ExportDepth } from "#client/model/references/export_closure.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
@@ -16,7 +22,7 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { toast } from "#client/ui/popups/toast.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName, nameOfKnowledgeBase } from "../export/export_names.ts";
-import { fileNamesIn, filesNamedBy } from "./named_files.ts";
+import { fileNamesIn, filesNamedBy, soundFilesOf } from "./named_files.ts";
 import { onlyName } from "./named_notes.ts";
 
 const IDS_AT_ONCE = 1000;
@@ -51,11 +57,15 @@ export async function writeJsonBackup({
     setProgress?.(0);
     await waitUntilChangesAreStored("Export");
     const files = new Set<string>();
+    const words = new Set<string>();
     const head = stripText
       ? { exportDate: new Date().toISOString(), exportVersion: EXPORT_VERSION, documentZibToExportId: document?._id }
       : headOf(knowledgeBaseId, document);
     const write = (name: string, pages: AsyncIterable<StoredDocument[]>) =>
-      archive.addLongText(`${name}.json`, memberText(stripText ? withoutTexts(pages, name) : pages, head, files));
+      archive.addLongText(
+        `${name}.json`,
+        memberText(stripText ? withoutTexts(pages, name) : pages, head, { files, words }),
+      );
     if (document) {
       const { zibs, isOnlyNamed } = await collectExportZibs(document);
       const stored = documentsOf(
@@ -89,6 +99,10 @@ export async function writeJsonBackup({
       if (!name.endsWith(".html")) continue;
       const article = await (await readStoredFile(address, knowledgeBaseId)).text();
       for (const picture of fileNamesIn(article)) files.add(picture);
+    }
+    for (const name of stripText ? [] : words) {
+      const address = LOCAL_FILE_PLACEHOLDER + name;
+      if (await isFileThere(address, knowledgeBaseId)) archive.addFile(`files/${name}`, address);
     }
     const version = ipcGetAppVersionSync();
     archive.addText("metadata.json", JSON.stringify({ version, time: Date.now(), date: String(new Date()) }));
@@ -140,11 +154,17 @@ function headOf(knowledgebaseId: string, document: ZibObject | undefined) {
   };
 }
 
-/** One JSON value, piece by piece. The names of the files in it are added to `files`. */
+interface NamedFiles {
+  files: Set<string>;
+  /** What was said in recordings. Only those are there that somebody has read here. */
+  words: Set<string>;
+}
+
+/** One JSON value, piece by piece. The names of the files in it are added to `files` and `words`. */
 async function* memberText(
   pages: AsyncIterable<StoredDocument[]>,
   head: Record<string, unknown>,
-  files: Set<string>,
+  { files, words }: NamedFiles,
 ): AsyncGenerator<string> {
   yield `${JSON.stringify(head).slice(0, -1)},"docs":[`;
   let isFirst = true;
@@ -152,6 +172,7 @@ async function* memberText(
     if (page.length === 0) continue;
     const text = JSON.stringify(page).slice(1, -1);
     for (const name of filesNamedBy(page, text)) files.add(name);
+    for (const name of page.flatMap(soundFilesOf)) words.add(wordsFileOf(name));
     yield isFirst ? text : `,${text}`;
     isFirst = false;
   }

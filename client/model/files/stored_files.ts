@@ -40,6 +40,9 @@ export function hostAddressOfFile(url: string, knowledgeBaseId = currentKnowledg
   return file ? `local://${encodeURIComponent(file)}` : "";
 }
 
+/** The file beside a recorded sound that has what was said in it. No note names it. */
+export const wordsFileOf = (soundFileName: string): string => `${soundFileName.replace(/\.\w+$/, "")}-words.json`;
+
 /** The name of a file of the knowledge base; nothing for an address elsewhere. */
 export function nameOfStoredFile(url: string): string | undefined {
   return url.startsWith(LOCAL_FILE_PLACEHOLDER) ? url.slice(LOCAL_FILE_PLACEHOLDER.length) : undefined;
