@@ -20,7 +20,7 @@ import type { AudioPlayerController } from "../player/audio_player.ts";
 import { getOrCreateAudioLoadedFlag, useSharedAudioPlayer } from "../player/current_player.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
-import { isBeingProcessed } from "../transcripts/processing.ts";
+import { processingStateOf } from "../transcripts/processing.ts";
 import { PlaybackBar } from "./playback_bar.tsx";
 import { openBeside, SlidesOfRecording } from "./slides.tsx";
 import { Transcript, TranscriptViewMenu } from "./transcript.tsx";
@@ -167,7 +167,12 @@ function PlaceOfRecording({ recording }: { recording: ZibObject }): ReactElement
 
 function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: FocusId }): ReactElement {
   const [isStarting, setStarting] = useState(false);
-  const isWriting = useReactive(() => isBeingProcessed(recording._id), [recording], "RecordMore");
+  // One that waits for a connection may go on meanwhile.
+  const isWriting = useReactive(
+    () => processingStateOf(recording._id).status === "processing",
+    [recording],
+    "RecordMore",
+  );
   const record = async () => {
     setStarting(true);
     try {
