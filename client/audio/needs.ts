@@ -69,7 +69,9 @@ export const recorderPlace = service<{
   /** `recorderDocumentId` says for which notes. */
   open(): void;
   close(): void;
-}>("recorderPlace", { open() {}, close() {} });
+  /** Whether it may open by itself. Who asks for it gets it anyway. */
+  hasRoom(): boolean;
+}>("recorderPlace", { open() {}, close() {}, hasRoom: () => true });
 
 /** On a phone a recording has pages of its own. */
 // Filled in client/pages/phone/recorder_on_phone.ts

@@ -8,7 +8,7 @@ export const hasOpenedRecording = new WaitableFlag("hasOpenedRecording");
 /** The document for whose notes the recorder is shown. Nothing while it is closed. */
 export const recorderDocumentId = new ReactiveVar<string | undefined>(undefined, Object.is, "recorderDocumentId");
 
-/** Beside the notes, where there is room. */
+/** Beside the notes. */
 export function showRecorderOf(notes: { _id: string }): void {
   recorderDocumentId.set(notes._id);
   recorderPlace().open();

@@ -77,7 +77,7 @@ export async function startRecordingForDocument(
   // It may belong to other notes too.
   const transcriptionMode = (await isPrivateRecording(recording)) ? "none" : chosenMode;
   void import("../recorder_screens/recording_bar.tsx").then(({ showRecordingBar }) => showRecordingBar());
-  showRecorderOf(notes);
+  if (recorderPlace().hasRoom()) showRecorderOf(notes);
   const hasStarted = await GlobalAudioRecordingController.startRecording({
     transcriptionMode,
     userNotesDocument: notes,

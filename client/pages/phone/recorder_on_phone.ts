@@ -18,6 +18,7 @@ export function provideRecorderOnPhone(): void {
       if (recorderDocumentId.getNonReactive()) void closePopup(false);
       recorderDocumentId.set(undefined);
     },
+    hasRoom: () => true,
   });
   provide(phoneScreens, {
     showStart: (folderId) => router.go("MobileStartRecording", undefined, folderId ? { folderId } : undefined),

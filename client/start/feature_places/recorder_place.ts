@@ -14,7 +14,7 @@ import {
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 
-/** In pixels. In a smaller window the notes need all of it, and the recording has its small bar. */
+/** In pixels. In a smaller window the notes need all of it, and the recording has its small bar until somebody wants more. */
 const ROOM_FOR_RECORDER = 1000;
 
 const loadTab = () => import("#client/audio/recorder_screens/record_tab.tsx");
@@ -40,7 +40,8 @@ function provideRecorderInSidebar(): void {
     onClose: forget,
   });
   provide(recorderPlace, {
-    open: () => (innerWidth >= ROOM_FOR_RECORDER ? openRightSidebar(Recorder) : forget()),
+    open: () => openRightSidebar(Recorder),
+    hasRoom: () => innerWidth >= ROOM_FOR_RECORDER || openedRightSidebarTab()?.id === Recorder,
     close() {
       if (openedRightSidebarTab()?.id === Recorder) closeRightSidebar();
       forget();
