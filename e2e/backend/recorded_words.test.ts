@@ -144,11 +144,18 @@ test("what is said can be read while it is said, and what a lost connection has 
 
   const viewer = page.locator("[data-transcript-scroller]");
   await viewer.getByText("Sentence 2.").waitFor();
+  await recorderOf(page).getByRole("button", { name: "Pause" }).click();
+  await viewer.getByText("Paused Recording").waitFor();
+  // Stored, it has a heading, and stands there once.
+  await viewer.getByRole("heading", { name: "Lecture" }).waitFor();
+  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(1);
+  await recorderOf(page).getByRole("button", { name: "Resume" }).click();
+  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(2);
   await backend.goAway();
   await page.getByText("Live transcription is interrupted.").waitFor();
   await page.waitForTimeout(4000);
   await backend.comeBack();
-  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(2);
+  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(3);
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await viewer.getByText("It lets water through.").waitFor();
 });

@@ -5,8 +5,11 @@ export interface LiveTurn extends TranscriptTurn {
   turn_order: number;
 }
 
-/** What is being said. Its times count from the beginning of the file that is recorded now. */
+/** What is being said, until it is stored. Its times count from the beginning of its file. */
 export const liveTurns = new ReactiveVar<readonly LiveTurn[]>([], Object.is, "liveTurns");
+
+/** The file that was listened to last while it was recorded. */
+export const liveFileName = new ReactiveVar<string | undefined>(undefined, Object.is, "liveFileName");
 
 /** A stretch that nobody has listened to, in milliseconds from the beginning of the file. Without an end it still grows. */
 export interface LiveGap {

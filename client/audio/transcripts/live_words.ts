@@ -12,8 +12,8 @@ import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
 import { openListeningLine } from "./listening_line.ts";
-import { LiveOutliner } from "./live_outline.ts";
-import { LiveTurns, liveTurns } from "./live_turns.ts";
+import { LiveOutliner, liveOutline, NO_OUTLINE } from "./live_outline.ts";
+import { LiveTurns, liveFileName, liveTurns } from "./live_turns.ts";
 import { plainBullets } from "./outline.ts";
 import { keepWords, markAsWritten, outlineOf } from "./written_words.ts";
 
@@ -35,6 +35,7 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const turns = new LiveTurns(Date.now());
   const end = new AbortController();
   liveTurns.set([]);
+  liveFileName.set(audioFileName);
   const outliner = new LiveOutliner(
     () => turns.all,
     async (said) => {
@@ -93,6 +94,10 @@ async function finishWords(
     await markAsWritten(recording, turns.all);
   }
   await recordingQueue.dropTranscription(audioFileName);
+  // The player has them now, and another file may have begun.
+  if (liveFileName.getNonReactive() !== audioFileName) return;
+  liveTurns.set([]);
+  liveOutline.set(NO_OUTLINE);
 }
 
 async function stayConnected(

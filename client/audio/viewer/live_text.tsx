@@ -3,34 +3,51 @@ import { translate } from "#client/runtime/translate.ts";
 import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
+import type { AudioPlayerController } from "../player/audio_player.ts";
+import { lengthOf } from "../player/timeline.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { liveOutline, NO_OUTLINE } from "../transcripts/live_outline.ts";
-import { liveTurns } from "../transcripts/live_turns.ts";
+import { liveFileName, liveTurns } from "../transcripts/live_turns.ts";
 import { withTimes } from "../transcripts/outline.ts";
 import { Block } from "./transcript_block.tsx";
 import { blocksOf, type TranscriptView } from "./transcript_text.ts";
 
-/** Reactive. Whether more words come into this recording now. */
+/** Reactive. Whether this recording is written down while it goes on, also in a pause. */
 export function isHeardLive(recordingId: string): boolean {
-  const { audioRecordingDocumentId, liveTranscriptionStatus, phase } = LectureRecordingSession;
-  const isRecorded = audioRecordingDocumentId.get() === recordingId && phase.get() !== "idle";
-  return isRecorded && (liveTranscriptionStatus.get() !== "disabled" || liveTurns.get().length > 0);
+  const { audioRecordingDocumentId, recordingTimelineSegments } = LectureRecordingSession;
+  const isListenedTo = ({ fileName }: { fileName: string }) => fileName === liveFileName.get();
+  return audioRecordingDocumentId.get() === recordingId && recordingTimelineSegments.get().some(isListenedTo);
+}
+
+interface LiveTextProps {
+  view: TranscriptView;
+  /** Has the files that are recorded already. */
+  player: AudioPlayerController;
 }
 
 /** What is being said, below what was said before. As an outline it comes a part each minute, and the latest words below it. */
-export function LiveText({ view }: { view: TranscriptView }): ReactElement {
-  const { isHeard, outline, turns } = useReactive(
+export function LiveText({ view, player }: LiveTextProps): ReactElement {
+  // In seconds. One that the player doesn't have yet comes last.
+  const startOf = (fileName: string | undefined) => {
+    const index = player.timeline.findIndex(({ name }) => name === fileName);
+    return lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
+  };
+  const { isHeard, outline, sessionStart, start, turns } = useReactive(
     () => {
       const outline = view === "notes" ? liveOutline.get() : NO_OUTLINE;
       const isNew = ({ turn_order }: { turn_order: number }) => turn_order > outline.highestTurn;
       const isHeard = LectureRecordingSession.liveTranscriptionStatus.get() !== "disabled";
+      // Another file may have come.
+      player.readSnapshot();
+      const start = startOf(liveFileName.get());
       return {
-        isHeard,
-        outline: blocksOf(withTimes(outline.text, liveTurns.get())),
+        ...{ isHeard, start },
+        sessionStart: startOf(LectureRecordingSession.recordingTimelineSegments.get()[0]?.fileName),
+        outline: blocksOf(withTimes(outline.text, liveTurns.get()), start),
         turns: liveTurns.get().filter(isNew),
       };
     },
-    [view],
+    [view, player],
     "LiveText",
   );
   const { elapsedSeconds, isPausedUi } = LectureRecordingSession.useRecordingState("live-text");
@@ -43,13 +60,13 @@ export function LiveText({ view }: { view: TranscriptView }): ReactElement {
       ))}
       {turns.map(({ end_of_turn, transcript, turn_order, words }) => (
         <p key={turn_order} className={`mb-3 flex ${end_of_turn ? "" : "zq-clr-content-secondary"}`}>
-          <Time seconds={(words[0]?.start ?? 0) / 1000} />
+          <Time seconds={start + (words[0]?.start ?? 0) / 1000} />
           {transcript}
         </p>
       ))}
       {(isHeard || isPausedUi) && (
         <p className="flex items-center zq-clr-content-tertiary">
-          <Time seconds={elapsedSeconds} />
+          <Time seconds={sessionStart + elapsedSeconds} />
           <PillIcon size={isPausedUi ? 12 : 14} className="mr-1.5" />
           {isPausedUi ? translate("Paused Recording") : translate("Listening...")}
         </p>

@@ -137,7 +137,7 @@ export function Transcript({
     { recording, player },
     hasText && !blocks.some(({ kind }) => kind === "silent"),
   );
-  if (isLive && !hasText) return <LiveText view={view} />;
+  if (isLive && !hasText) return <LiveText view={view} player={player} />;
   if (!isLoaded) return null;
   if (!hasText) return <WithoutTranscript recording={recording} player={player} isLoading={isLoadingWords} />;
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
@@ -166,7 +166,7 @@ export function Transcript({
           </Fragment>
         ))}
       </div>
-      {isLive && <LiveText view={view} />}
+      {isLive && <LiveText view={view} player={player} />}
     </div>
   );
 }
