@@ -3,8 +3,10 @@ import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { CardFieldKeys, HISTORY_LAST_UPDATED_TIME, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { markAllFieldsAsEdited } from "#client/storage/documents/merging/edit_times.ts";
+import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { Cards } from "../card/card_collection.ts";
 import { recomputeCardStatus, withHistoryOf } from "../card/card_history.ts";
 import type { Card } from "../card/card_object.ts";
@@ -22,6 +24,15 @@ const forEachCard =
 export const checkCards: UpgradeAction = async ({ knowledgeBaseId }) => {
   const zibs = getZibCollection(knowledgeBaseId);
   await inBatches(zibs, "checkCards", await idsOf(zibs), ensureCardsExistForZibs);
+};
+
+/** Clozes in the cells of a table were asked only where its column makes cards. Few notes have any in their second half. */
+export const cardsOfClozesInCells: UpgradeAction = async ({ knowledgeBaseId }) => {
+  const back = `json_extract(doc, '$.${ZibFieldKeys.VALUE}')`;
+  const text = `SELECT _id FROM quanta WHERE ${back} LIKE '%"cId"%' OR ${back} LIKE '%"latexClozes"%'`;
+  const found = await execQuery<{ _id: string }>(knowledgeBaseId, { text, values: [] });
+  const ids = found.map(({ _id }) => _id);
+  await inBatches(getZibCollection(knowledgeBaseId), "cardsOfClozesInCells", ids, ensureCardsExistForZibs);
 };
 
 /** Imports left cards without a next time. The schedulers of plugins know nothing of such cards. */

@@ -173,6 +173,20 @@ test("checking all cards makes what is missing, finds next times and counts anew
   expect(document.countOfActiveCardsInDeckCached()).toBe(2);
 });
 
+test("notes that were new for an earlier version get cards for the clozes in their tables", async () => {
+  const { Cards, createZib, flush, runUpgradeMigration, UserDataStore } = application;
+  const owner = "userE";
+  await createZib(owner, { _id: "where", key: ["Where"], applied_powerups: { y: { v: true } } });
+  await createZib(owner, { _id: "row", key: ["DNA"], value: ["no cloze"] });
+  const value = ["in the ", { i: "m", text: "nucleus", cId: "c1" } as const];
+  await createZib(owner, { _id: "cell", parent: "row", key: [{ i: "q", _id: "where" }], value });
+  await flush();
+  await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(true, { owner });
+  await runUpgradeMigration(owner);
+  const cards = Cards(owner).findAllNonReactive();
+  expect(cards.map(({ zibId, cardType }) => [zibId, cardType])).toEqual([["cell", "c1"]]);
+});
+
 interface OldExam {
   name: string;
   inDays: number;

@@ -165,7 +165,7 @@ const steps: Record<number, GlobalUpgrade> = {
   },
   125: { name: "flagZibsOfNotYetLearnedCards", action: flagZibsOfNotYetLearnedCards },
   126: { name: "examLearningPlan", action: inCards("examLearningPlan") },
-  129: { name: "cardsOfClozesInCells", action: inCards("checkCards") },
+  129: { name: "cardsOfClozesInCells", action: inCards("cardsOfClozesInCells") },
   130: { name: "repairCopiedTables", action: repairCopiedTables },
 };
 
