@@ -7,7 +7,7 @@ import { toasts } from "../needs.ts";
 import { duplicateKeyStringFor } from "../zib/derived_fields.ts";
 import { findZibsByField } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { isUnmergeableByTags, twinsAmong } from "./known_duplicates.ts";
+import { isTwinOf, isUnmergeableByTags } from "./known_duplicates.ts";
 import type { MergeOptions } from "./merge_plan.ts";
 
 /** Siblings with the same text, and concepts of the same name anywhere, which the user is offered to merge. */
@@ -65,5 +65,6 @@ async function othersWithSame(
 ): Promise<ZibObject[]> {
   await flushAllBackgroundJobs("duplicateKeys");
   const text = zib[field];
-  return text ? twinsAmong(zib, await findZibsByField(zib.owner, field, text)) : [];
+  const found = text ? await findZibsByField(zib.owner, field, text) : [];
+  return found.filter(isTwinOf(zib));
 }

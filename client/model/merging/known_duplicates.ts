@@ -32,20 +32,19 @@ defineZibMethods<KnownDuplicates>(
       dependOnFields(this, DUPLICATE_KEY_STRING, KEY);
       const text = this[DUPLICATE_KEY_STRING];
       if (!text || RichTextStore.empty(this.key) || isUnmergeableByTags(this)) return false;
-      return twinsAmong(this, findZibsByFieldInMemory(this.owner, DUPLICATE_KEY_STRING, text)).length > 0;
+      const sameName = findZibsByFieldInMemory(this.owner, DUPLICATE_KEY_STRING, text);
+      return sameName.length > 1 && sameName.some(isTwinOf(this));
     },
   },
 );
 
 /**
- * The others of these that can become one with the Zib. They were found by their stored names, and those tell too little: older
- * ones know pictures by their titles alone, and none knows what is drawn on a picture, or the day of a to-do.
+ * Whether others of the same stored name can become one with the Zib. Such names tell too little: older ones know pictures by their
+ * titles alone, and none knows what is drawn on a picture, or the day of a to-do.
  */
-export function twinsAmong(zib: ZibObject, sameName: readonly ZibObject[]): ZibObject[] {
-  const others = sameName.filter(({ _id }) => _id !== zib._id);
-  if (others.length === 0) return [];
+export function isTwinOf(zib: ZibObject): (other: ZibObject) => boolean {
   const own = differencesOf(zib);
-  return others.filter((other) => differencesOf(other) === own);
+  return (other) => other._id !== zib._id && differencesOf(other) === own;
 }
 
 function differencesOf(zib: ZibObject): string {
