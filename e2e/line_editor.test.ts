@@ -108,23 +108,22 @@ test("signs that an input method composes mean what typed ones mean, and behind 
   expect(opened.errors).toEqual([]);
 });
 
-test.each<[name: string, text: RichText, typed: string, after: RichText]>([
+const card: RichText = [bold("b"), { i: "s" }, "c"];
+test.each<[name: string, text: RichText, typed: string, after: RichText, copied?: RichText]>([
   ["into a cloze, as part of it", ["a"], "{{", ["a", cloze("b c")]],
+  ["a reference into a cloze, as part of it", ["a"], "{{", ["a", { ...zib, [RichTextMark.CLOZE]: "id" }], [zib]],
   ["into an open search, as its words", ["a"], "[[", ["a[[b c"]],
   ["a card into a card, with one delimiter", ["a", { i: "s" }], "", ["a", { i: "s" }, bold("b"), " - c"]],
-])("pastes %s", async (_, text, typed, after) => {
+])("pastes %s", async (_, text, typed, after, copied = card) => {
   await show(text);
   await select(99);
   await page.keyboard.type(typed);
-  await page.evaluate(
-    (copied) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData("text/plain", "b\nc");
-      clipboardData.setData("text/html", `<span data-kessaro-rich-text='${JSON.stringify(copied)}'>b c</span>`);
-      document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
-    },
-    [bold("b"), { i: "s" }, "c"],
-  );
+  await page.evaluate((copied) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "b\nc");
+    clipboardData.setData("text/html", `<span data-kessaro-rich-text='${JSON.stringify(copied)}'>b c</span>`);
+    document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+  }, copied);
   expect(JSON.parse(JSON.stringify(await stored()).replace(/"cId":"[^"]+"/g, '"cId":"id"'))).toEqual(after);
 });
 
@@ -436,6 +435,11 @@ test("a reference is looked up in the line and takes the marks around it", async
   await page.evaluate(() => window.linePage.lookup!.insertReference({ _id: "cell" }));
   await page.keyboard.type("!");
   expect(await stored()).toEqual([bold("see "), { ...zib, [RichTextMark.BOLD]: true }, "!"]);
+  await show(["The ", cloze("cell"), " lives"]);
+  await select([4, 8]);
+  await page.keyboard.type("[[");
+  await page.evaluate(() => window.linePage.lookup!.insertReference({ _id: "cell" }));
+  expect(await stored()).toEqual(["The ", { ...zib, [RichTextMark.CLOZE]: "id" }, " lives"]);
 });
 
 test("a command leaves nothing in the text, and is never stored", async () => {

@@ -3,7 +3,7 @@ import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { speechRecognition } from "#client/ui/needs.ts";
-import { insertFormula } from "../formulas/formula_editing.ts";
+import { insertFormula, isFormula } from "../formulas/formula_editing.ts";
 import { InlineLookup, type LookupPurpose } from "../line/input/inline_lookup.ts";
 import { readTriggers } from "../line/input/lookup_triggers.ts";
 import { linearEditorTextToRichText } from "../line/items/conversion.ts";
@@ -60,7 +60,11 @@ export const textActions: CommandActions = {
   date: openLookup(() => "!!"),
   emoji: openLookup(() => "%%"),
   link: { run: ({ line }) => openLinkPopup(line!) },
-  latex: { run: ({ line }) => insertFormula(line!) },
+  latex: {
+    // Nothing else could be written in a formula.
+    isOffered: ({ line }) => line!.commands.selectedItems.every((item) => isTextItem(item) || isFormula(item)),
+    run: ({ line }) => insertFormula(line!),
+  },
   selectionToReference: {
     isOffered: ({ line }) => line!.commands.selectedItems.every(isTextItem),
     run: openLookup(() => readTriggers().reference.repeat(2), { isForSelection: true }).run,

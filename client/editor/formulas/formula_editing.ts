@@ -1,12 +1,13 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
-import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type LatexElement, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { halfWidth } from "../line/input/half_width.ts";
 import { takesSigns } from "../line/input/typing_shortcuts.ts";
 import { linearEditorTextToRichText } from "../line/items/conversion.ts";
 import { type LinearItem, nextElementId } from "../line/items/items.ts";
+import { clozeAtSelection } from "../line/items/marks.ts";
 import { LinearEditorSelection } from "../line/items/selection.ts";
 import { deleteNode, insertNode, makeDelete, setItemAttributes } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
@@ -46,7 +47,9 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
 /** A new formula at the caret, open for writing. Selected words become its source. */
 export function insertFormula(line: LineEditor, block = false): void {
   const text = line.commands.selectedItems.map((item) => ("text" in item ? item.text : "")).join("");
-  const formula: Formula = { ...formulaElement(text, block), elementId: nextElementId() };
+  const cloze = clozeAtSelection(line.core);
+  const marks = cloze && { [RichTextMark.CLOZE]: cloze };
+  const formula: Formula = { ...formulaElement(text, block), ...marks, elementId: nextElementId() };
   if (text) line.commands.insertNodes([formula]);
   else insertNode(line.core, formula);
   openFormula(line, formula.elementId);
@@ -96,6 +99,6 @@ function surroundingsOf({ core, inputs }: LineEditor, path: number) {
   };
 }
 
-function isFormula(item: LinearItem | undefined): item is Formula {
+export function isFormula(item: LinearItem | undefined): item is Formula {
   return item?.i === RichTextElementKind.LATEX;
 }

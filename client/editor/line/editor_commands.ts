@@ -4,7 +4,12 @@ import { linearEditorTextToRichText } from "./items/conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze, insertMultiLineCardItemHint } from "./items/hints.ts";
 import { type LinearItem, nextElementId } from "./items/items.ts";
 import type { LinearEditor } from "./items/linear_editor.ts";
-import { type MarkValue, type ToggleMarkOptions, toggleMarkOnRangeLinearEditor } from "./items/marks.ts";
+import {
+  clozeWithinSelection,
+  type MarkValue,
+  type ToggleMarkOptions,
+  toggleMarkOnRangeLinearEditor,
+} from "./items/marks.ts";
 import { itemsAtRange, sliceItems } from "./items/points.ts";
 import { deleteRange, insertNode, insertNodes, replaceSelection } from "./items/transforms.ts";
 import type { SelectedText } from "./needs.ts";
@@ -54,7 +59,9 @@ export class EditorCommands {
   }
 
   insertClozeCard(): void {
-    this.toggleMark(RichTextMark.CLOZE, newClozeId(), { toggleOffForAnyTrueyValue: true });
+    this.toggleMark(RichTextMark.CLOZE, clozeWithinSelection(this.core) ?? newClozeId(), {
+      toggleOffForAnyTrueyValue: true,
+    });
   }
 
   /** Ends the front of a card here. A line has one delimiter. */

@@ -2,7 +2,7 @@ import { RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { LinkV2Icon } from "#client/ui/icons/icons.ts";
 import { isTextItem } from "../line/items/items.ts";
-import { applyMarkToRange } from "../line/items/marks.ts";
+import { applyMarkToRange, refusesLink } from "../line/items/marks.ts";
 import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { askForText } from "../line/text_question.tsx";
@@ -13,7 +13,7 @@ export async function openLinkPopup(line: LineEditor): Promise<void> {
   const { core, commands } = line;
   const { selection } = core;
   const words = getSelection()?.getRangeAt(0).cloneRange();
-  if (!selection || !words) return;
+  if (!selection || !words || refusesLink(core)) return;
   // The browser shows no selection where the keyboard is not.
   CSS.highlights.set("words-to-link", new Highlight(words));
   const linked = commands.selectedItems.find((item) => isTextItem(item) && item[RichTextMark.INLINE_LINK_URL]);

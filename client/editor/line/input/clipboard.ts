@@ -3,7 +3,8 @@ import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
-import { isTextItem, isWithoutText, isWorkInProgress, textItem } from "../items/items.ts";
+import { isTextItem, isWithoutText, isWorkInProgress, type LinearItem, textItem } from "../items/items.ts";
+import { clozeAtSelection, clozeOf, isLink } from "../items/marks.ts";
 import { itemsAtRange } from "../items/points.ts";
 import { deleteRange, replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
@@ -59,7 +60,7 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   const { core } = line;
   if (isInCode(line)) {
     if (pasted.text) replaceSelection(core, pasted.text);
-  } else if (takesWordsOnly(line) && pasted.text.trim()) {
+  } else if (takesWordsOnly(line, pasted) && pasted.text.trim()) {
     replaceSelection(core, pasted.text.trim().replace(/\s+/g, " "));
   } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
     if (pasted.richText) pasteRichText(line, pasted.richText);
@@ -68,21 +69,27 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   requestAnimationFrame(() => line.scrollIfFocusPointCovered());
 }
 
-/** An open search, a hint and a cloze would be cut in two by anything else. */
-function takesWordsOnly({ core }: LineEditor): boolean {
+/** An open search and a hint would be cut in two by anything else, and a cloze by what can't be a part of it. */
+function takesWordsOnly({ core }: LineEditor, { richText }: LinePaste): boolean {
   if (!core.selection) return false;
   const { start, end } = core.selection;
   const item = core.text[start.path];
   if (!isTextItem(item) || start.path !== end.path) return false;
   const isInCloze = item[RichTextMark.CLOZE] && (isWithoutText(item) || start.offset < item.text.length);
-  return Boolean(isInCloze) || hintMarks.some((mark) => item[mark]) || isWorkInProgress(item);
+  const isCutByPaste = isInCloze && !(richText && richTextToLinearEditorText(richText).every(fitsInCloze));
+  return Boolean(isCutByPaste) || hintMarks.some((mark) => item[mark]) || isWorkInProgress(item);
 }
+
+const fitsInCloze = (item: LinearItem) =>
+  item.i !== RichTextElementKind.CARD_DELIMITER && !isLink(item) && !clozeOf(item);
 
 /** A line has one delimiter. */
 function pasteRichText({ commands, core }: LineEditor, richText: RichText): void {
+  const cloze = clozeAtSelection(core);
   if (core.selection && !core.selection.isCollapsed()) deleteRange(core, core.selection);
   let hasDelimiter = core.delimiterPath >= 0;
   const items = richTextToLinearEditorText(richText).map((item) => {
+    if (cloze && fitsInCloze(item)) return { ...item, [RichTextMark.CLOZE]: cloze };
     if (item.i !== RichTextElementKind.CARD_DELIMITER) return item;
     if (hasDelimiter) return textItem(richTextToString([item]));
     hasDelimiter = true;

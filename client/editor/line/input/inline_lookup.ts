@@ -13,7 +13,7 @@ import {
   withoutPlaceholder,
   withoutWorkInProgress,
 } from "../items/items.ts";
-import { hasMarkAtSelectionAnchor, textInSelection } from "../items/marks.ts";
+import { clozeAtSelection, hasMarkAtSelectionAnchor, textInSelection } from "../items/marks.ts";
 import { pointToOffset } from "../items/points.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
 import {
@@ -174,10 +174,12 @@ export class InlineLookup implements LineEditorPlugin {
     const { core } = this.line;
     const flag = flagOf(trigger, this.triggers());
     const isCommand = flag === "workInProgressSlashCommand";
+    const cloze = clozeAtSelection(core);
     const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
     const isInWord = /[\p{L}\p{N}]$/u.test(core.charBeforeSelection());
     const text = words?.text ?? (isCommand ? typed || trigger : EMPTY_ITEM_PLACEHOLDER);
-    const item: TextItem = { ...textItem(text, core.activeMarksAtLocation()), [flag]: true };
+    const marks = { ...core.activeMarksAtLocation(), ...(cloze && { [RichTextMark.CLOZE]: cloze }) };
+    const item: TextItem = { ...textItem(text, marks), [flag]: true };
     if (typed && !words && !isCommand) item.openedBy = typed;
     this.open = { ...purpose, trigger, typed, isInWord, elementId: item.elementId, words };
     insertNode(core, item);

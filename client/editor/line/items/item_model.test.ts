@@ -5,7 +5,7 @@ import { notices } from "../needs.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./conversion.ts";
 import { insertCardHint, insertHintToTheClosestCloze } from "./hints.ts";
 import { LinearEditor } from "./linear_editor.ts";
-import { applyMarkToRange, toggleMarkOnRangeLinearEditor } from "./marks.ts";
+import { applyMarkToRange, clozeAtSelection, clozeWithinSelection, toggleMarkOnRangeLinearEditor } from "./marks.ts";
 import { MoveUnit } from "./move_units.ts";
 import * as transforms from "./transforms.ts";
 
@@ -180,6 +180,19 @@ test("refuses a cloze over a link and says so", () => {
   expect(linearEditorTextToRichText(editor.text)).toEqual([link]);
   expect(info).toHaveBeenCalledExactlyOnceWith("Clozes can't be added to links.");
   restore();
+});
+
+test.each<[name: string, text: RichText, selection: [number, number?], at: string | undefined, within?: string]>([
+  ["the words of a cloze with a blank behind", ["a ", cloze("bc"), " d"], [2, 5], "1", "1"],
+  ["a part of it", ["a ", cloze("bc"), " d"], [2, 3], "1"],
+  ["more than the cloze", ["a ", cloze("bc"), " d"], [2, 6], undefined, "1"],
+  ["a part of it and more", ["a ", cloze("bc"), " d"], [3, 6], undefined],
+  ["two clozes", [cloze("bc"), { ...cloze("d"), [CLOZE]: "2" }], [0, 3], undefined],
+  ["the caret within", [cloze("bc")], [1], "1"],
+  ["the caret behind", [cloze("bc")], [2], undefined],
+])("the cloze that goes on: %s", (_, text, selection, at, within) => {
+  const editor = editorOf(text, ...selection);
+  expect([clozeAtSelection(editor), clozeWithinSelection(editor)]).toEqual([at, within]);
 });
 
 test("stores no open command and no formula without a sign, keeps what was typed for an open search, and opens neither again", () => {

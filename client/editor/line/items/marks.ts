@@ -4,7 +4,9 @@ import { notices } from "../needs.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
+  isWithoutText,
   isWorkInProgress,
+  itemLength,
   type LinearItem,
   type LinearRange,
   marksOnTextItem,
@@ -82,6 +84,44 @@ export function textInSelection(editor: LinearEditor): string {
     .join("");
 }
 
+/**
+ * The cloze within which the caret stands, or that all selected words have, apart from blanks at their edges. What takes their
+ * place goes on with it, or its card would be lost.
+ */
+export function clozeAtSelection(editor: LinearEditor): string | undefined {
+  const { selection, text } = editor;
+  if (!selection) return undefined;
+  if (selection.isCollapsed()) {
+    const { offset, path } = selection.anchor;
+    const item = text[path];
+    const isWithin = isTextItem(item) && (isWithoutText(item) || offset < item.text.length);
+    return isWithin ? clozeOf(item) : undefined;
+  }
+  const words = itemsAtRange(editor, selection).filter((item) => !isTextItem(item) || item.text.trim());
+  const clozes = new Set(words.map(clozeOf));
+  return clozes.size === 1 ? [...clozes][0] : undefined;
+}
+
+/** The only cloze among the selected words, if all of it is selected. */
+export function clozeWithinSelection(editor: LinearEditor): string | undefined {
+  const selected = editor.selection ? itemsAtRange(editor, editor.selection) : [];
+  const [cloze, ...others] = new Set(selected.flatMap((item) => clozeOf(item) ?? []));
+  const lengthIn = (items: readonly LinearItem[]) =>
+    items.reduce((sum, item) => sum + (clozeOf(item) === cloze ? itemLength(item) : 0), 0);
+  return others.length === 0 && lengthIn(selected) === lengthIn(editor.text) ? cloze : undefined;
+}
+
+/** A link would take the place of a cloze. Says so, and answers whether one is selected. */
+export function refusesLink(editor: LinearEditor): boolean {
+  const isRefused = editor.selection !== undefined && itemsAtRange(editor, editor.selection).some(clozeOf);
+  if (isRefused) sayThatLinksHoldNoClozes();
+  return isRefused;
+}
+
+function sayThatLinksHoldNoClozes(): void {
+  notices().info(translate("Clozes can't be added to links."));
+}
+
 /** An empty item keeps the marks until a character is typed into it. */
 function markNextTypedText(
   editor: LinearEditor,
@@ -126,7 +166,7 @@ function markStretch(
 ): void {
   const items = sliceItems(editor.text, from, to);
   if (mark === RichTextMark.CLOZE && value && items.some((item) => isLink(item))) {
-    notices().info(translate("Clozes can't be added to links."));
+    sayThatLinksHoldNoClozes();
     return;
   }
   const marked = items.map((item) =>
@@ -165,6 +205,8 @@ function withMark<Marked extends RichTextMarks | LinearItem>(
 export function isLink(item: LinearItem): boolean {
   return Boolean(markValueOf(item, RichTextMark.INLINE_LINK) || markValueOf(item, RichTextMark.INLINE_LINK_URL));
 }
+
+export const clozeOf = (item: LinearItem) => markValueOf(item, RichTextMark.CLOZE) as string | undefined;
 
 function markValueOf(item: LinearItem, mark: RichTextMark): unknown {
   return (item as unknown as Record<string, unknown>)[mark];

@@ -5,7 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { copiedNoteId, copiedZibId, waitingNote } from "../../clipboard/copied_note.ts";
-import { applyMarkToRange } from "../../line/items/marks.ts";
+import { applyMarkToRange, refusesLink } from "../../line/items/marks.ts";
 import { collapse, deleteNode } from "../../line/items/transforms.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
@@ -47,6 +47,7 @@ class NotePasting implements LineEditorPlugin {
     const zibId = copiedZibId(paste);
     const isReference = zibId && this.holds("reference") && !this.isPassage(zibId);
     if (isReference && line.core.selection?.isCollapsed() === false) {
+      if (refusesLink(line.core)) return true;
       applyMarkToRange(line.core, RichTextMark.INLINE_LINK, zibId);
       collapse(line.core, "end");
     } else if (isReference) this.insertReference(zibId);
