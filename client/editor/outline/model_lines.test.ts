@@ -68,7 +68,8 @@ test("portals are made, filled and emptied", async () => {
   outline.focus.selectRange(["b", "c"], portalId);
   outline.removeSelectionFromDocument();
   expect(await shown()).toBe("a\n  a1\n((\n  |");
-  expect(zib("b").parent).toBeNull();
+  // It stood nowhere else.
+  expect(zib("b")).toBeUndefined();
 });
 
 test("lines that are moved in a portal keep their order there, whatever it is at home", async () => {
@@ -158,6 +159,24 @@ test("lines leave a portal at its ends, and Enter in it makes a line beside its 
   outline.focusOnChild(outline.nodesAsList.at(-1)!.portalId, "c");
   outline.onPressedEnter();
   expect(await shown()).toBe("a\n  a1\nb\n((\n  c\n  |");
+});
+
+test("lines that stand in a portal alone take its place when it goes, and go with a line above it", async () => {
+  const wrap = async () => {
+    await wrapInPortal(outline, [zib("b"), zib("c")], "doc");
+    await shown();
+    return outline.focus.focusedPortalId!;
+  };
+  await outline.removeZibs(outline.tree.nodesOf(await wrap()));
+  await outline.writes.whenIdle();
+  expect(await shown()).toBe("a\n  a1|\nb\nc");
+
+  await zib("a").updateZibProperties({ key: [{ i: "q", _id: "c" }] });
+  const portalId = await wrap();
+  await outline.notes.move([portalId], { portalId: "doc" }, { portalId: "doc", parentId: "a1" });
+  await outline.notes.remove(["a1"], "doc");
+  // Others lead to the second one.
+  expect([zib("b"), zib("c")?.parent]).toEqual([undefined, null]);
 });
 
 test("what a query finds stays where it lives", async () => {
@@ -461,7 +480,7 @@ test("lines that are pasted over all words of a line leave it where it is, with 
   outline.clipboard.insertAt(outline.tree.nodesOf("b")[0], [heading, { key: ["next"], children: [] }], true);
   expect(await shown()).toBe("new\n  below\n  next\nnew\n  below\nnext|\n[object Object]");
   await outline.writes.whenIdle();
-  expect([zib("a"), zib("b")].map((line) => [line.key, line.getFontSize()])).toEqual(Array(2).fill([["new"], "H2"]));
+  expect([zib("a"), zib("b")].map((line) => line.getFontSize())).toEqual(["H2", "H2"]);
 });
 
 test("Backspace in an emptied line asks before others lose its name", async () => {

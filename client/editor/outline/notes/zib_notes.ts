@@ -636,20 +636,52 @@ export class ZibNotes implements NotesPort {
     // Other documents may show nothing but these.
     const below = (await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()))).flat();
     const portals = await Promise.all([...zibs, ...below].map((zib) => zib.directlyIncludedPortalsInAsync()));
+    const own = await this.linesOnlyIn([...zibs, ...below]);
+    for (const portal of zibs) await putInPlaceOf(portal, own.get(portal) ?? []);
+    const left = below.flatMap((portal) => own.get(portal) ?? []).filter((zib) => !zib.parent);
+    if (left.length > 0) await this.remove(idsOf(left), portalId, reason);
     await removeZibs(zibs, reason, { skipLargeDeletionConfirmation: true });
     const portalIds = new Set([portalId, ...portals.flat().map(({ _id }) => _id)]);
     for (const id of portalIds) await this.deletePortalIfEmpty(id);
   }
 
+  /**
+   * By the portal, what was written in it and stands nowhere else: without these portals nobody would find it again. What a
+   * search lists was written elsewhere.
+   */
+  private async linesOnlyIn(zibs: readonly ZibObject[]): Promise<Map<ZibObject, ZibObject[]>> {
+    const portals = new Set(zibs.filter(isOrdinaryPortal));
+    const isOnlyThere = async (zib: ZibObject) => {
+      if (zib.parent || zib.isTaggedAsDocument() || zib.isLearningSourceFile() || this.isReferredTo(zib._id))
+        return false;
+      return (await zib.directlyIncludedPortalsInAsync()).every((portal) => portals.has(portal));
+    };
+    const found = new Map<ZibObject, ZibObject[]>();
+    for (const portal of portals) {
+      const items = await portal.directlyIncludedZibSortedAsync();
+      const areOnlyThere = await Promise.all(items.map(isOnlyThere));
+      found.set(
+        portal,
+        items.filter((_, i) => areOnlyThere[i]),
+      );
+    }
+    return found;
+  }
+
   async removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void> {
-    await this.find(portalId)?.removeZibsFromPortal(zibIds, true);
+    const portal = this.find(portalId);
+    const own = portal && (await this.linesOnlyIn([portal])).get(portal);
+    const left = idsOf(own ?? []).filter((id) => zibIds.includes(id));
+    // The trash has them.
+    if (left.length > 0) await this.remove(left, portalId);
+    await portal?.removeZibsFromPortal(zibIds, true);
     await this.deletePortalIfEmpty(portalId);
   }
 
   /** No caret could get into it again. Search portals fill themselves. */
   private async deletePortalIfEmpty(portalId: string): Promise<void> {
     const portal = this.find(portalId);
-    if (portal?.type !== ZibType.PORTAL || (portal[PORTAL_TYPE] ?? PortalType.PORTAL) !== PortalType.PORTAL) return;
+    if (!portal || !isOrdinaryPortal(portal)) return;
     const items = await portal.portalContext(portalId).visibleChildrenZibAsync();
     if (items.length === 0 && !portal.hasChildren()) await portal.remove(RemoveReason.EMPTY_PORTAL);
   }
@@ -812,6 +844,19 @@ export class ZibNotes implements NotesPort {
     const zib = await this.creation.createLine(zibId, draft.text, draft, this.behindStored(place));
     if (kind) await pasted!.applyLineKind(zib, kind);
   }
+}
+
+const isOrdinaryPortal = (zib: ZibObject): boolean =>
+  zib.type === ZibType.PORTAL && (zib[PORTAL_TYPE] ?? PortalType.PORTAL) === PortalType.PORTAL;
+
+const idsOf = (zibs: readonly ZibObject[]) => zibs.map(({ _id }) => _id);
+
+async function putInPlaceOf(
+  portal: ZibObject,
+  [first, ...extraFollowingSiblings]: readonly ZibObject[],
+): Promise<void> {
+  const parent = first && (await portal.parentZibAsync());
+  if (parent) await first.setParent(parent, portal.positionAmongSiblings(), { extraFollowingSiblings });
 }
 
 const reasonToRemove = ({ length }: readonly string[]): RemoveReason =>
