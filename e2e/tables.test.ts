@@ -67,6 +67,14 @@ test("cells that are cut go where they are pasted", async () => {
   await expect.poll(async () => (await cells())[1]!.replace("*", "")).toBe("x|y|");
 });
 
+test("a day that is named in a cell leads to its page, also for who goes on at once", async () => {
+  await writeDocument(page, "Days", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter", "day", "Tab", "!!tomorrow", "Enter", "Tab", "x", "Escape");
+  await page.locator(".outline-table-cell .reference").click();
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/\d/);
+});
+
 test("cells that are cut in one table leave it when they are pasted in another, also after a reload", async () => {
   await writeDocument(page, "Two grids", "/grid");
   await page.getByText("Simple Table").waitFor();

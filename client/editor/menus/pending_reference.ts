@@ -34,9 +34,10 @@ export class PendingReference {
     const words = selectedWords ?? known?.text ?? query;
     this.typed = selectedWords ?? trigger + query;
     this.line = focus.editor;
-    this.zibId = focus.focusedZibId;
     awaitedNotes.set(this._id, words);
     options.lookup.insertReference({ _id: this._id, textOfDeletedZib: [words] });
+    // An empty cell of a table has its note from these words on.
+    this.zibId = this.line?.inputs.place?.text?.noteId() ?? focus.focusedZibId;
   }
 
   /**
