@@ -211,7 +211,10 @@ test("no text is joined with what is more than a text", async () => {
   await zib("a").addPowerupByCode(BuiltInPowerupCode.Divider);
   outline.focusOnChild("doc", "a1", 0);
   expect(outline.mergeOnBackspace(-1)).toBe(false);
-  expect(await shown()).toBe("a\n  a1|\nb\nc");
+  await zib("c").setIsDocument(true);
+  outline.focusOnChild("doc", "b");
+  expect(outline.mergeOnBackspace(1)).toBe(false);
+  expect(await shown()).toBe("a\n  a1\nb|\nc");
 });
 
 test("a text that a heading or a finished to-do is joined with stays what it is", async () => {

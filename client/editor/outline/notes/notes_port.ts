@@ -205,7 +205,7 @@ export interface NotesPort {
   findDuplicates(zibId: string): Promise<"siblings" | "concepts" | undefined>;
   /** No drawing, no children, no portal: without a text nothing is lost with it. */
   isEmptyApartFromText(zibId: string): boolean;
-  /** Some are more than a text: a divider, a file. */
+  /** Some are more than a text: a divider, a file, a document. */
   canMerge(zibId: string, intoId: string): boolean;
 
   /** One listener hears of every change of any Zib. */

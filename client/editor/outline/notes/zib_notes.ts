@@ -419,6 +419,8 @@ export class ZibNotes implements NotesPort {
   }
 
   canMerge(zibId: string, intoId: string): boolean {
+    // All that leads to it would lead to the other one.
+    if (this.find(zibId)?.isTaggedAsDocument()) return false;
     const zibs = [zibId, intoId].flatMap((id) => this.find(id) ?? []);
     return !zibs.some((zib) => zib.isPowerup() || isUnmergeableByTags(zib));
   }
