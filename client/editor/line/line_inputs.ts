@@ -101,4 +101,6 @@ export interface LinePaste {
   files: readonly File[];
   /** What another line was copied as, with all its elements. */
   richText?: RichText;
+  /** The note whose text it was cut from. */
+  cutFrom?: string;
 }

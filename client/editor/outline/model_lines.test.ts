@@ -52,6 +52,7 @@ test("a line gets no cards before it is known which way they go, however fast it
     async ensureCardsExistForZib(line) {
       directions.push(line.getFlashcardDirection());
     },
+    async moveCards() {},
   });
   outline.texts.edit("a", ["cat", { i: "s" }, "Katze"]);
   outline.edits.markAsCard(outline.tree.nodesOf("a")[0], "<<");

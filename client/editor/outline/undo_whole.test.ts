@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -260,4 +261,41 @@ test("an image that is fetched while its line is edited belongs to no step, and 
   }
   const one = (text: string) => [[image("kept"), text]];
   expect(seen).toEqual([[...one("one"), [" two three"]], one("one two three"), one("one two"), [], one("one two")]);
+});
+
+test("what was learnt goes with the words into the next line, back with undo, and there again", async () => {
+  const { outline, getZibCollection, followUp } = await openOutline();
+  const { updateCardRepetitionStatus } = await import("#client/cards/card/answers.ts");
+  const cloze = (text: string) => ({ i: "m" as const, text, cId: text });
+  const line = outline.edits.insertZib(outline.tree.root, 0, "insert", {
+    text: { key: [cloze("heart"), " pumps. ", cloze("lung"), " breathes: "], value: ["why"] },
+  });
+  await outline.writes.whenIdle();
+  const zibOf = (id: string) => getZibCollection("userA").findOne(id, { reactive: false })!;
+  await zibOf(line.zibId).setCardDirectionFromString("both");
+  await followUp();
+  for (const card of await zibOf(line.zibId).getCards({ includeDisabled: true }))
+    await updateCardRepetitionStatus(card, { score: RepetitionScore.GOOD });
+  await zibOf(line.zibId).setClozeIdEnabled("lung", false);
+
+  const learnt = async () => {
+    await outline.writes.whenIdle();
+    await followUp();
+    const lines = outline.tree.root.childrenNodes.map(async ({ zibId }) => {
+      const cards = await zibOf(zibId).getCards({ includeDisabled: true });
+      const states = cards.map((card) => `${card.cardType}${card.history.length}${card.activeNextTime ? "" : " off"}`);
+      return states.sort().join(", ");
+    });
+    return Promise.all(lines);
+  };
+  const before = ["b1, f1, heart1, lung1 off"];
+  expect(await learnt()).toEqual(before);
+  outline.focus.focusOn(line, "heart pumps. ".length);
+  outline.onPressedEnter();
+  const after = ["heart1", "b1, f1, lung1 off"];
+  expect(await learnt()).toEqual(after);
+  await outline.undo();
+  expect(await learnt()).toEqual(before);
+  await outline.redo();
+  expect(await learnt()).toEqual(after);
 });

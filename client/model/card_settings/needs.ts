@@ -1,10 +1,19 @@
 import { service } from "#libs/shared/service.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
-/** Brings the cards of a Zib in line with its text and settings. Where no flashcards are loaded there is nothing to do. */
+/** Where no flashcards are loaded there is nothing to do. */
 // Filled in client/cards/provide_cards.ts
-export const cardUpkeep = service<{ ensureCardsExistForZib(zib: ZibObject): Promise<void> }>("cardUpkeep", {
+export const cardUpkeep = service<{
+  /** Brings the cards of a Zib in line with its text and settings. */
+  ensureCardsExistForZib(zib: ZibObject): Promise<void>;
+  /**
+   * Words have gone from one Zib to another. What was learnt of their clozes goes with them, and `withBack` that of the front and
+   * back. To be called in the same write, when both have their texts.
+   */
+  moveCards(from: ZibObject, to: ZibObject, withBack?: boolean): Promise<void>;
+}>("cardUpkeep", {
   async ensureCardsExistForZib() {},
+  async moveCards() {},
 });
 
 /** Asks the user. Without a screen the answer is no. */

@@ -2,6 +2,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { cardUpkeep } from "../card_settings/needs.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -15,8 +16,10 @@ const { KEY, VALUE } = ZibFieldKeys;
 export function turnCellIntoList(cell: ZibObject, before: RichText, after: RichText): Promise<ZibObject> {
   return writeGuarantee("turnTableCellIntoList", async () => {
     await cell.update({ [VALUE]: [] });
-    if (before.length > 0) await createChildZib(cell, { [KEY]: before }, 0);
-    return createChildZib(cell, { [KEY]: after }, before.length > 0 ? 1 : 0);
+    const first = before.length > 0 ? await createChildZib(cell, { [KEY]: before }, 0) : undefined;
+    const second = await createChildZib(cell, { [KEY]: after }, first ? 1 : 0);
+    for (const line of [first, second]) if (line) await cardUpkeep().moveCards(cell, line);
+    return second;
   });
 }
 

@@ -17,13 +17,15 @@ import { isInCode } from "./typing_shortcuts.ts";
 const RICH_TEXT_ATTRIBUTE = "data-kessaro-rich-text";
 /** References and images are found in their own knowledge base only. */
 const KNOWLEDGE_BASE_ATTRIBUTE = "data-kessaro-knowledge-base";
+/** Of words that were cut: the note from which. What was learnt of them goes along. */
+const CUT_FROM_ATTRIBUTE = "data-kessaro-cut-from";
 
 export function listenToClipboard(line: LineEditor, signal: AbortSignal): void {
   line.element.addEventListener("copy", (event) => copySelection(line, event), { signal });
   line.element.addEventListener(
     "cut",
     (event) => {
-      if (!copySelection(line, event) || line.inputs.readOnly) return;
+      if (!copySelection(line, event, !line.inputs.readOnly) || line.inputs.readOnly) return;
       line.endTyping();
       deleteRange(line.core, line.core.selection!);
     },
@@ -35,13 +37,14 @@ export function listenToClipboard(line: LineEditor, signal: AbortSignal): void {
   line.element.addEventListener("drop", (event) => drop(line, event), { signal });
 }
 
-function copySelection(line: LineEditor, event: ClipboardEvent): boolean {
+function copySelection(line: LineEditor, event: ClipboardEvent, isCut = false): boolean {
   line.captureSelection();
   const { selection } = line.core;
   if (!event.clipboardData || !selection || selection.isCollapsed()) return false;
   const richText = linearEditorTextToRichText(itemsAtRange(line.core, selection));
   event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true }));
-  event.clipboardData.setData("text/html", richTextToClipboardHtml(richText));
+  const cutFrom = isCut ? line.inputs.place?.text?.noteId() : undefined;
+  event.clipboardData.setData("text/html", richTextToClipboardHtml(richText, cutFrom));
   copiedImages().copyAlong(event.clipboardData);
   event.preventDefault();
   event.stopPropagation();
@@ -124,7 +127,7 @@ export function readPaste(data: DataTransfer): LinePaste {
     html,
     entries,
     files: [...data.files],
-    richText: richTextFromClipboardHtml(html),
+    ...richTextFromClipboardHtml(html),
   };
 }
 
@@ -132,17 +135,18 @@ export function plainTextOf(pasted: string): string {
   return withoutUnseenSigns(pasted).replace(/\r\n?|[\v\f]/g, "\n");
 }
 
-function richTextToClipboardHtml(richText: RichText): string {
+function richTextToClipboardHtml(richText: RichText, cutFrom: string | undefined): string {
   // In a document without a window, nothing that the text names is fetched.
   const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
   holder.setAttribute(KNOWLEDGE_BASE_ATTRIBUTE, currentKnowledgeBaseId());
+  if (cutFrom) holder.setAttribute(CUT_FROM_ATTRIBUTE, cutFrom);
   holder.innerHTML = toHTML(richText);
   return holder.outerHTML;
 }
 
 /** Any page can write this attribute, so only well-formed elements of known kinds come in. */
-function richTextFromClipboardHtml(html: string): RichText | undefined {
+function richTextFromClipboardHtml(html: string): Pick<LinePaste, "cutFrom" | "richText"> | undefined {
   if (!html.includes(RICH_TEXT_ATTRIBUTE)) return undefined;
   const parsed = new DOMParser().parseFromString(html, "text/html");
   const holders = Document.prototype.querySelectorAll.call(parsed, `[${RICH_TEXT_ATTRIBUTE}]`);
@@ -151,8 +155,10 @@ function richTextFromClipboardHtml(html: string): RichText | undefined {
   const origin = holders[0].getAttribute(KNOWLEDGE_BASE_ATTRIBUTE);
   if (origin && origin !== currentKnowledgeBaseId()) return undefined;
   try {
-    const value: unknown = JSON.parse(holders[0].getAttribute(RICH_TEXT_ATTRIBUTE)!);
-    return isRichText(value) ? value : undefined;
+    const richText: unknown = JSON.parse(holders[0].getAttribute(RICH_TEXT_ATTRIBUTE)!);
+    return isRichText(richText)
+      ? { richText, cutFrom: holders[0].getAttribute(CUT_FROM_ATTRIBUTE) ?? undefined }
+      : undefined;
   } catch {
     return undefined;
   }

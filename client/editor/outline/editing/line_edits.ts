@@ -28,6 +28,8 @@ export interface InsertOptions {
   isCardItem?: boolean;
   /** What else belongs to the same step for undo. */
   alongWith?: () => Promise<unknown>;
+  /** The line in which its text stood until now. */
+  cutFrom?: EditorTreeNode;
 }
 
 export interface RemoveOptions {
@@ -43,7 +45,7 @@ export class LineEdits {
 
   insertZib(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
     const { notes, tree, writes } = this.parts;
-    const { text = { key: [] }, like, isCardItem, alongWith } = options;
+    const { text = { key: [] }, like, isCardItem, alongWith, cutFrom } = options;
     const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, isCardItem });
     const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
     tree.insert([node], parent, index);
@@ -51,6 +53,7 @@ export class LineEdits {
     void writes.add(name, async () => {
       await alongWith?.();
       await notes.create(zibId, place);
+      if (cutFrom) await notes.moveCards(cutFrom.zibId, zibId, true);
     });
     return node;
   }
@@ -169,6 +172,7 @@ export class LineEdits {
       text: lineTextOf(after),
       like: isTitle ? undefined : node,
       alongWith: texts.writeOfNow(node.zibId),
+      cutFrom: node,
     });
     focus.focusOn(created, 0);
   }
@@ -256,9 +260,12 @@ export class LineEdits {
     if (waiting) {
       if (answer.length > 0) texts.edit(waiting.zibId, answer);
       const writeAnswer = texts.writeOfNow(waiting.zibId);
-      void writes.add(name, () => Promise.all([alongWith(), writeAnswer()]));
+      void writes.add(name, async () => {
+        await Promise.all([alongWith(), writeAnswer()]);
+        await notes.moveCards(node.zibId, waiting.zibId);
+      });
     }
-    const options = { text: lineTextOf(answer), isCardItem: true, alongWith };
+    const options = { text: lineTextOf(answer), isCardItem: true, alongWith, cutFrom: node };
     focus.focusOn(waiting ?? this.insertZib(node, 0, name, options), 0);
     if (isCollapsed) sync.recheck([node]);
   }

@@ -271,6 +271,8 @@ export class MemoryNotes implements NotesPort {
     await this.remove([id]);
   }
 
+  async moveCards(): Promise<void> {}
+
   async setCollapsed(ids: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
     await this.wait();
     for (const id of ids) {

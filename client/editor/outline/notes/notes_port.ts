@@ -246,6 +246,8 @@ export interface NotesPort {
   removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void>;
   /** Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. */
   merge(zibId: string, intoId: string): Promise<void>;
+  /** Words have gone from the first line to the second, which both have their texts. See `cardUpkeep`. */
+  moveCards(fromId: string, toId: string, withBack?: boolean): Promise<void>;
   /** What is written behind a heading without a bullet goes below it, so that it closes with the heading. */
   takeSection(zibId: string): Promise<void>;
   setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void>;

@@ -1,3 +1,4 @@
+import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
@@ -694,6 +695,11 @@ export class ZibNotes implements NotesPort {
     if (!zib || !into) return;
     for (const code of formatPowerups) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
     await into.mergeAll([zib], { askAboutValues: false });
+  }
+
+  async moveCards(fromId: string, toId: string, withBack?: boolean): Promise<void> {
+    const [from, to] = [fromId, toId].map((id) => this.find(id));
+    if (from && to) await cardUpkeep().moveCards(from, to, withBack);
   }
 
   async takeSection(zibId: string): Promise<void> {

@@ -70,8 +70,7 @@ export class LineClipboard {
       cutLines.clearCutData();
       const { editor } = this.parts.focus;
       if (editor && (paste.richText || isPlainWords(paste))) {
-        // The editor inserts it next. What is typed behind it is a step of its own.
-        queueMicrotask(() => this.parts.texts.endTyping());
+        writeWhenInserted(paste, this.parts, () => target.zibId);
         if (paste.richText) void this.keepDrawings(target.zibId, lineTextOf(paste.richText));
         return false;
       }
@@ -199,6 +198,20 @@ export class LineClipboard {
     const kind = kindOfLook(notes.format(zibId));
     return { ...texts.textOf(zibId), ...(kind && { kind }), children };
   }
+}
+
+/** The editor inserts it next. What is typed behind it is a step of its own. */
+export function writeWhenInserted({ cutFrom }: LinePaste, parts: OutlineParts, noteId: () => string): void {
+  const { notes, texts, writes } = parts;
+  queueMicrotask(() => {
+    const zibId = noteId();
+    if (!cutFrom || cutFrom === zibId) return texts.endTyping();
+    const writeTexts = [cutFrom, zibId].map((id) => texts.writeOfNow(id));
+    void writes.add("pasteCutWords", async () => {
+      for (const write of writeTexts) await write();
+      await notes.moveCards(cutFrom, zibId);
+    });
+  });
 }
 
 type PastedLines = typeof import("./paste_into_line.ts");

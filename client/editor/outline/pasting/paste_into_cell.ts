@@ -11,7 +11,7 @@ import { richTextOfLine } from "../../line/line_text.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { type LinesForCell, listsInCells } from "../needs.ts";
 import { cutLines } from "./cut_lines.ts";
-import { COPIED_LINES, isPlainWords, loadPastedLines, readCopied } from "./line_clipboard.ts";
+import { COPIED_LINES, isPlainWords, loadPastedLines, readCopied, writeWhenInserted } from "./line_clipboard.ts";
 
 /**
  * What is pasted into the text of a cell, and is no cell itself. Several lines become the list of the cell. Answers false for
@@ -28,7 +28,7 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
     return true;
   }
   if (!own && (!isText || paste.richText || isPlainWords(paste))) {
-    queueMicrotask(() => outline.texts.endTyping());
+    writeWhenInserted(paste, outline, () => line.inputs.place!.text!.noteId());
     return false;
   }
   const place = new KeptPlace(line);
