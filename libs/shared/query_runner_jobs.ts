@@ -96,7 +96,7 @@ export function describeJob({ startedAt, queries, transactionOpts, hasWriteQueri
   return { startedAt, queries: abridgeBatch(queries), transactionOpts, hasWriteQueries };
 }
 
-export function abridgeBatch(batch: QueryBatch): QueryBatch {
+function abridgeBatch(batch: QueryBatch): QueryBatch {
   if (batch.type === "usual")
     return { type: "usual", values: batch.values.slice(0, SHOWN_STATEMENTS).map(abridgeQuery) };
   const preparedValues = batch.preparedValues.slice(0, SHOWN_STATEMENTS).map(abridgeValues);

@@ -1,4 +1,3 @@
-import { abridgeBatch } from "#libs/shared/query_runner_jobs.ts";
 import { useSequentialQueries } from "#libs/shared/query_runner_writes.ts";
 import type {
   BackupRequest,
@@ -36,8 +35,10 @@ export class DatabaseCommands {
     }, continuesTransaction);
     const duration = Date.now() - startedAt;
     if (duration > 1000) {
-      const request = JSON.stringify({ ...command, queries: abridgeBatch(queries) });
-      console.log("Query took", duration, `${request.slice(0, 1000)}...`, duration);
+      // Many systems keep what programs print. The values are people's notes.
+      const statements = queries.type === "usual" ? queries.values.slice(0, 100) : [queries.query];
+      const texts = [...new Set(statements.map(({ text }) => text))].join("; ");
+      console.log("Query took", duration, `${dbName}: ${texts.slice(0, 1000)}...`, duration);
     }
     return { ...reply, performance: { ...performance, totalTime: 0 } };
   }
