@@ -29,7 +29,7 @@ export default defineConfig({
   },
   server: {
     headers: {
-      // As `libs/desktop/schemes/app_scheme.ts` sends it, but with the scripts that this server writes into the page.
+      // As `libs/desktop/schemes/app_scheme.ts` sends it, but with the scripts and styles that this server writes into the page.
       "content-security-policy":
         "script-src 'self' 'unsafe-inline' 'wasm-unsafe-eval'; script-src-attr 'none'; frame-src http: https: data: blob:",
     },

@@ -213,12 +213,10 @@ const methods: Record<string, PluginMethod> = {
     return zib?._id;
   }),
   answerCard: method(z.object({ score: z.number(), cardId: id.optional() }), async ({ score, cardId }, instance) => {
-    if (cardId !== undefined) {
-      const card = await getCardCollection(currentKnowledgeBaseId()).findOneAsync(cardId);
+    // Slides in place of a card, and cards of shared decks, belong to none of the user's notes.
+    if (!scopesOf(instance).some(({ type, level }) => type === "All" && level === "write")) {
+      const card = cardId ? await getCardCollection(currentKnowledgeBaseId()).findOneAsync(cardId) : undefined;
       await demandAccess(instance, card?.zibId, "write");
-    } else if (!scopesOf(instance).some(({ type, level }) => type === "All" && level === "write")) {
-      // A slide in place of a card is about all that is practised.
-      throw new Error(NO_ACCESS);
     }
     // Other scores would erase what is known of the card.
     if (!isGradeScore(score)) throw new Error(`${score} is no grade`);
