@@ -20,7 +20,7 @@ export function withInlinedStyles(html: string): string {
 }
 
 function partsOf({ selectorText, style: { cssText: css } }: CSSStyleRule) {
-  return selectorText.split(/,(?![^(]*\))/).map((selector) => {
+  return selectorText.split(/,(?![^([]*[)\]])/).map((selector) => {
     const count = (part: RegExp) => selector.match(part)?.length ?? 0;
     return { selector, css, weight: 1e4 * count(/#/g) + 100 * count(/[.:[]/g) + count(/(^|[\s>+~])[a-z]/gi) };
   });
