@@ -1,4 +1,5 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { hidesPrivate, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type LatexElement, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -88,12 +89,15 @@ async function showPopupFor(line: LineEditor, elementId: string): Promise<void> 
   });
 }
 
+/** For AI. */
 function surroundingsOf({ core, inputs }: LineEditor, path: number) {
+  const hidesZib = hidesPrivate(currentKnowledgeBaseId());
   const textOf = (items: readonly LinearItem[]) =>
-    richTextToString(linearEditorTextToRichText(items), { latexDelimiters: true });
+    richTextToString(linearEditorTextToRichText(items), { latexDelimiters: true, hidesZib });
   const zib = getZibCollection(currentKnowledgeBaseId()).findOne(inputs.contextZibId!, { reactive: false });
+  const parent = zib?.parentZib({ reactive: false });
   return {
-    context: zib?.parentZib({ reactive: false })?.getKeyAsString() ?? "",
+    context: parent ? sharedName(parent) : "",
     beforeExpression: textOf(core.text.slice(0, path)),
     afterExpression: textOf(core.text.slice(path + 1)),
   };
