@@ -101,6 +101,8 @@ interface ReadText {
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
 const SIGN = /^(?:>>|::|;;|<<|<>)$/;
+/** To look at each of them more closely takes long. */
+const ONE_WORD = new RegExp(`^(?:\\s+|[a-zA-Z\\d]+)$|${SIGN.source}`);
 
 /** Blanks and breaks between two words are one word, equal to any others. Cut by language: not all scripts have blanks. */
 function readText(text: RichText, knowledgeBaseId: string, isSent = false): ReadText {
@@ -110,7 +112,7 @@ function readText(text: RichText, knowledgeBaseId: string, isSent = false): Read
   const addWords = (words: string, element?: PlacedItem) => {
     let from = end - words.length;
     for (const chunk of words.match(/\s+|\S+/g) ?? []) {
-      const isOne = SIGN.test(chunk) || /^\s/.test(chunk) || isPicture(element?.item);
+      const isOne = ONE_WORD.test(chunk) || isPicture(element?.item);
       for (const part of isOne ? [chunk] : Array.from(segmenter.segment(chunk), ({ segment }) => segment)) {
         const word = { text: /^\s/.test(part) ? " " : part, from, to: from + part.length, at: read.words.length };
         read.words.push({ ...word, ...(element && { element }) });
