@@ -107,6 +107,16 @@ test("passages of what was said can be marked, and the slides that were shown pl
   await page.mouse.up();
   await page.getByRole("button", { name: "Green Highlight" }).click();
   await expect.poll(() => mark.count()).toBe(1);
+  // An earlier version has shown each text without an element of its own. This is the third "a" of the sentence.
+  await withNotes(page, ["A cell has a m"], async (note) => {
+    const { startXPath, ...stored } = note!.getPowerupPropertyJSON("ah", "d");
+    const above = startXPath.slice(0, startXPath.lastIndexOf("/"));
+    const older = { ...stored, startXPath: above, endXPath: above, startOffset: 11, endOffset: 12, text: "a" };
+    await note!.setPowerupProperty("ah", "d", [JSON.stringify(older)], { storeInHistory: false });
+  });
+  await page.reload();
+  await expect.poll(async () => (await mark.boundingBox())?.x).toBeGreaterThan(words.x + 50);
+  await viewer.getByText("A cell has a membrane.").click();
   await page.keyboard.press("Control+f");
   await page.keyboard.type("membrane");
   const found = page.getByRole("search", { name: "Find in this document" });

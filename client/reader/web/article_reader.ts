@@ -15,7 +15,15 @@ import { registerViewer, type SourceViewer } from "../sources/open_viewers.ts";
 import type { SelectedPDFTextData } from "../text/selected_text.ts";
 import type { SourceFind } from "../text/source_find.ts";
 import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
-import { findRange, findText, type StoredRange, storeRange, textOfRange, widenToDrawn } from "./text_ranges.ts";
+import {
+  findRange,
+  findText,
+  findWithoutSigns,
+  type StoredRange,
+  storeRange,
+  textOfRange,
+  widenToDrawn,
+} from "./text_ranges.ts";
 import { createWebHighlight, indexWebHighlights, type WebHighlight } from "./web_highlights.ts";
 
 export interface ArticleSelection extends SelectedPDFTextData {
@@ -29,6 +37,8 @@ interface ArticleReaderOptions {
   find?: SourceFind;
   /** Of a source with several texts: the one on screen. Each has its own highlights. */
   representation?: string;
+  /** Earlier versions have shown the text with its signs of Markdown. */
+  hadSigns?: boolean;
   /** Somebody wants to see a highlight in another text of the source. */
   showElsewhere?(highlight: WebHighlight): void;
 }
@@ -162,7 +172,11 @@ export class ArticleReader implements SourceViewer {
 
   private rangeOf(highlight: WebHighlight): Range | undefined {
     if (!this.isHere(highlight)) return undefined;
-    if (!this.ranges.has(highlight.id)) this.ranges.set(highlight.id, findRange(this.article, highlight));
+    if (!this.ranges.has(highlight.id)) {
+      const range = findRange(this.article, highlight);
+      const isOlder = !range && this.options.hadSigns;
+      this.ranges.set(highlight.id, isOlder ? findWithoutSigns(this.article, highlight) : range);
+    }
     return this.ranges.get(highlight.id);
   }
 

@@ -29,6 +29,7 @@ export function TextHighlights(props: TextHighlightsProps): ReactElement | null 
     const opened = new ArticleReader(source, text, {
       find: new ArticleFind(text, scroller),
       representation,
+      hadSigns: true,
       showElsewhere(highlight) {
         wantedId.current = highlight.zib._id;
         onShow(highlight.representation);

@@ -43,16 +43,34 @@ export function storeRange(root: Element, range: Range): StoredRange {
 export function findRange(root: Element, stored: StoredRange): Range | undefined {
   const range = rangeAt(root, stored);
   if (stored.text === undefined || (range && textOfRange(range) === stored.text)) return range;
+  // What was a text of its own then may stand in an element now.
+  const counted = rangeAt(root, stored, placeInTexts);
+  if (counted && lettersOf(textOfRange(counted)) === lettersOf(stored.text)) return counted;
   return findText(root, stored.text, { isOnly: true });
+}
+
+/** In a text that was shown with its signs of Markdown once: nearest to where it stood in its paragraph, else the only place. */
+export function findWithoutSigns(root: Element, stored: StoredRange): Range | undefined {
+  const plain = (stored.text ?? "").replace(/[*_`~]+/g, "").trim();
+  if (!plain) return undefined;
+  const paragraph = nodeAt(root, stored.startXPath)?.parentElement;
+  const before = (range: Range) => {
+    const start = document.createRange();
+    start.setStart(paragraph!, 0);
+    start.setEnd(range.startContainer, range.startOffset);
+    return start.toString().length;
+  };
+  // The signs before it have moved it to the front.
+  const places = paragraph && root.contains(paragraph) ? findWords(paragraph, plain) : [];
+  const place = places.findLast((range) => before(range) <= stored.startOffset) ?? places[0];
+  return place ?? findText(root, plain, { isOnly: true });
 }
 
 /** The first place with these letters, or with `isOnly` the one that has them. Blanks don't count: paragraphs have none between them. */
 export function findText(root: Element, text: string, { isOnly = false } = {}): Range | undefined {
-  const letters = text.replace(/\s/g, "");
-  const nodes: Text[] = [];
-  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
-  const all = nodes.map(({ data }) => data.replace(/\s/g, "")).join("");
+  const letters = lettersOf(text);
+  const nodes = textsIn(root);
+  const all = nodes.map(({ data }) => lettersOf(data)).join("");
   const start = all.indexOf(letters);
   if (letters === "" || start === -1 || (isOnly && all.includes(letters, start + 1))) return undefined;
   const [first, last] = [placeOfLetter(nodes, start), placeOfLetter(nodes, start + letters.length - 1)];
@@ -60,6 +78,15 @@ export function findText(root: Element, text: string, { isOnly = false } = {}): 
   range.setStart(first.node, first.offset);
   range.setEnd(last.node, last.offset + 1);
   return range;
+}
+
+const lettersOf = (text: string) => text.replace(/\s/g, "");
+
+function textsIn(root: Node): Text[] {
+  const nodes: Text[] = [];
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
+  return nodes;
 }
 
 const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, pre, blockquote, figcaption, summary, div";
@@ -115,14 +142,31 @@ function placeOfLetter(nodes: readonly Text[], index: number): { node: Text; off
   throw new Error("The text has fewer letters");
 }
 
-function rangeAt(root: Element, stored: StoredRange): Range | undefined {
+type Place = readonly [node: Node, offset: number];
+
+/** The place behind so many letters of what stands in the node. */
+function placeInTexts(node: Node, letters: number): Place {
+  if (node instanceof Text) return [node, letters];
+  let left = letters;
+  for (const text of textsIn(node)) {
+    if (left <= text.length) return [text, left];
+    left -= text.length;
+  }
+  return [node, node.childNodes.length];
+}
+
+function rangeAt(
+  root: Element,
+  stored: StoredRange,
+  placeIn: typeof placeInTexts = (node, offset) => [node, offset],
+): Range | undefined {
   const start = nodeAt(root, stored.startXPath);
   const end = nodeAt(root, stored.endXPath);
   if (!start || !end) return undefined;
   const range = document.createRange();
   try {
-    range.setStart(start, stored.startOffset);
-    range.setEnd(end, stored.endOffset);
+    range.setStart(...placeIn(start, stored.startOffset));
+    range.setEnd(...placeIn(end, stored.endOffset));
     return range;
   } catch {
     return undefined;
