@@ -45,6 +45,8 @@ export async function isOnServer(audioFileName: string): Promise<boolean> {
 }
 
 export async function writeWords(audioFileName: string, words: WordsOfFile, knowledgeBaseId: string): Promise<void> {
+  // Nobody may be able to hear them once more.
+  await keepHere(audioFileName, words, knowledgeBaseId);
   const { outlineWithTimestampsStep3, turns, ...others } = words;
   const write = (part: Part, text: string) => uploadRecordingMetadataFile(nameOf(audioFileName, part), text);
   await Promise.all([
@@ -52,7 +54,6 @@ export async function writeWords(audioFileName: string, words: WordsOfFile, know
     ...Object.entries(others).map(([part, text]) => write(part as Part, text)),
   ]);
   await write("outlineWithTimestampsStep3", outlineWithTimestampsStep3);
-  await keepHere(audioFileName, words, knowledgeBaseId);
 }
 
 /** Nothing when nobody has written them down yet. Another device may have newer ones, so the server is asked first. */
@@ -60,7 +61,7 @@ export async function readWords(audioFileName: string, knowledgeBaseId: string):
   const readKept = () => readHere(audioFileName, knowledgeBaseId);
   if (!backendBaseUrl) return readKept();
   try {
-    const words = await readFromServer(audioFileName);
+    const words = await readSentWords(audioFileName);
     if (!words) return await readKept();
     await keepHere(audioFileName, words, knowledgeBaseId);
     return words;
@@ -111,7 +112,7 @@ async function keepHere(audioFileName: string, words: WordsOfFile, knowledgeBase
   }
 }
 
-async function readFromServer(audioFileName: string): Promise<WordsOfFile | undefined> {
+export async function readSentWords(audioFileName: string): Promise<WordsOfFile | undefined> {
   const read = (part: Part) => readText(nameOf(audioFileName, part));
   const outlineWithTimestampsStep3 = await read("outlineWithTimestampsStep3");
   if (!outlineWithTimestampsStep3?.trim()) return undefined;

@@ -41,7 +41,7 @@ import {
   whileProcessing,
 } from "./processing.ts";
 import { tellOfProcessedRecording } from "./tell_result.ts";
-import { isOnServer, readWords, writeWords } from "./transcript_files.ts";
+import { isOnServer, readSentWords, readWords, writeWords } from "./transcript_files.ts";
 
 const { AudioRecording } = BuiltInPowerupCode;
 const { HasAIComputedTitle, HasTranscript, TranscriptionLanguageCode } = PowerupSlotCodes.AudioRecording;
@@ -122,9 +122,10 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
   const heard: TranscriptTurn[][] = [];
   const isNew: boolean[] = [];
   for (const { name, startTime = 0 } of files) {
-    // Another window, or a second press, was there before.
-    const known = await readWords(name, recording.owner);
-    isNew.push(!known);
+    // Another window, or a second press, was there before. What is only here is sent now.
+    const sent = await readSentWords(name);
+    const known = sent ?? (await readWords(name, recording.owner));
+    isNew.push(!sent);
     heard.push(known ? [...known.turns] : await hear(recording, name, startTime));
     complete("transcription");
   }
