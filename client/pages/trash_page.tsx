@@ -21,6 +21,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
 import { dayAndTime, timeOfDay, weekdayAndDate } from "#client/ui/display/time_words.ts";
@@ -84,7 +85,7 @@ function DeletedNotes({ scope, about }: DeletedNotesProps): ReactElement {
   const events = days.flatMap((day) => day.events);
   const chosen = events.find(({ time }) => time === chosenTime) ?? events[0];
 
-  if (!trash && !failure) return <div />;
+  if (!trash && !failure) return <Spinner className="mx-auto mt-32" />;
   if (
     trash?.deletedZib.length === 0 ||
     (events.length === 0 && !searchQuery && !scope && !trash?.hasMore && !failure)

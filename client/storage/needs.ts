@@ -49,11 +49,14 @@ export const serverSync = service<{
   readonly isConfigured: boolean;
   createModule(collection: ClientCollection): ServerSyncModule | undefined;
   syncAll(owner: KnowledgeBaseId, runAgain: boolean, reason: string): Promise<void>;
+  /** For who looks at the sync: pauses after failures, and exchanges that hang, end at once. */
+  syncAllOnFocusOrReFocusOrReconnect(reason: string): void;
   haveUnsyncedInformationAsync(owner: KnowledgeBaseId): Promise<boolean>;
 }>("serverSync", {
   isConfigured: false,
   createModule: () => undefined,
   syncAll: async () => {},
+  syncAllOnFocusOrReFocusOrReconnect() {},
   haveUnsyncedInformationAsync: async () => false,
 });
 

@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { NO_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { serverSync } from "#client/storage/needs.ts";
@@ -151,13 +152,11 @@ interface ConnectionChecksProps {
 function ConnectionChecks({ hasConnection, onSynced, onNext }: ConnectionChecksProps): ReactElement {
   const { isLoading, run } = useAsyncAction(async () => {
     onSynced();
-    try {
-      await serverSync().syncAll(currentKnowledgeBaseId(), false, "support");
-      toast.success(translate("All notes are synced."));
-    } catch (error) {
-      console.warn("A forced sync has failed", error);
-      toast.error(translate("The notes could not be synced."));
-    }
+    serverSync().syncAllOnFocusOrReFocusOrReconnect("support");
+    const answer = await getOrCreateDatabaseForOwner(currentKnowledgeBaseId()).waitForSync("support");
+    if (answer === "done") toast.success(translate("All notes are synced."));
+    else if (answer === "late") toast.error(translate("The notes could not be synced."));
+    else toast.info(translate("These notes are only on this computer. Nothing of them is synced."));
   });
   const Sign = hasConnection ? CheckIcon : CloseIcon;
   return (

@@ -20,6 +20,7 @@ const { knowledgeBases, localKnowledgeBases } = knowledgeBaseListSettings;
 export async function openLastKnowledgeBase(): Promise<void> {
   const { Local, Sync } = SettingSyncType;
   await UserDataStoreUtils.waitUntilLoaded({ stores: accountKnowledgeBases().length > 0 ? [Local, Sync] : [Local] });
+  if (accountKnowledgeBases().length > 0) lostKnowledgeBases.keep(knowledgeBases.getNonReactive());
   const known = knownKnowledgeBases();
   const shownId = sessionStorage.getItem(LAST_KNOWLEDGE_BASE);
   const lastId = shownId ?? readLocalStorage(LAST_KNOWLEDGE_BASE);
@@ -101,9 +102,24 @@ export function knownKnowledgeBases(): KnowledgeBaseRecord[] {
     const listed = ofAccount.find(({ _id }) => _id === record._id);
     return { ...record, ...listed, name: listed?.name || record.name };
   });
-  const others = own.length > 0 ? ofAccount.filter(({ _id }) => _id !== own[0]._id) : [];
+  const lost = lostKnowledgeBases.list();
+  const others = own.length > 0 ? ofAccount.filter(({ _id }) => _id !== own[0]._id && !lost.includes(_id)) : [];
   return [...own, ...others, ...localKnowledgeBases.get()];
 }
+
+const LOST = "lostKnowledgeBases";
+const storeLost = (ids: KnowledgeBaseId[]) => localStorageIfAny()?.setItem(LOST, JSON.stringify(ids));
+
+/** The account has deleted or left them, but its list may name them until it has come anew. No window may open them. */
+export const lostKnowledgeBases = {
+  list: (): KnowledgeBaseId[] => JSON.parse(readLocalStorage(LOST) ?? "[]"),
+  add: (id: KnowledgeBaseId) => storeLost([...lostKnowledgeBases.list(), id]),
+  /** One that the list has named no more can come back, by an invitation. */
+  keep(listed: readonly KnowledgeBaseRecord[]): void {
+    const lost = lostKnowledgeBases.list();
+    if (lost.length > 0) storeLost(lost.filter((id) => listed.some(({ _id }) => _id === id)));
+  },
+};
 
 function rememberAsLast(id: KnowledgeBaseId): void {
   sessionStorage.setItem(LAST_KNOWLEDGE_BASE, id);

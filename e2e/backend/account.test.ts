@@ -92,6 +92,8 @@ test("a further knowledge base of the account gets another name and its end, and
   await page.keyboard.press("Enter");
   await expect.poll(() => current.textContent()).toContain("Mechanics");
 
+  // It is gone although the list of the account still names it.
+  backend.trouble = () => "refuse";
   await page.getByRole("button", { name: "Delete…" }).last().click();
   await page.getByRole("button", { name: "Continue" }).click();
   await page.keyboard.type("a long secret");
@@ -100,6 +102,11 @@ test("a further knowledge base of the account gets another name and its end, and
   await page.keyboard.type("mechanics");
   await whileItLoads(() => page.keyboard.press("Enter"));
   await expect.poll(() => current.textContent()).toContain("Ada");
+  await current.click();
+  await page.getByRole("menuitem", { name: "New knowledge base" }).waitFor();
+  expect(await page.getByRole("menu").getByText("Mechanics").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  backend.trouble = () => undefined;
   await openSettings("Account");
 });
 

@@ -46,6 +46,13 @@ test("a question reaches support with what was answered, and a repair from there
   };
   await runCommand("Contact Support");
   await page.getByText("Images are missing on another device").click();
+  backend.trouble = () => "refuse";
+  await page.getByRole("button", { name: "Sync now" }).click();
+  await page.getByText("The notes could not be synced.").waitFor();
+  backend.trouble = () => undefined;
+  // The pause after the failures is over at once.
+  await page.getByRole("button", { name: "Sync now" }).click();
+  await page.getByText("All notes are synced.").waitFor();
   await page.getByText("They are still missing").click();
   await page.getByText("Go on without it").click();
   await page.getByText("Last 7 days").click();

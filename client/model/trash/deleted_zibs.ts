@@ -4,8 +4,9 @@ import { DELETED_AT, type StoredDocument, SyncFieldKeys } from "#client/records/
 import { baseRemoveReason, RemoveReason } from "#client/records/remove_reason.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
-import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
+import { getDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { decodeStoredRow } from "#client/storage/local_store/stored_row.ts";
@@ -37,6 +38,7 @@ export interface TrashRestoreData {
 
 const PAGE_SIZE = 500;
 const IDS_IN_A_REQUEST = 100;
+const LONGEST_STORING_MS = 3000;
 const { Y_LAST_LOCAL_TIME: TIME } = SyncFieldKeys;
 const AMONG_IDS = "IN (SELECT value FROM json_each(?))";
 
@@ -44,13 +46,11 @@ const AMONG_IDS = "IN (SELECT value FROM json_each(?))";
 export async function fetchTrashPage(owner = currentKnowledgeBaseId(), beforeDeletedAt?: number): Promise<TrashPage> {
   if (isSynced(owner)) {
     // What was deleted a moment ago is to be there too. Without it, the rest is still worth showing.
-    if (!beforeDeletedAt)
-      await getDatabaseCache()
-        .syncAll(true, "trash2")
-        .catch(() => {});
+    if (!beforeDeletedAt) await getDatabaseForOwner(owner)?.waitForSync("trash");
     return post("/trash/page", { knowledgeBaseId: owner, beforeDeletedAt });
   }
-  await waitUntilChangesAreStored("trash");
+  // An import or a full disk holds that up for long.
+  await orAfter(LONGEST_STORING_MS, waitUntilChangesAreStored("trash"));
   const found = await deletedDocuments(owner, `quanta WHERE ${TIME} < ? ORDER BY ${TIME} DESC LIMIT ?`, [
     beforeDeletedAt ?? Number.MAX_SAFE_INTEGER,
     PAGE_SIZE,

@@ -68,7 +68,7 @@ export async function acceptStoredInvitation(): Promise<void> {
 async function acceptInvitation(token: string): Promise<void> {
   try {
     await callServerApi("/invite_friend/accept", { method: "POST", data: { token } });
-    await getDatabaseCache().syncAll(true, "acceptInvitation");
+    await getDatabaseCache().waitForSync("acceptInvitation");
     toast.success(translate("You have accepted the invitation."));
   } catch (error) {
     toast.error(failureText(error));

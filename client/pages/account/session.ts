@@ -112,7 +112,7 @@ export async function signOut({ isAccountDeleted = false } = {}): Promise<void> 
     next ??= staying[0] ?? (await makeKnowledgeBase(translate("My notes")));
     if (isAccountDeleted) afterSignIn.tellsOfDeletion.set("yes");
     else {
-      const lastSync = forgetPhone().then(() => getDatabaseCache().syncAll(true, "signOut"));
+      const lastSync = forgetPhone().then(() => getDatabaseCache().waitForSync("signOut"));
       // What could not be sent stays, as said above.
       await orAfter(LONGEST_LAST_SYNC_MS, lastSync).catch(() => {});
     }

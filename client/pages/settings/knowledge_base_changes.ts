@@ -21,7 +21,12 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { toast } from "#client/ui/popups/toast.ts";
 import { messageOf } from "#client/window/errors/error_kinds.ts";
 import { makeKnowledgeBase } from "#client/window/knowledge_base_folders.ts";
-import { beginAnewWith, knownKnowledgeBases, whenNoWindowShows } from "#client/window/open_knowledge_base.ts";
+import {
+  beginAnewWith,
+  knownKnowledgeBases,
+  lostKnowledgeBases,
+  whenNoWindowShows,
+} from "#client/window/open_knowledge_base.ts";
 import { deletedKnowledgeBases } from "./deleted_knowledge_bases.ts";
 
 const { localKnowledgeBases } = knowledgeBaseListSettings;
@@ -44,7 +49,7 @@ export async function renameSyncedKnowledgeBase(
   { name, emoji }: KnowledgeBaseLook,
 ): Promise<void> {
   await callServerApi("/knowledgebases/rename", { method: "POST", data: { knowledgeBaseId: id, name, emoji } });
-  await getDatabaseCache().syncAll(true, "syncing");
+  await syncAccount();
 }
 
 const madeKnowledgeBase = z.object({ _id: z.string().min(1) });
@@ -52,7 +57,7 @@ const madeKnowledgeBase = z.object({ _id: z.string().min(1) });
 /** Its list names all of them. One that is gone would never end an exchange of its own. */
 async function syncAccount(): Promise<void> {
   const ofAccount = getDatabaseCache().knowledgeBaseIdToDatabaseMap.get(Accounts.userId()!);
-  await ofAccount?.syncAll(true, "syncing");
+  await ofAccount?.waitForSync("knowledgeBases");
 }
 
 /** The account has it on all its devices. */
@@ -91,6 +96,7 @@ export async function leaveKnowledgeBase(id: KnowledgeBaseId): Promise<void> {
 
 /** What somebody went on writing there would reach nobody. */
 async function stopShowing(id: KnowledgeBaseId): Promise<void> {
+  lostKnowledgeBases.add(id);
   refreshOtherTabs("knowledgeBaseIsGone");
   if (id !== currentKnowledgeBaseId()) return;
   const next = knownKnowledgeBases().find(({ _id }) => _id !== id);

@@ -1,6 +1,6 @@
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
-import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { getDatabaseName } from "../ids/database_name.ts";
 import {
@@ -27,6 +27,7 @@ import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
 import { orUntilRefused } from "../sqlite/refused_writes.ts";
 import type { SqliteDatabase } from "../sqlite/sqlite_database.ts";
 import { removeFirstSyncMarker } from "../sync/first_sync_marker.ts";
+import { onlineFlag } from "../sync/online.ts";
 import { bringUpToDate } from "../worker/bring_up_to_date.ts";
 import { handOverKeptChanges } from "../worker/window_hand_over.ts";
 import type { ClientCollection } from "./client_collection.ts";
@@ -34,6 +35,8 @@ import { createCollectionsOfKnowledgeBase } from "./client_collection_cache.ts";
 import { getDatabaseCache } from "./database_cache.ts";
 import { inBackground } from "./in_background.ts";
 import { StoreClock } from "./store_clock.ts";
+
+export type SyncAnswer = "done" | "late" | "only here";
 
 /** How often a long import shows the database that it still lives. */
 const KEEP_ALIVE_MS = 15_000;
@@ -167,6 +170,20 @@ export class Database {
    */
   async syncAll(runAgain: boolean, reason: string): Promise<void> {
     if (this.enableSyncing) await serverSync().syncAll(this.owner, runAgain, reason);
+  }
+
+  /**
+   * For whoever cannot wait without end. "late": it goes on by itself, or waits for a connection, and what was asked for is not here
+   * yet. "only here": no backend has these notes. Never call it inside a write.
+   */
+  async waitForSync(reason: string, longestMs = 10_000): Promise<SyncAnswer> {
+    if (!this.enableSyncing || !serverSync().isConfigured) return "only here";
+    if (!onlineFlag.triggered) return "late";
+    const isDone = this.syncAll(true, reason).then(
+      () => "done" as const,
+      () => "late" as const,
+    );
+    return orAfter(longestMs, isDone, () => "late" as const);
   }
 
   /** Whether this device has edits that the backend lacks. Never call it inside a write. */

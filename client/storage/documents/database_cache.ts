@@ -12,7 +12,7 @@ import { canClearZibFromReactiveStore, getNumOngoingWriteGuarantees } from "../l
 import { storageRole } from "../needs.ts";
 import { orUntilRefused } from "../sqlite/refused_writes.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
-import type { Database } from "./database.ts";
+import type { Database, SyncAnswer } from "./database.ts";
 import { inBackground } from "./in_background.ts";
 import { beginSavingToDatabase, endSavingToDatabase } from "./saves_counter.ts";
 
@@ -63,6 +63,13 @@ class DatabaseCache {
   /** For all open knowledge bases: see `Database.syncAll`. */
   async syncAll(runAgain: boolean, reason: string): Promise<void> {
     await Promise.all([...this.storedDatabases()].map((database) => database.syncAll(runAgain, reason)));
+  }
+
+  /** For all open knowledge bases: see `Database.waitForSync`. */
+  async waitForSync(reason: string, longestMs?: number): Promise<SyncAnswer> {
+    const asked = [...this.storedDatabases()].map((database) => database.waitForSync(reason, longestMs));
+    const answers = await Promise.all(asked);
+    return (["late", "done"] as const).find((answer) => answers.includes(answer)) ?? "only here";
   }
 
   /** Writes what a long import has gathered, inside the write that the import runs in. */

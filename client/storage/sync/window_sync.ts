@@ -22,6 +22,7 @@ export function startSyncInWindow(): void {
       await askUntilAnswered((worker) => worker.syncAllDatabase!(owner, runAgain, reason));
       await waitForWorkerWrites();
     },
+    syncAllOnFocusOrReFocusOrReconnect: beginAnew,
     async haveUnsyncedInformationAsync(owner) {
       await waitUntilFinishedAllWriteGuarantees("haveUnsyncedInformationAsync");
       return askUntilAnswered((worker) => worker.haveUnsyncedInformationAsync!(owner));
@@ -30,8 +31,10 @@ export function startSyncInWindow(): void {
   heavyWorkerReadyEvent.addListener(() => {
     for (const owner of openKnowledgeBases) void tellWorker("joinSyncRoom", owner);
   });
-  addEventListener("focus", () => void tellWorker("syncAllOnFocusOrReFocusOrReconnect", "focus"));
+  addEventListener("focus", () => beginAnew("focus"));
 }
+
+const beginAnew = (reason: string) => void tellWorker("syncAllOnFocusOrReFocusOrReconnect", reason);
 
 /** A worker that ends meanwhile is told again when the next one is ready. */
 async function tellWorker(command: string, argument: string): Promise<void> {

@@ -33,7 +33,7 @@ import { Env } from "#libs/shared/env.ts";
 import { messageOf } from "../errors/error_kinds.ts";
 import { holdsNotes, listFolder, makeKnowledgeBase } from "../knowledge_base_folders.ts";
 import { partsOfPages } from "../needs.ts";
-import { beginAnewWith, knownKnowledgeBases, mayLeave } from "../open_knowledge_base.ts";
+import { beginAnewWith, isKnownKnowledgeBase, knownKnowledgeBases, mayLeave } from "../open_knowledge_base.ts";
 import { router } from "../routes/page_router.ts";
 import { openSignInPopup } from "../routes/ways_in.ts";
 import { knowledgeBaseList } from "./knowledge_base_list.ts";
@@ -115,7 +115,8 @@ function NewKnowledgeBase(): ReactElement {
     try {
       const _id = await find();
       await closePopup();
-      await beginAnewWith(_id, "/", { force: false });
+      if (isKnownKnowledgeBase(_id)) await beginAnewWith(_id, "/", { force: false });
+      else toast.info(translate("The knowledge base is made. It will be in your list soon."));
     } catch (error) {
       tellOfFailure(messageOf(error));
       setBusy(false);

@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { delayReactiveValue } from "#client/runtime/waiting/delay_reactive_value.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
+import { serverSync } from "#client/storage/needs.ts";
 import { knowledgeBaseLoadingState, type SyncStatus, syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { dateAndTime } from "#client/ui/display/time_words.ts";
@@ -88,6 +89,7 @@ function SyncPanel(): ReactElement {
     "SyncPanel",
   );
   useEffect(() => {
+    serverSync().syncAllOnFocusOrReFocusOrReconnect("SyncPanel");
     inBackground(getDatabaseCache().syncAll(true, "SyncButtonInternal"));
   }, []);
   return (
