@@ -3,6 +3,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
+import { getDatabaseForOwner } from "#client/storage/documents/database.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -52,10 +53,20 @@ function ExportChoice({ document, knowledgeBaseId }: ExportChoiceProps): ReactEl
     setProgress(0);
     try {
       const documentZibToExport = isWhole ? undefined : document;
+      // What this computer lacks would be missing without a word.
+      const answer = await getDatabaseForOwner(knowledgeBaseId)?.waitForSync("export");
       const folder = await exportZib({ knowledgeBaseId, formatterName, documentZibToExport, setProgress });
       if (!folder) return;
       if (isOpen.current) await closePopup(true);
-      toast.success(translate("The export is saved in the folder “{{folder}}”.", { folder }));
+      if (answer !== "late") {
+        return void toast.success(translate("The export is saved in the folder “{{folder}}”.", { folder }));
+      }
+      toast.warning(
+        translate(
+          "The export is saved in the folder “{{folder}}”. The notes could not be synced before, so those of your other devices may be missing.",
+          { folder },
+        ),
+      );
     } catch (error) {
       console.error("Export failed", error);
       toast.error(translate("The export could not be saved: {{reason}}", { reason: reasonOf(error) }));

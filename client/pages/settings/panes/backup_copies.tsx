@@ -8,6 +8,7 @@ import {
   getKnowledgeBaseFolderPath,
   getLocalKnowledgeBaseDirectory,
 } from "#client/storage/ids/knowledge_base_folder.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { desktopFolders } from "#client/storage/needs.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
@@ -53,7 +54,14 @@ export function BackupCopies(): ReactElement {
             <Button onClick={() => void ipcOpenCurrentDirectoryDailyBackupsFolder(getDatabaseName(chosen))}>
               {translate("Open folder")}
             </Button>
-            <Button onClick={() => void exportAll(chosen)}>{translate("Export…")}</Button>
+            {isOther && !isLocalKnowledgeBase(chosen) ? (
+              // This computer may have none of them, or those of long ago.
+              <Button onClick={() => void openSettingsOf(chosen).catch(showFailure)}>
+                {translate("Open its notes to export")}
+              </Button>
+            ) : (
+              <Button onClick={() => void exportAll(chosen)}>{translate("Export…")}</Button>
+            )}
           </span>
         )}
       />
