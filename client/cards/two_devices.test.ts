@@ -222,6 +222,19 @@ test(
   120_000 + RUNS * 10_000,
 );
 
+test("what is written on a page that another device has joined with one of the same day is on the page that is left", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+  const [laptop, phone] = devices;
+  await createZib(laptop.owner, { _id: "days", [KEY]: ["days"] });
+  for (const _id of ["day1", "day2"]) await createZib(laptop.owner, { _id, [KEY]: [_id], parent: "days" });
+  await exchangeAll();
+  await createChildZib((await phone.notes.findOneAsync("day2"))!, { _id: "call", [KEY]: ["Call mum"] });
+  await (await laptop.notes.findOneAsync("day1"))!.merge((await laptop.notes.findOneAsync("day2"))!);
+  await exchangeAll();
+  for (const { notes } of devices) expect((await notes.findOneAsync("call"))?.parent).toBe("day1");
+});
+
 test("what is written in a document that another device has deleted is kept, and once only", async () => {
   const { checkOrphansInBackground, devices, exchangeAll } = await openDevices();
   const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
