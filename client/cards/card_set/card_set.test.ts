@@ -175,6 +175,16 @@ test("lines below a note that are marked as its answer make it a card", async ()
   expect(await cardsOf(zib)).toBe("");
 });
 
+test("a cloze that is switched off stays so when its line is joined with another one", async () => {
+  const [upper, lower] = [
+    await cards.createZib("userA", { key: [cloze("c1"), cloze("c2")] }),
+    await cards.createZib("userA", { key: [cloze("c2")], disabled_cloze_ids: ["c2"] }),
+  ];
+  await upper.mergeAll([lower], { askAboutValues: false });
+  await upper.ensureCardsExistForZib();
+  expect(await cardsOf(upper)).toBe("c1");
+});
+
 test("what was learnt goes with a note, comes back with it and passes to the note it is merged into", async () => {
   const [zib, other] = await Promise.all(
     ["a", "b"].map((key) => cards.createZib("userA", { key: [key], value: ["back"] })),
