@@ -79,6 +79,13 @@ export async function moveCards(from: ZibObject, to: ZibObject, withBack = false
   await ensureCardsExistForZib(to);
 }
 
+export async function renameClozes(zib: ZibObject, newIds: ReadonlyMap<string, string>): Promise<void> {
+  const cards = (await allCardsOf(zib)).filter(({ cardType }) => newIds.has(cardType));
+  await undoHistory.includingCards(async () => {
+    for (const card of cards) await card.update({ cardType: newIds.get(card.cardType)! });
+  });
+}
+
 /** An undo takes a note back whose cards have been made behind the user's back, after the step. */
 async function removeLeftCards(owner: string, removedIds: readonly string[]): Promise<void> {
   if (removedIds.length === 0) return;

@@ -1,5 +1,6 @@
 import { latexClozeIdsIn, replaceLatexClozes } from "#client/model/rich_text/latex_clozes.ts";
-import { type LatexElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { type LatexElement, type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import type { LineText } from "../line/needs.ts";
 
 export function formulaElement(source: string, block = false): LatexElement {
   const { text, latexClozes } = readSource(source.trim());
@@ -52,6 +53,39 @@ function asWords(hint: string): string {
     ? hint
     : hint.replace(/(?<!\\)[$%#&_^]/g, (sign) => `\\${sign}${sign === "^" ? "{}" : ""}`);
 }
+
+/** Of two texts that become one: the second with other ids for those blanks whose ids the first has too, and which became which. */
+export function withFreeLatexClozes(
+  text: LineText,
+  first: LineText,
+): { text: LineText; newIds: ReadonlyMap<string, string> } {
+  const idsIn = ({ key, value = [] }: LineText) =>
+    [...key, ...value].flatMap((item) => (isFormula(item) ? latexClozeIdsIn(item.text) : []));
+  const taken = idsIn(first);
+  const used = [...taken, ...idsIn(text)];
+  const newIds = new Map<string, string>();
+  for (const id of new Set(idsIn(text).filter((each) => taken.includes(each)))) {
+    newIds.set(id, nextLatexClozeId(used));
+    used.push(newIds.get(id)!);
+  }
+  const renamed = (richText: RichText): RichText =>
+    richText.map((item) => {
+      if (!isFormula(item)) return item;
+      const source = replaceLatexClozes(
+        item.text,
+        ({ answer, clozeId, hint }) =>
+          `{{${[newIds.get(clozeId) ?? clozeId, answer, ...(hint ? [hint] : [])].join("::")}}}`,
+      );
+      return { ...item, ...readSource(source) };
+    });
+  const { key, value } = text;
+  return newIds.size > 0
+    ? { text: { key: renamed(key), ...(value && { value: renamed(value) }) }, newIds }
+    : { text, newIds };
+}
+
+const isFormula = (item: RichText[number]): item is LatexElement =>
+  typeof item !== "string" && item.i === RichTextElementKind.LATEX;
 
 /** For a new cloze: a card of its own, or the same card as the last one. `usedIds` are those of all formulas in the line. */
 export function nextLatexClozeId(usedIds: readonly string[], joinsLast = false): string {

@@ -53,6 +53,7 @@ test("a line gets no cards before it is known which way they go, however fast it
       directions.push(line.getFlashcardDirection());
     },
     async moveCards() {},
+    async renameClozes() {},
   });
   outline.texts.edit("a", ["cat", { i: "s" }, "Katze"]);
   outline.edits.markAsCard(outline.tree.nodesOf("a")[0], "<<");

@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { FlashcardDirection } from "#client/model/card_settings/card_direction.ts";
+import type { LineText } from "#client/model/lines/needs.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
@@ -263,39 +265,79 @@ test("an image that is fetched while its line is edited belongs to no step, and 
   expect(seen).toEqual([[...one("one"), [" two three"]], one("one two three"), one("one two"), [], one("one two")]);
 });
 
-test("what was learnt goes with the words into the next line, back with undo, and there again", async () => {
+/** An outline whose cards have been answered once, and what was learnt in each of its lines. */
+async function openLearnt(...lines: { text: LineText; off?: string; direction?: FlashcardDirection }[]) {
   const { outline, getZibCollection, followUp } = await openOutline();
   const { updateCardRepetitionStatus } = await import("#client/cards/card/answers.ts");
-  const cloze = (text: string) => ({ i: "m" as const, text, cId: text });
-  const line = outline.edits.insertZib(outline.tree.root, 0, "insert", {
-    text: { key: [cloze("heart"), " pumps. ", cloze("lung"), " breathes: "], value: ["why"] },
-  });
-  await outline.writes.whenIdle();
   const zibOf = (id: string) => getZibCollection("userA").findOne(id, { reactive: false })!;
-  await zibOf(line.zibId).setCardDirectionFromString("both");
-  await followUp();
-  for (const card of await zibOf(line.zibId).getCards({ includeDisabled: true }))
-    await updateCardRepetitionStatus(card, { score: RepetitionScore.GOOD });
-  await zibOf(line.zibId).setClozeIdEnabled("lung", false);
-
+  for (const [i, { text, off, direction }] of lines.entries()) {
+    const { zibId } = outline.edits.insertZib(outline.tree.root, i, "insert", { text });
+    await outline.writes.whenIdle();
+    if (direction) await zibOf(zibId).setCardDirectionFromString(direction);
+    await followUp();
+    for (const card of await zibOf(zibId).getCards({ includeDisabled: true }))
+      await updateCardRepetitionStatus(card, { score: RepetitionScore.GOOD });
+    if (off === "all") await zibOf(zibId).setForgetForFrontBack(true);
+    else if (off) await zibOf(zibId).setClozeIdEnabled(off, false);
+  }
   const learnt = async () => {
     await outline.writes.whenIdle();
     await followUp();
-    const lines = outline.tree.root.childrenNodes.map(async ({ zibId }) => {
-      const cards = await zibOf(zibId).getCards({ includeDisabled: true });
-      const states = cards.map((card) => `${card.cardType}${card.history.length}${card.activeNextTime ? "" : " off"}`);
+    const found = outline.tree.root.childrenNodes.map(async ({ zibId }) => {
+      const all = await zibOf(zibId).getCards({ includeDisabled: true });
+      // One that rests from the beginning is the same as none.
+      const cards = all.filter((card) => card.activeNextTime || card.history.length > 0);
+      const states = cards.map((card) => `${card.cardType}:${card.history.length}${card.activeNextTime ? "" : " off"}`);
       return states.sort().join(", ");
     });
-    return Promise.all(lines);
+    return Promise.all(found);
   };
-  const before = ["b1, f1, heart1, lung1 off"];
+  return { outline, learnt };
+}
+
+const cloze = (text: string) => ({ i: "m" as const, text, cId: text });
+const formula = (text: string) => ({ i: "x" as const, text, latexClozes: ["c1"] });
+
+test("what was learnt goes with the words into the next line, back with undo, and there again", async () => {
+  const text = { key: [cloze("heart"), " pumps. ", cloze("lung"), " breathes: "], value: ["why"] };
+  const { outline, learnt } = await openLearnt({ text, off: "lung", direction: "both" });
+  const before = ["b:1, f:1, heart:1, lung:1 off"];
   expect(await learnt()).toEqual(before);
-  outline.focus.focusOn(line, "heart pumps. ".length);
+  outline.focus.focusOn(outline.tree.root.childrenNodes[0], "heart pumps. ".length);
   outline.onPressedEnter();
-  const after = ["heart1", "b1, f1, lung1 off"];
+  const after = ["heart:1", "b:1, f:1, lung:1 off"];
   expect(await learnt()).toEqual(after);
   await outline.undo();
   expect(await learnt()).toEqual(before);
   await outline.redo();
   expect(await learnt()).toEqual(after);
+});
+
+test.each([
+  [
+    "a direction",
+    [{ text: { key: ["Note: "] } }, { text: { key: ["France"], value: ["Paris"] }, direction: "back" as const }],
+    "b:1",
+  ],
+  [
+    "a cloze that is off, and a line that is",
+    [
+      { text: { key: [cloze("heart"), cloze("lung")] }, off: "heart" },
+      { text: { key: [cloze("eye")], value: ["sees"] }, off: "all" },
+    ],
+    "eye:1 off, f:1 off, heart:1 off, lung:1",
+  ],
+  [
+    "blanks of formulas",
+    [{ text: { key: [formula("{{c1::a}}")] } }, { text: { key: [formula("{{c1::b::hint}}")] } }],
+    "c1:1, c2:1",
+  ],
+])("joined lines ask as they did before: %s", async (_, lines, after) => {
+  const { outline, learnt } = await openLearnt(...lines);
+  const before = await learnt();
+  outline.focus.focusOn(outline.tree.root.childrenNodes[1], 0);
+  outline.mergeOnBackspace(-1);
+  expect(await learnt()).toEqual([after]);
+  await outline.undo();
+  expect(await learnt()).toEqual(before);
 });

@@ -11,9 +11,12 @@ export const cardUpkeep = service<{
    * back. To be called in the same write, when both have their texts.
    */
   moveCards(from: ZibObject, to: ZibObject, withBack?: boolean): Promise<void>;
+  /** Some clozes have other ids from now on. In the same write. */
+  renameClozes(zib: ZibObject, newIds: ReadonlyMap<string, string>): Promise<void>;
 }>("cardUpkeep", {
   async ensureCardsExistForZib() {},
   async moveCards() {},
+  async renameClozes() {},
 });
 
 /** Asks the user. Without a screen the answer is no. */

@@ -1,5 +1,6 @@
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import type { LineText } from "../lines/needs.ts";
 import { mergeDialogs, toasts } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -9,6 +10,8 @@ export interface MergeOptions {
   /** `false`: the survivor keeps its value; the first other one counts only if it has none. */
   askAboutValues?: boolean;
   allowMergingPowerups?: boolean;
+  /** The survivor's text without those of the others, which it has taken in already. */
+  textBefore?: LineText;
 }
 
 /** What was found out, and asked, before the first write. */
@@ -18,13 +21,14 @@ export interface MergePlan {
   /** Whose value stays. */
   valueSource: ZibObject;
   allowMergingPowerups: boolean;
+  textBefore?: LineText;
 }
 
 /** Nothing when the merge makes no sense, which the user is told, or when the user gives it up. */
 export async function planMerge(
   survivor: ZibObject,
   others: readonly ZibObject[],
-  { askAboutValues = true, allowMergingPowerups = false }: MergeOptions,
+  { askAboutValues = true, allowMergingPowerups = false, textBefore }: MergeOptions,
 ): Promise<MergePlan | undefined> {
   const existing = others.flatMap((zib) => zib.refind({ reactive: false }) ?? []);
   const distinct = [...new Set(existing)].filter((zib) => zib._id !== survivor._id);
@@ -45,7 +49,7 @@ export async function planMerge(
     return plan && { ...plan, valueSource };
   }
   const valueSource = merged[0]![ZibFieldKeys.AUTO_IMPORT] ? survivor : (withValues[0] ?? survivor);
-  return { survivor, merged, valueSource, allowMergingPowerups };
+  return { survivor, merged, valueSource, allowMergingPowerups, textBefore };
 }
 
 export function childrenCannotMove(zib: ZibObject): string {

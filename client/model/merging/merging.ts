@@ -14,7 +14,7 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { mergeSteps } from "./merge_history.ts";
 import { childrenCannotMove, type MergeOptions, type MergePlan, planMerge } from "./merge_plan.ts";
 import { moveReferences } from "./moved_references.ts";
-import { moveFields, movePlaces, movePowerups, moveSidePictures, moveTags } from "./moved_relations.ts";
+import { cardSettingsOf, moveFields, movePlaces, movePowerups, moveSidePictures, moveTags } from "./moved_relations.ts";
 
 /**
  * Uniting Zibs. The one that the method is called on survives and takes over what hangs on the others: children, powerups,
@@ -93,6 +93,7 @@ function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): 
     const now = currentTimeMs();
     const entries = merged.map((zib) => [fieldPath(MERGE_HISTORY, zib._id, "m"), { d: now }]);
     const aliases = [survivor, ...merged].flatMap((zib) => zib.getAliases());
+    const cardSettings = cardSettingsOf(plan);
     await survivor.update({ ...Object.fromEntries(entries), ...(aliases.length > 0 && { [ALIASES]: aliases }) });
 
     const home = survivor.parent || keepsPlace ? undefined : await homeAmong(plan);
@@ -105,7 +106,7 @@ function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): 
     }
     await movePowerups(survivor, merged);
     await moveSidePictures(survivor, merged);
-    await moveFields(survivor, merged);
+    await moveFields(survivor, merged, cardSettings);
     await moveReferences(survivor, merged, aliasId);
     await moveTags(survivor, merged);
     await movePlaces(survivor, merged);

@@ -3,15 +3,19 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { openLines } from "../lines/needs.ts";
+import { clozeIdsOfZib } from "../payloads/cover_clozes.ts";
 import { imageSlotOfImagePowerup, picturesOf } from "../payloads/pictures.ts";
 import { getPowerupDefinition, isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
+import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import { isRichTextImageItem } from "../rich_text/elements.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { drawnOn } from "./known_duplicates.ts";
+import type { MergePlan } from "./merge_plan.ts";
 
 const {
   DISABLE_FORWARD_CARD,
+  DISABLED_CLOZE_IDS,
   ENABLE_BACK_SR,
   FOLDER_OPEN,
   FORGET,
@@ -93,16 +97,46 @@ export async function moveSidePictures(survivor: ZibObject, merged: readonly Zib
   }
 }
 
-/** Which cards the line makes, and the like. */
-export async function moveFields(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+/** What was on stays on, and what was off stays off. To be asked before anything moves. */
+export function cardSettingsOf({ survivor, merged, textBefore }: MergePlan): ChangeSet {
   const all = [survivor, ...merged];
-  const changes: ChangeSet = {};
-  const withBacks = all.filter((zib) => zib.value?.length || zib.anyChildHasPowerup(MultiLineCard));
-  if (merged.some((zib) => zib.value) && withBacks.length > 0) {
+  const hasBack = (zib: ZibObject) => {
+    const { value } = (zib === survivor && textBefore) || zib;
+    return !!value?.length || zib.anyChildHasPowerup(MultiLineCard);
+  };
+  const own = textBefore && clozeIdentifiersInText([...textBefore.key, ...(textBefore.value ?? [])]);
+  const takenIn = own && merged.flatMap(clozeIdsOfZib).filter((id) => !own.includes(id));
+  const clozesOf = (zib: ZibObject) => clozeIdsOfZib(zib).filter((id) => zib !== survivor || !takenIn?.includes(id));
+  const withBacks = all.filter(hasBack);
+  const asked = all.filter((zib) => withBacks.includes(zib) || clozesOf(zib).length > 0);
+  if (!merged.some((zib) => asked.includes(zib))) return {};
+
+  const isOff = asked.every((zib) => zib[FORGET]);
+  const changes: ChangeSet = { [FORGET]: isOff };
+  if (merged.some((zib) => withBacks.includes(zib))) {
     changes[ENABLE_BACK_SR] = withBacks.some((zib) => zib[ENABLE_BACK_SR]);
     changes[DISABLE_FORWARD_CARD] = withBacks.every((zib) => zib[DISABLE_FORWARD_CARD]);
-    changes[FORGET] = withBacks.every((zib) => zib[FORGET]);
   }
+  if (!isOff && withBacks.length > 0 && withBacks.every((zib) => zib[FORGET])) {
+    changes[ENABLE_BACK_SR] = false;
+    changes[DISABLE_FORWARD_CARD] = true;
+  }
+  const asksFor = (zib: ZibObject, id: string) =>
+    clozesOf(zib).includes(id) && (isOff || !zib[FORGET]) && zib.isClozeIdEnabled(id);
+  const clozes = new Set(all.flatMap((zib) => [...(zib[DISABLED_CLOZE_IDS] ?? []), ...clozesOf(zib)]));
+  const areOff = [...clozes].filter((id) => !all.some((zib) => asksFor(zib, id)));
+  if (areOff.length > 0 || survivor[DISABLED_CLOZE_IDS]?.length) changes[DISABLED_CLOZE_IDS] = areOff;
+  return changes;
+}
+
+/** Which cards the line makes, and the like. */
+export async function moveFields(
+  survivor: ZibObject,
+  merged: readonly ZibObject[],
+  cardSettings: ChangeSet,
+): Promise<void> {
+  const all = [survivor, ...merged];
+  const changes: ChangeSet = { ...cardSettings };
   const isTyped = ({ type }: ZibObject) => type === ZibType.CONCEPT || type === ZibType.DESCRIPTOR;
   const isPlain = !survivor.type || survivor.type === ZibType.DEFAULT_TYPE;
   const typed = isPlain && !survivor.getSlotThisRepresentsId() ? merged.find(isTyped) : undefined;

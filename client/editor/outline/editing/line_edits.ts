@@ -4,6 +4,7 @@ import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { namesIn } from "../../clipboard/unsettled_text.ts";
+import { withFreeLatexClozes } from "../../formulas/latex_clozes.ts";
 import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
 import { isTextItem, isWithoutText, type LinearItem } from "../../line/items/items.ts";
 import { sliceItems } from "../../line/items/points.ts";
@@ -347,7 +348,9 @@ export class LineEdits {
     const joint = lengthOfText(texts.richTextOf(upper.zibId));
     const children = lower.childrenNodes;
     const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
-    texts.edit(upper.zibId, joinTexts(texts.richTextOf(upper.zibId), texts.textOf(lower.zibId)));
+    const textBefore = texts.textOf(upper.zibId);
+    const { text: added, newIds } = withFreeLatexClozes(texts.textOf(lower.zibId), textBefore);
+    texts.edit(upper.zibId, joinTexts(richTextOfLine(textBefore), added));
     const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
     const place = { ...placeBelow(upper, index), isLast: isHidden };
@@ -356,7 +359,8 @@ export class LineEdits {
       await writeText();
       await notes.move(childIds, lower, place);
       if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
-      await notes.merge(lower.zibId, upper.zibId);
+      if (newIds.size > 0) await notes.renameClozes(lower.zibId, added, newIds);
+      await notes.merge(lower.zibId, upper.zibId, textBefore);
     });
     focus.focusOn(upper, joint);
     tree.patch(() => {

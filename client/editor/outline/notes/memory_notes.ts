@@ -273,6 +273,8 @@ export class MemoryNotes implements NotesPort {
 
   async moveCards(): Promise<void> {}
 
+  async renameClozes(): Promise<void> {}
+
   async setCollapsed(ids: readonly string[], portalId: string, isCollapsed: boolean): Promise<void> {
     await this.wait();
     for (const id of ids) {

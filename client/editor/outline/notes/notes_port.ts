@@ -245,7 +245,9 @@ export interface NotesPort {
   /** They stay at home. A portal that is left empty goes. */
   removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void>;
   /** Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. */
-  merge(zibId: string, intoId: string): Promise<void>;
+  merge(zibId: string, intoId: string, textBefore?: LineText): Promise<void>;
+  /** The text with other ids for some clozes, whose cards follow. */
+  renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void>;
   /** Words have gone from the first line to the second, which both have their texts. See `cardUpkeep`. */
   moveCards(fromId: string, toId: string, withBack?: boolean): Promise<void>;
   /** What is written behind a heading without a bullet goes below it, so that it closes with the heading. */

@@ -690,11 +690,19 @@ export class ZibNotes implements NotesPort {
   }
 
   /** The line that stays also stays what it is: text does not become a heading, and an open to-do is not done. */
-  async merge(zibId: string, intoId: string): Promise<void> {
+  async merge(zibId: string, intoId: string, textBefore?: LineText): Promise<void> {
     const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
     if (!zib || !into) return;
     for (const code of formatPowerups) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
-    await into.mergeAll([zib], { askAboutValues: false });
+    await into.mergeAll([zib], { askAboutValues: false, textBefore });
+  }
+
+  async renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void> {
+    const zib = this.find(zibId);
+    if (!zib) return;
+    const off = zib[ZibFieldKeys.DISABLED_CLOZE_IDS]?.map((id) => newIds.get(id) ?? id);
+    await zib.update({ [KEY]: text.key, [VALUE]: text.value, ...(off && { [ZibFieldKeys.DISABLED_CLOZE_IDS]: off }) });
+    await cardUpkeep().renameClozes(zib, newIds);
   }
 
   async moveCards(fromId: string, toId: string, withBack?: boolean): Promise<void> {
