@@ -4,6 +4,7 @@ import { type RichText, RichTextElementKind, RichTextMark } from "#client/record
 import { isRecord, isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../line/needs.ts";
+import { readTask } from "./copied_settings.ts";
 import type { LineKind } from "./line_kind.ts";
 
 /** A line on its way through the clipboard. */
@@ -119,6 +120,12 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   isChoice: "boolean",
   isRightChoice: "boolean",
   callout: "string",
+  direction: "string",
+  type: "string",
+  isNotAsked: "boolean",
+  hidesAllClozes: "boolean",
+  isTypedIn: "boolean",
+  isExtraDetail: "boolean",
 };
 
 function readTable(rows: unknown): TableRowText[] | undefined {
@@ -128,7 +135,7 @@ function readTable(rows: unknown): TableRowText[] | undefined {
     .map(({ isHeader, cells }) => ({ isHeader: isHeader === true, cells }));
 }
 
-function readKind({ sidePicture, tags, table, ...kind }: Record<string, unknown>): LineKind {
+function readKind({ clozesOff, sidePicture, tags, table, task, ...kind }: Record<string, unknown>): LineKind {
   const rows = readTable(table);
   const fields = Object.entries(kind).filter(
     ([name, held]) => typeof held === typesOfCopiedKind[name as keyof LineKind],
@@ -137,6 +144,8 @@ function readKind({ sidePicture, tags, table, ...kind }: Record<string, unknown>
   return {
     ...Object.fromEntries(fields),
     ...(rows?.length && { table: rows }),
+    ...(task !== undefined && { task: readTask(task) }),
+    ...(Array.isArray(clozesOff) && { clozesOff: clozesOff.filter((id) => typeof id === "string") }),
     ...(isRichText(sidePicture) && { sidePicture }),
     ...(named.length > 0 && { tags: named.map(({ id, name }) => (typeof id === "string" ? { id, name } : { name })) }),
   };

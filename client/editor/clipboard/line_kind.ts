@@ -1,8 +1,24 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 
+/** What other programs know nothing of: only a copy takes it along. */
+export interface LineSettings {
+  /** Which sides of its card ask, where it isn't the front alone. */
+  direction?: "backward" | "both" | "none";
+  type?: "concept" | "descriptor";
+  /** All of its cards are off. */
+  isNotAsked?: boolean;
+  /** The ids of single clozes that are. */
+  clozesOff?: string[];
+  hidesAllClozes?: boolean;
+  isTypedIn?: boolean;
+  isExtraDetail?: boolean;
+  /** The days and the like of a to-do, by their slots. */
+  task?: Readonly<Record<string, string>>;
+}
+
 /** What a line is besides its text. */
-export interface LineKind {
+export interface LineKind extends LineSettings {
   todo?: "open" | "done";
   isListItem?: boolean;
   isQuote?: boolean;

@@ -7,6 +7,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { LineText } from "../line/needs.ts";
+import { applySettings } from "./copied_settings.ts";
 import type { Footnote, LineKind } from "./line_kind.ts";
 import { readMarkdown } from "./markdown/markdown.ts";
 import { aliasNamed, getOrCreateLinkZib, getOrCreateZibByText, type Naming, tagOf } from "./named_notes.ts";
@@ -14,7 +15,7 @@ import { isNamedText, isUnsettledText } from "./unsettled_text.ts";
 
 export { findNamedNotes } from "./named_notes.ts";
 
-const { Callout, Code, Divider, Image, List, MultiLineCard } = BuiltInPowerupCode;
+const { Callout, Code, Divider, Image, List, MultiLineCard, Todo } = BuiltInPowerupCode;
 
 /** The tag of footnotes. */
 export const FOOTNOTE = "Footnote";
@@ -49,7 +50,10 @@ async function settleItem(item: RichTextItem, naming: Naming): Promise<RichTextI
 /** Makes of a new line what it was where it comes from. */
 export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<void> {
   const naming = { knowledgeBaseId: zib.owner };
-  if (kind.todo) await zib.setTodoStatus(kind.todo === "done" ? "Finished" : "Unfinished");
+  // One that repeats would go on to its next day if somebody ticked it now.
+  if (kind.todo === "done" && kind.task)
+    await zib.setPowerupPropertyAsEnum(Todo, PowerupSlotCodes.Todo.Status, "Finished");
+  else if (kind.todo) await zib.setTodoStatus(kind.todo === "done" ? "Finished" : "Unfinished");
   if (kind.isListItem) await zib.addPowerupByCode(List);
   if (kind.isQuote) await zib.setIsQuote(true);
   if (kind.isDivider) await zib.addPowerupByCode(Divider);
@@ -71,6 +75,7 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   if (kind.sidePicture) {
     await zib.setPowerupProperty(Image, PowerupSlotCodes.Image.Image, await settleText(kind.sidePicture, naming));
   }
+  await applySettings(zib, kind);
   if (kind.table) await makeSimpleTable(zib, await settleRows(kind.table, naming));
   for (const tag of kind.tags ?? []) await zib.addTypeParent(await tagOf(tag, naming));
   for (const code of kind.powerupCodes ?? []) await zib.addPowerupByCode(code);

@@ -12,6 +12,7 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
+import { settingsOf } from "../clipboard/copied_settings.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
@@ -461,6 +462,35 @@ test("a copied question keeps its options and the right one among them, and a ca
     .slice(-3)
     .map(({ zibId }) => outline.notes.look(zibId, "doc"));
   expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
+});
+
+test("copies ask and are due as the lines that they were made from", async () => {
+  const { TypeInAnswer, Todo } = BuiltInPowerupCode;
+  const { DueDate, Recurrence } = PowerupSlotCodes.Todo;
+  const [a, a1, b, c] = ["a", "a1", "b", "c"].map((id) => zib(id));
+  await a1.setIsCardItem(true);
+  await a.setCardDirectionFromString("both");
+  await a.addPowerupByCode(TypeInAnswer);
+  await b.updateZibProperties({ key: [{ i: "m", text: "heart", cId: "t1" }], value: ["pumps"] });
+  await b.setCardDirectionFromString("back");
+  await b.setCardDirectionFromString("none");
+  await b.setClozeIdEnabled("t1", false);
+  await c.setTodoStatus("Finished");
+  await c.setPowerupPropertyAsEnum(Todo, DueDate, "2026-03-09");
+  await c.setPowerupPropertyAsEnum(Todo, Recurrence, "Weekly");
+  const copy = copied(["a", "b", "c"]);
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  await outline.writes.whenIdle();
+  await shown();
+  const lines = outline.tree.root.childrenNodes.map(({ zibId }) => zib(zibId));
+  const settings = lines.map((line) => [settingsOf(line), line.getTodoStatus()]);
+  expect(settings.slice(3)).toEqual(settings.slice(0, 3));
+  expect(settings.slice(0, 3)).toEqual([
+    [{ direction: "both", isTypedIn: true }, undefined],
+    [{ direction: "backward", isNotAsked: true, clozesOff: ["t1"] }, undefined],
+    [{ task: { dd: "2026-03-09", r: "Weekly" } }, "Finished"],
+  ]);
 });
 
 test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {

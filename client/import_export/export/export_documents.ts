@@ -1,10 +1,12 @@
 import { pictureEditors } from "#client/editor/images/needs.ts";
+import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
+import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -252,9 +254,10 @@ async function lineOf(zib: ZibObject, children: readonly ZibObject[], options: F
   const text = highlighted(zib.getText(), kind?.highlight);
   const shown =
     kind?.codeLanguage === undefined ? await withPictures(text, options) : [codeOf(text, kind.codeLanguage, zib.owner)];
+  const dates = kind?.todo && describeTaskDates(taskOfZib(zib));
   return {
-    // No format knows pictures beside a line.
-    text: [...shown, ...(await withPictures(kind?.sidePicture ?? [], options))],
+    // No format knows pictures beside a line, or when a to-do is to be done.
+    text: [...shown, ...(dates ? [` · ${dates}`] : []), ...(await withPictures(kind?.sidePicture ?? [], options))],
     isPortal: zib.isPortal(),
     kind,
     name: options.places?.nameOfLine(zib._id),

@@ -107,6 +107,10 @@ export class MemoryNotes implements NotesPort {
     return this.notes.get(id)?.look ?? {};
   }
 
+  settings() {
+    return {};
+  }
+
   isFolded(): undefined {}
 
   isClosed(id: string, portalId: string): boolean {

@@ -1,7 +1,7 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import type { LineKind } from "../../clipboard/line_kind.ts";
+import type { LineKind, LineSettings } from "../../clipboard/line_kind.ts";
 import type { LineText } from "../../line/needs.ts";
 import type { EditorNodeType } from "../tree/editor_tree_node.ts";
 
@@ -168,6 +168,8 @@ export interface NotesPort {
   look(zibId: string, portalId: string): LineLook;
   /** What of its look goes along with a copy. */
   format(zibId: string): Partial<LineLook>;
+  /** What else goes along. */
+  settings(zibId: string): LineSettings;
   /** There are lines below it that are not shown because it is collapsed. */
   isClosed(zibId: string, portalId: string): boolean;
   /** Of a table or a live list: whether only its head is shown there. Nothing for what can't be folded. */

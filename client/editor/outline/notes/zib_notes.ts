@@ -34,7 +34,8 @@ import {
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
-import type { LineKind } from "../../clipboard/line_kind.ts";
+import { settingsOf } from "../../clipboard/copied_settings.ts";
+import type { LineKind, LineSettings } from "../../clipboard/line_kind.ts";
 import {
   hasLinkedDrawings,
   hasUnsettledParts,
@@ -257,6 +258,11 @@ export class ZibNotes implements NotesPort {
   format(zibId: string): Partial<LineLook> {
     const zib = this.find(zibId);
     return zib && !this.drafts.has(zibId) ? formatOfZib(zib) : this.look(zibId, zibId);
+  }
+
+  settings(zibId: string): LineSettings {
+    const zib = this.find(zibId);
+    return zib ? settingsOf(zib) : {};
   }
 
   /** Tags may stand anywhere, and nobody has read them for this outline. Their names come a moment after the lines. */

@@ -195,8 +195,8 @@ export class LineClipboard {
 
   private copiedLine(zibId: string, children: CopiedLine[]): CopiedLine {
     const { notes, texts } = this.parts;
-    const kind = kindOfLook(notes.format(zibId));
-    return { ...texts.textOf(zibId), ...(kind && { kind }), children };
+    const kind = { ...kindOfLook(notes.format(zibId)), ...notes.settings(zibId) };
+    return { ...texts.textOf(zibId), ...(Object.keys(kind).length > 0 && { kind }), children };
   }
 }
 

@@ -1,0 +1,64 @@
+import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { parseRecurrence } from "#client/model/todos/recurrence.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { isRecord } from "../line/input/foreign_text.ts";
+import type { LineSettings } from "./line_kind.ts";
+
+const { ExtraCardDetail, MultiLineCard, Todo, TypeInAnswer } = BuiltInPowerupCode;
+const { DueDate, Recurrence, StartDate, Status, ...otherSlots } = PowerupSlotCodes.Todo;
+const plainSlots: ReadonlySet<string> = new Set(Object.values(otherSlots));
+const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, HIDE_ALL_TEST_ONE, TYPE } = ZibFieldKeys;
+
+/** What a line says of its cards and of when it is to be done. */
+export function settingsOf(zib: ZibObject): LineSettings {
+  const settings: LineSettings = {};
+  const clozes = clozeIdsOfZib(zib);
+  const hasBack = !!zib.value?.length || zib.anyChildHasPowerup(MultiLineCard);
+  if (hasBack && (zib[ENABLE_BACK_SR] || zib[DISABLE_FORWARD_CARD])) {
+    const other = zib[ENABLE_BACK_SR] ? "both" : "none";
+    settings.direction = zib[ENABLE_BACK_SR] && zib[DISABLE_FORWARD_CARD] ? "backward" : other;
+  }
+  if (zib.type === ZibType.CONCEPT) settings.type = "concept";
+  if (zib.type === ZibType.DESCRIPTOR) settings.type = "descriptor";
+  if ((hasBack || clozes.length > 0) && zib[FORGET]) settings.isNotAsked = true;
+  const off = zib[DISABLED_CLOZE_IDS]?.filter((id) => clozes.includes(id)) ?? [];
+  if (off.length > 0) settings.clozesOff = off;
+  if (zib[HIDE_ALL_TEST_ONE]) settings.hidesAllClozes = true;
+  if (zib.hasPowerup(TypeInAnswer)) settings.isTypedIn = true;
+  if (zib.hasPowerup(ExtraCardDetail)) settings.isExtraDetail = true;
+  if (zib.hasPowerup(Todo)) {
+    const values = [DueDate, StartDate, Recurrence, ...plainSlots].flatMap((slot) => {
+      const value = zib.getPowerupProperty(Todo, slot);
+      return value ? [[slot, value]] : [];
+    });
+    if (values.length > 0) settings.task = Object.fromEntries(values);
+  }
+  return settings;
+}
+
+/** The clipboard can hold anything. */
+export function readTask(task: unknown): LineSettings["task"] {
+  if (!isRecord(task)) return undefined;
+  const isKnown = ([slot, value]: [string, unknown]) => {
+    if (typeof value !== "string") return false;
+    if (slot === DueDate || slot === StartDate) return parseDayText(value) !== undefined;
+    return slot === Recurrence ? parseRecurrence(value) !== "None" : plainSlots.has(slot);
+  };
+  return Object.fromEntries(Object.entries(task).filter(isKnown)) as LineSettings["task"];
+}
+
+export async function applySettings(zib: ZibObject, settings: LineSettings): Promise<void> {
+  const { clozesOff, direction, hidesAllClozes, isExtraDetail, isNotAsked, isTypedIn, task, type } = settings;
+  if (type) await zib.update({ [TYPE]: type === "concept" ? ZibType.CONCEPT : ZibType.DESCRIPTOR });
+  if (direction) await zib.setPracticeDirection(direction);
+  if (isNotAsked) await zib.setCardDirectionFromString("none");
+  if (clozesOff) await zib.update({ [DISABLED_CLOZE_IDS]: clozesOff });
+  if (hidesAllClozes) await zib.update({ [HIDE_ALL_TEST_ONE]: true });
+  if (isTypedIn) await zib.addPowerupByCode(TypeInAnswer);
+  if (isExtraDetail) await zib.addPowerupByCode(ExtraCardDetail);
+  for (const [slot, value] of Object.entries(task ?? {})) await zib.setPowerupPropertyAsEnum(Todo, slot, value);
+}
