@@ -25,7 +25,12 @@ export function openSoundPopup({ line, outline }: CommandLookup): void {
     await place.insert([{ i: RichTextElementKind.AUDIO, url }]);
     outline.texts.endTyping();
   };
-  const lineToRecordIn = async () => place.zibId;
+  const lineToRecordIn = async () => {
+    const { notes, texts } = outline;
+    // An empty cell has a note from its first words on, and a sound that is recorded meanwhile needs one.
+    if (notes.isDraft?.(place.zibId)) await notes.writeText(place.zibId, texts.textOf(place.zibId));
+    return place.zibId;
+  };
   askForSound({ lineToRecordIn, knowledgeBaseId: outline.notes.knowledgeBaseId, onSound: insert });
 }
 
