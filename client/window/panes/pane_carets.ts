@@ -1,4 +1,5 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { outlinesOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
@@ -20,8 +21,14 @@ export interface Caret {
 /** Nobody waits longer than this for a document. A busy computer needs some seconds for one. */
 export const LONGEST_OPENING_MS = 10_000;
 
+interface KeptCaret extends Caret {
+  zibId: string;
+  /** Of its line, which may be gone by the time when the keyboard comes back. */
+  row?: number;
+}
+
 /** Gone with the pane, and when it shows something else. */
-const caretsByPane = new Map<string, Caret & { zibId: string }>();
+const caretsByPane = new Map<string, KeptCaret>();
 
 /** For when the keyboard goes there: it is needed elsewhere now. */
 export function keepCaret(paneId: string, caret: Caret & { zibId: string }): void {
@@ -52,7 +59,8 @@ export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" |
   const stop = listenToCaret(() => {
     const path = FocusManager.getFocusedElementId();
     if (!path || !FocusManager.isInFocusOrHasChildInFocus(pathOfPane)) return;
-    caretsByPane.set(paneId, { zibId, path, props: FocusManager.getFocusProps() });
+    const row = outlineInFocus()?.focus.node?.row;
+    caretsByPane.set(paneId, { zibId, path, props: FocusManager.getFocusProps(), row });
   });
   return () => {
     stop();
@@ -78,6 +86,8 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const left = caretsByPane.get(paneId);
   if (left?.zibId === zibId) {
     FocusManager.takeFocus(left.path, left.props);
+    const focus = outlineInFocus()?.focus;
+    if (focus && !focus.node && left.row !== undefined) focus.focusNear(left.row);
     return;
   }
   // What shows no outline takes the keyboard by itself.
@@ -91,6 +101,10 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const isThere = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
   const isGone = pressed.aborted || (document.activeElement !== focusedBefore && isKeyboardElsewhere());
   if (outline?.display && !isThere && !isGone) enter(outline);
+}
+
+function outlineInFocus(): HierarchyEditorTreeController | undefined {
+  return [...outlinesOnScreen].find(({ controller }) => controller.focus.isInOutline)?.controller;
 }
 
 /** A note that is gone has no line for the caret. Never resolves for others. */
