@@ -1,6 +1,5 @@
 import type { ZoomOptions } from "#client/model/documents/needs.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showAllChildren, showAllDescendants } from "../outline/badges/hidden_children.ts";
 import { wrapInPortal } from "../outline/editing/portal_lines.ts";
@@ -91,14 +90,8 @@ function shift(delta: 1 | -1): CommandAction {
   };
 }
 
-/** Several lines are one step for undo. */
 function fold({ deep, direction }: { deep?: boolean; direction?: "collapse" | "expand" }): CommandAction {
-  return {
-    async run({ outline, nodes }) {
-      const foldAll = () => Promise.all(nodes.map((node) => outline!.moves.toggleCollapse(node, deep, direction)));
-      await (nodes.length === 1 ? foldAll() : writeGuarantee("foldLines", foldAll));
-    },
-  };
+  return { run: ({ outline, nodes }) => outline!.moves.toggleCollapse(nodes, deep, direction) };
 }
 
 /** The lines that are shown below the parent take its place. */

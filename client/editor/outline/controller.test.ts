@@ -127,7 +127,7 @@ describe.each(Object.keys(ports))("over %s", (port) => {
     ["Backspace", backspace, "one|two\n  hidden\n  child"],
   ])("%s opens a closed line and puts lines behind what it hid", async (_, act, after) => {
     await openAt(port, "one\n  hidden\n|two\n  child");
-    await outline.moves.toggleCollapse(outline.nodesAsList[1]);
+    await outline.moves.toggleCollapse([outline.nodesAsList[1]]);
     await act();
     await expect.poll(shown).toBe(after);
     expect(await stored()).toBe(after.replace("|", ""));

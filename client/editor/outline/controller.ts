@@ -303,7 +303,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   async toggleCollapse(direction?: "collapse" | "expand", deep = false): Promise<void> {
     const { isInBlock, node: focused } = this.focus;
     const nodes = isInBlock && focused ? [focused] : this.selection.targets;
-    for (const node of nodes) await this.moves.toggleCollapse(node, deep, direction);
+    await this.moves.toggleCollapse(nodes, deep, direction);
   }
 
   /** Siblings with everything below them. Where more would go than is in sight, the user is asked first. */

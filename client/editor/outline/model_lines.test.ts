@@ -130,7 +130,7 @@ test("a new item of a portal stays behind its neighbour, also when the portal na
   await zib("a1").addToPortal(portalId, { placeAmongItems: true, position: 0 });
   expect(await shown()).toBe("((\n  a|\n    a1\n  b\nc");
   outline.focusOnChild(portalId, "a");
-  await outline.moves.toggleCollapse(outline.focus.node!, false, "collapse");
+  await outline.moves.toggleCollapse([outline.focus.node!], false, "collapse");
   outline.onPressedEnter();
   await outline.writes.whenIdle();
   outline.sync.recheck(outline.nodesAsList);
@@ -307,7 +307,7 @@ test("an empty to-do that leaves its list is a plain line, one with words stays 
 test("a line that is moved out from below an item of a portal stands beside it, there and at home", async () => {
   await outline.notes.showInPortalAt(["a", "c"], { portalId: "doc", parentId: "doc", afterId: "c" });
   await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a\n  c");
-  await outline.moves.toggleCollapse(outline.nodesAsList.at(-2)!);
+  await outline.moves.toggleCollapse([outline.nodesAsList.at(-2)!]);
   outline.focus.focusOn(outline.nodesAsList.at(-2)!);
   await outline.outdent();
   await expect.poll(shown).toBe("a\na1\nb\nc\n((\n  a\n  a1|\n  c");
@@ -335,7 +335,7 @@ test("a line in a portal is drawn anew when one below it is hidden there, and an
   await outline.notes.showInPortalAt(["a"], { portalId: "doc", parentId: "doc", afterId: "c" });
   await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a");
   const inPortal = outline.nodesAsList.at(-1)!;
-  await outline.moves.toggleCollapse(inPortal);
+  await outline.moves.toggleCollapse([inPortal]);
   let drawn: LineLook | undefined;
   outline.display = {
     rowsChanged() {},
@@ -373,7 +373,7 @@ test("an empty line stays when lines have come below it before its removal is wr
   const empty = outline.focus.node!;
   outline.focusOnChild("doc", "c");
   void outline.indent();
-  void outline.moves.toggleCollapse(empty);
+  void outline.moves.toggleCollapse([empty]);
   outline.mergeOnBackspace(-1);
   await outline.sync.whenDone();
   expect(zib("c").parent).toBe(empty.zibId);

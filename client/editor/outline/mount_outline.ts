@@ -145,7 +145,7 @@ export class MountedOutline implements OutlineDisplay {
     this.additions = new MountedAdditions(this.onScreen);
     const isFolded = ({ zibId, portalId }: EditorTreeNode) => this.controller.notes.isFolded(zibId, portalId);
     this.toggle = new CollapseToggle(this.view, isFolded, (node, event) => {
-      void this.controller.moves.toggleCollapse(node, event.shiftKey);
+      void this.controller.moves.toggleCollapse([node], event.shiftKey);
     });
     this.controller.display = this;
     focus.moved.addListener(() => this.followFocus());

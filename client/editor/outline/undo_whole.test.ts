@@ -140,7 +140,7 @@ test("a closed line that opens for its new child closes again with it", async ()
   const { outline } = await openOutline();
   const parent = outline.edits.insertZibAtBeginning();
   outline.edits.insertZib(parent, 0, "below", { text: { key: ["below"] } });
-  await outline.moves.toggleCollapse(parent);
+  await outline.moves.toggleCollapse([parent]);
   await outline.sync.whenDone();
   const rows = () => outline.nodesAsList.map(({ zibId }) => zibId);
   const before = rows();

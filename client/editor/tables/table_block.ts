@@ -300,7 +300,7 @@ export class TableBlock implements OutlineBlock {
   }
 
   show(zibId: string): void {
-    if (this.isFolded) void this.outline.moves.toggleCollapse(this.place.node, false, "expand");
+    if (this.isFolded) void this.outline.moves.toggleCollapse([this.place.node], false, "expand");
     const place = this.notes.placeOfNote(zibId);
     if (place && this.notes.grid.rows.length > 0) this.selectNear(place);
   }

@@ -1,4 +1,5 @@
 import { whenIdleAfterPaint } from "#client/runtime/waiting/sleep.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { outlineSettings } from "../needs.ts";
 import {
@@ -232,14 +233,31 @@ export class LineMoves {
     if (focus.node) this.parts.bringIntoView(focus.node);
   }
 
-  /** Closes or opens a line; without a direction the one or the other. `deep` means everything below it too. */
-  async toggleCollapse(node: EditorTreeNode, deep = false, direction?: "collapse" | "expand"): Promise<void> {
-    const isFolded = node === this.parts.tree.root ? undefined : this.parts.notes.isFolded(node.zibId, node.portalId);
-    if (isFolded !== undefined) return this.fold(node, direction ? direction === "collapse" : !isFolded);
-    const isClosed = () => this.isClosed(node) || (deep && this.isAnyClosedBelow(node));
-    const expands = direction ? direction === "expand" : isClosed();
-    this.parts.texts.endTyping();
-    await (expands ? this.expandZib(node, deep) : this.collapseZib(node, deep));
+  /** Closes or opens lines, as one edit; without a direction each the one or the other. `deep` means everything below them too. */
+  async toggleCollapse(
+    nodes: readonly EditorTreeNode[],
+    deep = false,
+    direction?: "collapse" | "expand",
+  ): Promise<void> {
+    const { notes, texts, tree, writes } = this.parts;
+    const folds: Promise<void>[] = [];
+    const [opened, closed]: EditorTreeNode[][] = [[], []];
+    for (const node of nodes) {
+      const isFolded = node === tree.root ? undefined : notes.isFolded(node.zibId, node.portalId);
+      const isClosed = () => this.isClosed(node) || (deep && this.isAnyClosedBelow(node));
+      if (isFolded !== undefined) folds.push(this.fold(node, direction ? direction === "collapse" : !isFolded));
+      else if (direction ? direction === "expand" : isClosed()) opened.push(node);
+      else closed.push(node);
+    }
+    texts.endTyping();
+    let closings: (() => Promise<void>)[] = [];
+    if (closed.length > 0) tree.patch(() => (closings = closed.flatMap((node) => this.collapseZib(node, deep) ?? [])));
+    const close = async () => {
+      for (const write of closings) await write();
+    };
+    if (opened.length > 0) await this.expandZibs(opened, deep, close);
+    else if (closings.length > 0) await writes.add("collapseZib", close);
+    await Promise.all(folds);
   }
 
   /** A table or a live list, of which the head stays. */
@@ -254,42 +272,55 @@ export class LineMoves {
     sync.recheck([node]);
   }
 
-  private async collapseZib(node: EditorTreeNode, deep: boolean): Promise<void> {
-    const { focus, notes, sync, tree, writes } = this.parts;
+  /** On screen. Answers what writes it. */
+  private collapseZib(node: EditorTreeNode, deep: boolean): (() => Promise<void>) | undefined {
+    const { focus, notes, sync, tree } = this.parts;
     const isRoot = node === tree.root;
     const hasSection = !isRoot && !deep && notes.look(node.zibId, node.portalId).hasNoBullet === true;
-    if (node.nodeType !== EditorNodeType.ZIB || (node.childrenNodes.length === 0 && !hasSection)) return;
+    if (node.nodeType !== EditorNodeType.ZIB || (node.childrenNodes.length === 0 && !hasSection)) return undefined;
     const below = deep || isRoot ? tree.nodesAsList.slice(node.row + 1, tree.endRow(node)) : [];
     const closed = isRoot ? outermostLineAround(focus.node, node) : isNodeWithin(focus.node, node) && node;
     if (closed && closed !== focus.node) focus.focusOn(closed);
     if (isRoot) tree.closeChildrenOf(node);
     else tree.remove(node.childrenNodes);
-    await writes.add("collapseZib", async () => {
+    return async () => {
       if (hasSection) await notes.takeSection(node.zibId);
       // There may be tens of thousands: they are looked at after the paint.
       const parents = below.filter((line, i) => below[i + 1]?.depth > line.depth && isLineBeside(line, node));
       const ids = (isRoot ? parents : [node, ...parents]).map((line) => line.zibId);
       await notes.setCollapsed(ids, node.portalId, true);
       if (hasSection) sync.recheckNow([node.parentNode!]);
-    });
+    };
   }
 
-  private async expandZib(node: EditorTreeNode, deep: boolean): Promise<void> {
+  private async expandZibs(
+    nodes: readonly EditorTreeNode[],
+    deep: boolean,
+    alongWith: () => Promise<void>,
+  ): Promise<void> {
     const { notes, sync, tree, writes } = this.parts;
     let letKeysGo = () => {};
     // The next key is meant for the lines that come.
     void holdingKeys(() => new Promise<void>((resolve) => (letKeysGo = resolve)));
     await writes.addAtOnce("expandZib", async () => {
       // The user sees these at once, however many there are.
-      if (deep) await notes.expandAll(node.zibId, node.portalId, LINES_OPENED_FIRST);
-      else await this.open(node);
-      const first = deep ? tree.nodesAsList.slice(node.row + 1, node.row + LINES_OPENED_FIRST) : [];
+      const first = nodes.slice(0, LINES_OPENED_FIRST);
+      for (const node of first) {
+        if (deep) await notes.expandAll(node.zibId, node.portalId, Math.ceil(LINES_OPENED_FIRST / nodes.length));
+        else await this.open(node);
+      }
+      const { row } = nodes[0];
+      const below = deep ? tree.nodesAsList.slice(row + 1, row + LINES_OPENED_FIRST) : [];
+      const isWithinFirst = (line: EditorTreeNode) => first.some((node) => isNodeWithin(line, node));
       // The root is never closed, and may have thousands of children.
-      sync.recheckNow([node, ...first].filter((line) => line !== tree.root && isNodeWithin(line, node)));
+      sync.recheckNow([...new Set([...first, ...below])].filter((line) => line !== tree.root && isWithinFirst(line)));
       letKeysGo();
-      if (!deep) return;
+      await alongWith();
+      const rest = deep ? nodes : nodes.slice(first.length);
+      if (rest.length === 0) return;
       await whenIdleAfterPaint();
-      await notes.expandAll(node.zibId, node.portalId);
+      await inSlices(rest, (node) => (deep ? notes.expandAll(node.zibId, node.portalId) : this.open(node)));
+      if (!deep) sync.recheck(rest);
     });
     // Also after a failure.
     letKeysGo();

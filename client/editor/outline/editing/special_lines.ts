@@ -143,7 +143,7 @@ function showDraft(
 async function whenOpen({ moves, notes, writes }: Outline, node: EditorTreeNode, act: () => void): Promise<void> {
   if (!notes.isClosed(node.zibId, node.portalId)) return act();
   const openAndAct = async () => {
-    await moves.toggleCollapse(node, false, "expand");
+    await moves.toggleCollapse([node], false, "expand");
     act();
     await writes.whenIdle();
   };
