@@ -14,7 +14,7 @@ const Saved = z.object({ generationId: z.string(), blockIds: z.array(z.string())
 
 /**
  * While the lesson is on screen, what was learnt becomes cards. Each once: one that somebody removes stays away. Who turns them off for a
- * slide that was learnt before has its cards taken back.
+ * slide that was learnt before has its cards taken back, or switched off.
  */
 export function KeptCards({ storage }: { storage: InteractiveLearnLessonStorage }): null {
   const { lesson, pages, progress, reviews, source } = useLessonInPlay();

@@ -19,6 +19,7 @@ import { checkClusterTitleGivesAway } from "./card_names.ts";
 import { titleGivesAway } from "./kept_clusters.ts";
 
 const { INTERACTIVE_LEARN_SAVED_CARD: MARK, KEY, VALUE } = ZibFieldKeys;
+const { AIGeneratedFlashcardSection, CardCluster, DisableCards } = BuiltInPowerupCode;
 /** The lesson writes them by itself: Ctrl+Z is for what somebody has typed. */
 const unseen = { dontAddToUndoRedo: true };
 
@@ -31,8 +32,8 @@ const questionNodeId = (generationId: string, blockId: string, index: number) =>
 
 /**
  * Keeps the cards of a lesson as notes, in the deck of its section: one line for each slide, its questions below. What is there already
- * is not made again, also after a kill or by a second window. Cards of an earlier lesson go, unless somebody has practised or edited
- * them.
+ * is not made again, also after a kill or by a second window; it is asked again if `removeLessonCards` has switched it off. Cards of an
+ * earlier lesson go, unless somebody has practised or edited them.
  */
 export async function saveLessonCards(
   source: LessonSource,
@@ -47,12 +48,17 @@ export async function saveLessonCards(
       const nodeId = clusterNodeId(generationId, cluster.blockId);
       const saved = lines.find((line) => line[MARK]?.nodeId === nodeId);
       if (!saved?.[MARK]?.complete) await saveCluster(source, deck, generationId, { ...cluster, title: name }, saved);
+      if (saved?.hasPowerup(DisableCards)) {
+        await writeGuarantee("enableLessonCard", { pauseUndoRedo: true }, () =>
+          saved.removePowerupByCode(DisableCards),
+        );
+      }
     }
     await removeStale(lines, source.section.sectionId, generationId);
   });
 }
 
-/** Takes back cards that were kept and that the student doesn't want after all, unless somebody has edited them. */
+/** Takes back cards that the student doesn't want after all. Those that somebody has practised or edited stay, and are switched off. */
 export async function removeLessonCards(
   source: LessonSource,
   generationId: string,
@@ -61,8 +67,10 @@ export async function removeLessonCards(
   const nodeIds = blockIds.map((blockId) => clusterNodeId(generationId, blockId));
   await changeDeck(source, async (_, lines) => {
     for (const line of lines) {
-      const { generatedContentHash, nodeId = "" } = line[MARK] ?? {};
-      if (nodeIds.includes(nodeId) && generatedContentHash === (await contentHashOf(line))) await removeCard(line);
+      if (!nodeIds.includes(line[MARK]?.nodeId ?? "")) continue;
+      if (await isUntouched(line)) await removeCard(line);
+      else
+        await writeGuarantee("disableLessonCard", { pauseUndoRedo: true }, () => line.addPowerupByCode(DisableCards));
     }
   });
 }
@@ -118,7 +126,7 @@ async function makeDeck({ zib, section }: LessonSource): Promise<ZibObject> {
       notes,
       {
         [KEY]: [translate("Flashcards for {{title}}", { title: section.title })],
-        [ZibFieldKeys.APPLIED_POWERUPS]: { [BuiltInPowerupCode.AIGeneratedFlashcardSection]: { v: true } },
+        [ZibFieldKeys.APPLIED_POWERUPS]: { [AIGeneratedFlashcardSection]: { v: true } },
       },
       undefined,
       unseen,
@@ -147,7 +155,7 @@ async function saveCluster(
         deck,
         {
           [KEY]: richTextOfReply(title),
-          [ZibFieldKeys.APPLIED_POWERUPS]: { [BuiltInPowerupCode.CardCluster]: { v: true } },
+          [ZibFieldKeys.APPLIED_POWERUPS]: { [CardCluster]: { v: true } },
           [MARK]: mark,
         },
         undefined,
@@ -173,14 +181,18 @@ export async function contentHashOf(zib: ZibObject): Promise<string> {
 
 async function removeStale(lines: readonly ZibObject[], sectionId: string, generationId: string): Promise<void> {
   for (const line of lines) {
-    const { generatedContentHash, nodeId = "", sectionId: ofSection } = line[MARK] ?? {};
+    const { nodeId = "", sectionId: ofSection } = line[MARK] ?? {};
     const [kind, generation] = nodeId.split(":");
     const isOfLesson = kind === "cluster" || kind === LESSON_FIGURE;
     const isOlder = isOfLesson && ofSection === sectionId && generation !== generationId;
-    if (!isOlder || generatedContentHash !== (await contentHashOf(line))) continue;
-    const notes = [line, ...(await line.allDescendantsAsync())];
-    const cards = await Promise.all(notes.map((note) => note.getCards({ includeDisabled: true })));
-    if (cards.flat().some(({ history }) => history.length > 0)) continue;
-    await removeCard(line);
+    if (isOlder && (await isUntouched(line))) await removeCard(line);
   }
+}
+
+/** Nobody has edited it, or answered one of its cards. */
+async function isUntouched(line: ZibObject): Promise<boolean> {
+  if (line[MARK]?.generatedContentHash !== (await contentHashOf(line))) return false;
+  const notes = [line, ...(await line.allDescendantsAsync())];
+  const cards = await Promise.all(notes.map((note) => note.getCards({ includeDisabled: true })));
+  return cards.flat().every(({ history }) => history.length === 0);
 }
