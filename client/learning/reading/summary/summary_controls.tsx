@@ -20,6 +20,7 @@ import { Env } from "#libs/shared/env.ts";
 import { summaryWindow } from "../../needs.ts";
 import { resolveLearningSourceFileParent } from "../../plan/source_text/notes_of_source.ts";
 import { isTutorBesideSummary, summarySettings } from "./summary_settings.ts";
+import { withoutCheckUnderstandingMarkers } from "./text/check_understanding.ts";
 import { plainTextOfSummary } from "./text/summary_markdown.ts";
 
 interface SummaryControlsProps {
@@ -132,7 +133,10 @@ async function copyIntoNotes(
 ): Promise<void> {
   const title = translate("{{sectionTitle}}: {{mode}} Summary", { sectionTitle, mode });
   // A model has written it: no images from elsewhere, and no references.
-  const lines = await linesOfDraft(summary, { images: [], isNote: async () => false });
+  const lines = await linesOfDraft(withoutCheckUnderstandingMarkers(summary), {
+    images: [],
+    isNote: async () => false,
+  });
   const { parentZib } = await resolveLearningSourceFileParent({ parentZib: source });
   await writeGuarantee("learn_summary_copy_into_notes", async () => {
     const document = await createChildZib(parentZib, { [ZibFieldKeys.KEY]: [title] });

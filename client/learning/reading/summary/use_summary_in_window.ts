@@ -23,6 +23,7 @@ import {
   learnSummaryHeaderState,
   learnSummaryTutorSidebarState,
 } from "./summary_states.ts";
+import { withoutCheckUnderstandingMarkers } from "./text/check_understanding.ts";
 import type { TutorOfSummary } from "./use_summary_tutor.ts";
 
 interface SummaryOnScreen {
@@ -87,7 +88,8 @@ export function useSummaryInWindow(shown: SummaryOnScreen): void {
     const id = `learn-summary-${paneId}`;
     const capture = () => {
       const { title, summary, source } = latest.current;
-      const text = `The user reads a summary of the section "${title}":\n\n${summary || "Summary is loading."}`;
+      const written = withoutCheckUnderstandingMarkers(summary) || "Summary is loading.";
+      const text = `The user reads a summary of the section "${title}":\n\n${written}`;
       return { type: "learn_summary", text, documentId: source._id };
     };
     registerAIAgentContextProvider(id, capture, 85);
