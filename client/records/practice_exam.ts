@@ -11,6 +11,8 @@ export interface PracticeExam {
   generationStatus: "streaming" | "completed" | "failed";
   /** Why no question was written, in the user's words. */
   generationError?: string;
+  /** How many questions its outline calls for, by an estimate. Only where nobody has chosen a number. */
+  expectedQuestionCount?: number;
   /** A text that somebody has given, until its questions are written. */
   sourceText?: string;
   /** The run at the backend that writes the questions, to ask for it again after a restart. */

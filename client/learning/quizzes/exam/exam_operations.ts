@@ -47,7 +47,10 @@ export function learnPdfPageUpdateStreamingPracticeExamData(update: StreamingExa
   return examStore.change(update.practiceExamId, update.learnPdfZibId, (exam) => withWrittenQuestions(exam, update));
 }
 
-/** Follow-ups and replacements stand among the stored questions, so what is new shows by its words and not by its number. */
+/**
+ * Follow-ups and replacements stand among the stored questions, so what is new shows by its words and not by its number. Whoever was
+ * through with the exam has something left to answer then.
+ */
 export function withWrittenQuestions(
   { generationError, sourceText, ...exam }: PracticeExam,
   {
@@ -65,8 +68,9 @@ export function withWrittenQuestions(
     questions.push({ ...question });
   }
   const error = update.generationError ?? generationError;
+  const { completedAt, testSubmittedAt, ...open } = exam;
   return {
-    ...exam,
+    ...(questions.length > exam.questions.length ? open : exam),
     questions,
     generationStatus,
     ...(generationStatus !== "completed" && sourceText && { sourceText }),

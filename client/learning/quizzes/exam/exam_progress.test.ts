@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { readLinkedBullets } from "./backfill_bullets.ts";
 import { withoutAttempt, withWrittenQuestions } from "./exam_operations.ts";
-import { examProgressBySection, isPracticeExamFinished, isQuestionDone } from "./exam_progress.ts";
+import {
+  examProgressBySection,
+  isPracticeExamFinished,
+  isQuestionDone,
+  unwrittenQuestionsOf,
+} from "./exam_progress.ts";
 
 const question = (fields: Partial<PracticeExamQuestion> = {}): PracticeExamQuestion => ({
   type: "multiple_choice",
@@ -64,6 +69,28 @@ test("a question that comes after a follow-up is added, and none twice", () => {
   const before = exam([answered, written[1]!, followUp], { generationStatus: "streaming" });
   const after = withWrittenQuestions(before, { incomingQuestions: written, generationStatus: "completed" });
   expect(after.questions).toEqual([answered, written[1], followUp, written[2]]);
+});
+
+test.each<[string, Partial<PracticeExam>, number | undefined]>([
+  ["a chosen number", { generationOptions: { selectedQuestionCount: 5 } }, 5],
+  ["all that its outline calls for", { expectedQuestionCount: 25 }, 25],
+  ["fewer than there are", { expectedQuestionCount: 2 }, undefined],
+  ["a file of questions, which nobody has counted", { fromQuestionPdf: true }, Infinity],
+])("a quiz that broke off says what was wanted: %s", (_, fields, wanted) => {
+  const questions = ["1", "2", "3"].map((text) => question({ question: text }));
+  const missing = unwrittenQuestionsOf(exam(questions, { ...fields, generationStatus: "failed" }));
+  expect(missing?.wanted).toBe(wanted);
+});
+
+test("who was through with a quiz goes on with it while the rest is written, and after that", () => {
+  const answered = question({ selectedAnswerId: "a-0-correct", answerRevealed: true });
+  const writing = exam([answered], { completedAt: 1, generationStatus: "streaming" });
+  expect(isPracticeExamFinished(writing)).toBe(false);
+  const add = (text: string) =>
+    withWrittenQuestions(writing, { incomingQuestions: [question({ question: text })], generationStatus: "completed" });
+  expect(isPracticeExamFinished(add("And why?"))).toBe(false);
+  // Nothing new came of it.
+  expect(isPracticeExamFinished(add(answered.question))).toBe(true);
 });
 
 test("an ended attempt leaves the questions as they were written, but for those of a saved deck", () => {

@@ -29,15 +29,15 @@ const NOTHING_SKIPPED: ReadonlySet<number> = new Set();
 
 /** Whether "Quiz Me" should write a new one. An exam that is still being written is not finished. */
 export function isPracticeExamFinished(exam: PracticeExam, skippedBullets = NOTHING_SKIPPED): boolean {
-  if (exam.completedAt) return true;
   if (exam.generationStatus === "streaming") return false;
+  if (exam.completedAt) return true;
   return exam.questions.every((question) => isQuestionDone(question, skippedBullets));
 }
 
 /** Its writing broke off: only so many questions are there. Nothing for one without any. */
 export function unwrittenQuestionsOf(exam: PracticeExam): { written: number; wanted: number } | undefined {
   const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
-  const wanted = wantedQuestionCount(exam.generationOptions);
+  const wanted = wantedQuestionCount(exam);
   return exam.generationStatus === "failed" && written > 0 && written < wanted ? { written, wanted } : undefined;
 }
 
@@ -77,6 +77,9 @@ function isBetter(one: Candidate, other: Candidate): boolean {
   return one.isBegun ? one.updatedAt > other.updatedAt : one.updatedAt < other.updatedAt;
 }
 
-/** An attempt has ended, and its answers can still be looked at. */
-export const areResultsShown = ({ completedAt, questions }: PracticeExam): boolean =>
-  !!completedAt && questions.length > 0 && questions.every(({ answerRevealed }) => answerRevealed);
+/** An attempt has ended, and its answers can still be looked at. While more questions are written it goes on. */
+export const areResultsShown = ({ completedAt, generationStatus, questions }: PracticeExam): boolean =>
+  !!completedAt &&
+  generationStatus !== "streaming" &&
+  questions.length > 0 &&
+  questions.every(({ answerRevealed }) => answerRevealed);

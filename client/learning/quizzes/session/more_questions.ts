@@ -1,7 +1,6 @@
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { GeneratedQuizQuestion, PracticeExam } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withWrittenQuestions } from "../exam/exam_operations.ts";
 import { examStore, findSource } from "../exam/exam_store.ts";
 import { mayWriteQuiz } from "../writing/may_write_quiz.ts";
@@ -51,13 +50,10 @@ export async function writeMoreSessionQuizQuestions(
   }));
   let hasNew = false;
   await examStore.change(examId, learnPdfZibId, (exam) => {
-    const { completedAt, testSubmittedAt, ...open } = withWrittenQuestions(exam, {
-      incomingQuestions,
-      generationStatus: exam.generationStatus,
-    });
+    const longer = withWrittenQuestions(exam, { incomingQuestions, generationStatus: exam.generationStatus });
     // A model may write what the quiz has asked already.
-    hasNew = open.questions.length > exam.questions.length;
-    return hasNew ? { ...open, updatedAt: currentTimeMs() } : exam;
+    hasNew = longer.questions.length > exam.questions.length;
+    return hasNew ? longer : exam;
   });
   if (!hasNew) throw new Error(translate("No questions were written."));
   return true;

@@ -74,7 +74,7 @@ export async function endWriting(
   await sleep(LEAVING_MS);
   await examStore.change(practiceExamId, learnPdfZibId, ({ generationError, sourceText, ...exam }): PracticeExam => {
     const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
-    const isWhole = written >= wantedQuestionCount(exam.generationOptions) || (written > 0 && isNothingLeftToAsk);
+    const isWhole = written >= wantedQuestionCount(exam) || (written > 0 && isNothingLeftToAsk);
     return isWhole
       ? { ...exam, generationStatus: "completed" }
       : { ...exam, sourceText, generationStatus: "failed", generationError: message };

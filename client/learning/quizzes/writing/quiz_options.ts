@@ -1,5 +1,6 @@
 import type {
   ExamStyle,
+  PracticeExam,
   PresetExamStyle,
   QuizGenerationOptions,
   QuizQuestionType,
@@ -21,9 +22,13 @@ export const stylesOfAnyText = ["recall", "application", "definition", "comparis
 
 export const questionCounts = [5, 10, 15, 20, 25, 30] as const;
 export const DEFAULT_QUESTION_COUNT = 10;
-/** Where none was chosen, what the writer aims at. */
-export const wantedQuestionCount = ({ selectedQuestionCount }: QuizGenerationOptions): number =>
-  selectedQuestionCount ?? DEFAULT_QUESTION_COUNT;
+/** Where none was chosen, what the writer aims at. Nobody knows how many a file of questions has. */
+export const wantedQuestionCount = (
+  exam: Pick<PracticeExam, "expectedQuestionCount" | "fromQuestionPdf" | "generationOptions">,
+): number =>
+  exam.fromQuestionPdf
+    ? Infinity
+    : (exam.expectedQuestionCount ?? exam.generationOptions.selectedQuestionCount ?? DEFAULT_QUESTION_COUNT);
 const LONGEST_EXAMPLE = 8000;
 
 /** What `options` may carry beside the stored ones: they say what to do now. */

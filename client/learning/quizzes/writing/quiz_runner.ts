@@ -274,13 +274,15 @@ export async function resumeIfNobodyWrites(examId: string, sourceId: string, sig
 /** One that has failed, or what is missing of it, for somebody who has asked for it. */
 export function writeExamAgain(examId: string, sourceId: string): Promise<void> {
   return asOnlyWriter(examId, async () => {
-    const failed = await examStore.read(examId, sourceId);
-    // It may be pressed twice.
-    if (failed?.generationStatus !== "failed") return;
-    const { generationError, pipelineRunId, ...asked } = failed;
-    const exam: PracticeExam = { ...asked, generationStatus: "streaming" };
-    await examStore.change(examId, sourceId, () => exam);
-    await resumeInterruptedLearnPdfQuiz(examId, sourceId, exam, true);
+    let begun = undefined as PracticeExam | undefined;
+    await examStore.change(examId, sourceId, (exam) => {
+      // It may be pressed twice.
+      if (exam.generationStatus !== "failed") return exam;
+      const { generationError, pipelineRunId, ...asked } = exam;
+      begun = { ...asked, generationStatus: "streaming" };
+      return begun;
+    });
+    if (begun) await resumeInterruptedLearnPdfQuiz(examId, sourceId, begun, true);
   });
 }
 
@@ -323,7 +325,7 @@ async function questionsLeftToWrite(
 ): Promise<QuestionsToWrite | undefined> {
   const options = normalizeQuizGenerationOptions(exam.generationOptions);
   const written = exam.questions.filter(({ followUpOf }) => followUpOf === undefined).length;
-  const missing = wantedQuestionCount(options) - written;
+  const missing = wantedQuestionCount(exam) - written;
   const source = await findSource(sourceId);
   const keys = exam.bulletKeysByNumber;
   if (!source || missing <= 0 || !canBeWrittenAgain(exam)) return undefined;
@@ -332,7 +334,11 @@ async function questionsLeftToWrite(
 
   const wanted = {
     ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, topicScopeInstruction: options.topicFocusText },
-    options: { ...options, questionCountMode: "exact_number" as const, selectedQuestionCount: missing },
+    // Where nothing is written yet, all is as it was asked for.
+    options:
+      written > 0
+        ? { ...options, questionCountMode: "exact_number" as const, selectedQuestionCount: missing }
+        : options,
   };
   if (exam.sourceText) return { ...wanted, ...questionsOnText(exam.sourceText) };
 

@@ -20,6 +20,7 @@ import { bulletKeysByNumber, pathsOfSameTopics } from "./quiz_outline.ts";
 import type { QuizSource } from "./quiz_source.ts";
 import {
   buildNumberedOutlineForBullets,
+  estimateQuizQuestionCounts,
   generateQuestionsWithTopicCoverage,
   getBulletNumbersToCover,
   type QuizScope,
@@ -47,9 +48,11 @@ export interface QuestionsToWrite {
 export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
   const { isSectionQuiz, options, practiceExamId, scope, sectionId, source } = quiz;
   const learnPdfZibId = source._id;
+  const expected = expectedCountOf(quiz);
   await examStore.change(practiceExamId, learnPdfZibId, (exam) => ({
     ...exam,
     bulletKeysByNumber: bulletKeysByNumber(scope.outlineText),
+    ...(expected && { expectedQuestionCount: expected }),
   }));
   const state = await learnPdfPageGetState(learnPdfZibId);
   const rules = await loadCourseRulesForQuiz(source);
@@ -87,6 +90,15 @@ export async function writeQuestions(quiz: QuestionsToWrite): Promise<void> {
         sourceClassification: state?.classification,
       }),
   });
+}
+
+/** Nothing where the writer gets a number, as it does for the rest of a quiz. */
+function expectedCountOf({ options, scope }: QuestionsToWrite): number | undefined {
+  const { examStyle, questionCountMode = "full" } = options;
+  if (examStyle || questionCountMode === "exact_number") return undefined;
+  const count = estimateQuizQuestionCounts(scope)[questionCountMode];
+  // A text without headings doesn't tell.
+  return count > 1 ? count : undefined;
 }
 
 const examDescriptionOf = (source: ZibObject): string => `Source: ${sharedName(source)}`;
