@@ -87,11 +87,16 @@ async function findDeck(source: ZibObject, sectionId: string): Promise<ZibObject
   const isKnown = section?.flashcardsDocZibId !== undefined;
   const deckId = isKnown ? section.flashcardsDocZibId : await derivedId(nameOfDeck(sectionId));
   const deck = await getZibCollection(source.owner).findOneAsync(deckId);
-  if (!deck || (await deck.allCardIdsInDeck({ includeNeedToLearnCards: true })).length === 0) return undefined;
+  if (!deck || !(await hasCards(deck))) return undefined;
   // The window was closed just when the cards were there: without this they would be written a second time.
   if (!isKnown) await learnPdfPageSetSectionDidFlashcards(source._id, sectionId, deck._id);
   return deck;
 }
+
+/** Also those that rest in a paused folder. */
+const hasCards = async (deck: ZibObject) =>
+  (await deck.allCardIdsInDeck({ includeNeedToLearnCards: true })).length > 0 ||
+  (await deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards()) > 0;
 
 /** The first deck of a section has an id that follows from this. */
 const nameOfDeck = (sectionId: string) => `learnPdfCards.${sectionId}`;

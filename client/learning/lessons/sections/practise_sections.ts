@@ -24,13 +24,28 @@ async function cardsOfSections(
   sections: readonly LearnPdfSection[],
   options: { onlyDueCards: boolean; includeNeedToLearnCards?: boolean },
 ) {
-  const deckIds = sections.flatMap(({ flashcardsDocZibId }) => flashcardsDocZibId ?? []);
-  const decks = await getZibCollection(source.owner).findManyAsync(deckIds);
+  const decks = await decksOfSections(source, sections);
   const cards = (await Promise.all(decks.map((deck) => deck.allCardsInDeck(options)))).flat();
   return [...new Set(cards.map(({ _id }) => _id))];
 }
 
-/** Those that are due, or where none is, all that were begun. An exam's plan has the others learnt, unless there are no more. A lesson that was left in the middle is offered again. */
+function decksOfSections(source: ZibObject, sections: readonly LearnPdfSection[]) {
+  const deckIds = sections.flatMap(({ flashcardsDocZibId }) => flashcardsDocZibId ?? []);
+  return getZibCollection(source.owner).findManyAsync(deckIds);
+}
+
+/** Also those that rest in a paused folder, and those that an exam's plan brings later. */
+export async function allCardsOfSections(source: ZibObject, sections: readonly LearnPdfSection[]): Promise<string[]> {
+  const options = { onlyDueCards: false, includeNeedToLearnCards: true, includePaused: true };
+  const decks = await decksOfSections(source, sections);
+  const items = (await Promise.all(decks.map((deck) => deck.allCramItems(options)))).flat();
+  return [...new Set(items.map(({ cardId }) => cardId))];
+}
+
+/**
+ * Those that are due, or where none is, all that were begun. An exam's plan has the others learnt, unless there are no more; then even
+ * those of a paused folder come. A lesson that was left in the middle is offered again.
+ */
 export async function practiceSectionFlashcards(
   source: ZibObject,
   sections: readonly LearnPdfSection[],
@@ -39,7 +54,8 @@ export async function practiceSectionFlashcards(
   const find = (options: Parameters<typeof cardsOfSections>[2]) => cardsOfSections(source, sections, options);
   const due = await find({ onlyDueCards: true });
   const begun = due.length > 0 ? due : await find({ onlyDueCards: false });
-  const cardIds = begun.length > 0 ? begun : await find({ onlyDueCards: false, includeNeedToLearnCards: true });
+  const active = begun.length > 0 ? begun : await find({ onlyDueCards: false, includeNeedToLearnCards: true });
+  const cardIds = active.length > 0 ? active : await allCardsOfSections(source, sections);
   // Meanwhile the student may have gone to another source.
   if (learningPlace().currentSource()?._id !== source._id) return;
   if (cardIds.length === 0) {

@@ -18,6 +18,8 @@ export async function updateFlashcardMastery(source: ZibObject, section: LearnPd
   const deck = await getZibCollection(source.owner).findOneAsync(section.flashcardsDocZibId);
   if (!deck) return;
   const cards = await deck.allCardsInDeck({ onlyDueCards: false, includeNeedToLearnCards: true });
+  // While they rest in a paused folder, what they have told stays.
+  if (cards.length === 0) return;
   const answered = await Promise.all(
     cards.map(async (card): Promise<AnsweredCard> => {
       const numbers = (await card.getZibAsync())?.[ZibFieldKeys.LEARN_PDF_SOURCE_INFO]?.outlineBulletNumbers;

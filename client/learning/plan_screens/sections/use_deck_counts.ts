@@ -31,7 +31,9 @@ export function useDeckCounts(knowledgeBaseId: string, deckId: string | undefine
     if (!deck) return { deckId, due: 0, total: 0 };
     const count = (onlyDueCards: boolean) => deck.allCardIdsInDeck({ onlyDueCards, includeNeedToLearnCards: true });
     const [all, due] = await Promise.all([count(false), count(true)]);
-    return { deckId, due: due.length, total: all.length };
+    // In a paused folder all of them rest.
+    const total = all.length || (await deck.countOfActiveCardsInDeckFromTinyGraphIncludePausedCards());
+    return { deckId, due: due.length, total };
   }, [knowledgeBaseId, deckId, changes]);
   // The counts of another deck stay until the new ones come.
   return deckId && counted?.deckId === deckId ? counted : undefined;
