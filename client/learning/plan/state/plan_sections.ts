@@ -129,16 +129,37 @@ export const markTopicsRead = (zibId: string, sectionId: string, paths: readonly
 const FOCUS_MARK = ":focused:";
 const sectionOfAnswerKey = (answerKey: string) => answerKey.split(FOCUS_MARK)[0]!;
 
-export const learnPdfPageStoreSectionInteractiveTutorAnswer = (
+export async function learnPdfPageStoreSectionInteractiveTutorAnswer(
   zibId: string,
   answerKey: string,
   answer: Omit<InteractiveTutorAnswer, "updatedAt">,
-) =>
-  changeSection(zibId, sectionOfAnswerKey(answerKey), (section) => {
+) {
+  const sectionId = sectionOfAnswerKey(answerKey);
+  const keeper = isWholeScopeSectionId(sectionId) ? await keeperOfWholeScope(zibId, sectionId) : sectionId;
+  return changeSection(zibId, keeper, (section) => {
     const all = section.interactiveTutorAnswers ?? {};
     const answers = { ...all[answerKey], [answer.question]: { ...answer, updatedAt: currentTimeMs() } };
     return { ...section, interactiveTutorAnswers: { ...all, [answerKey]: answers } };
   });
+}
+
+/** Answers on several sections together lie with one of them: the one that has some, else the first. */
+async function keeperOfWholeScope(zibId: string, wholeId: string): Promise<string> {
+  const sections = (await learnPdfPageGetSectionsInOrder(zibId)) ?? [];
+  const keeper =
+    sections.find((section) => answersOfWholeScope(wholeId, [section])) ?? sectionsOfWholeScope(wholeId, sections)[0];
+  return keeper?.sectionId ?? wholeId;
+}
+
+function answersOfWholeScope(
+  wholeId: string,
+  sections: readonly LearnPdfSection[],
+): LearnPdfSection["interactiveTutorAnswers"] {
+  const entries = sections
+    .flatMap(({ interactiveTutorAnswers = {} }) => Object.entries(interactiveTutorAnswers))
+    .filter(([answerKey]) => sectionOfAnswerKey(answerKey) === wholeId);
+  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+}
 
 /** The outline of the whole source. */
 export const buildLearnPdfFilteredOutlineFromSections = (sections: readonly LearnPdfSection[]): string =>
@@ -150,16 +171,23 @@ export const buildLearnPdfFilteredOutlineFromSections = (sections: readonly Lear
 /** Sections that stand for all of a source ("all"), or for one of its chapters ("all2"). They are stored nowhere. */
 export const isWholeScopeSectionId = (sectionId: string): boolean => /^all\d*$/.test(sectionId);
 
+export function sectionsOfWholeScope(wholeId: string, sections: readonly LearnPdfSection[]): LearnPdfSection[] {
+  const chapterIndex = chapterOfWholeScope(wholeId);
+  return sections.filter(
+    (section) => !section.dontWantToLearn && (chapterIndex === undefined || section.chapterIndex === chapterIndex),
+  );
+}
+
+const chapterOfWholeScope = (wholeId: string) => (wholeId === "all" ? undefined : Number(wholeId.slice("all".length)));
+
 export function buildWholeScopeSection(
   sectionId: string,
   sections: readonly LearnPdfSection[],
   chapters: readonly LearnPdfChapter[],
 ): LearnPdfSection | undefined {
   if (!isWholeScopeSectionId(sectionId)) return undefined;
-  const chapterIndex = sectionId === "all" ? undefined : Number(sectionId.slice("all".length));
-  const wanted = sections.filter(
-    (section) => !section.dontWantToLearn && (chapterIndex === undefined || section.chapterIndex === chapterIndex),
-  );
+  const chapterIndex = chapterOfWholeScope(sectionId);
+  const wanted = sectionsOfWholeScope(sectionId, sections);
   if (wanted.length === 0) return undefined;
   const chapter = chapters.find((each) => each.chapterIndex === chapterIndex);
   const titleOfChapter = chapter?.displayTitle ?? chapter?.title ?? translate("Whole chapter");
@@ -173,6 +201,7 @@ export function buildWholeScopeSection(
     keyTopics: wanted.flatMap(({ keyTopics }) => keyTopics ?? []),
     pageNumbers: [...new Set(wanted.flatMap(({ pageNumbers }) => pageNumbers ?? []))].sort((a, b) => a - b),
     progress: notBegun,
+    interactiveTutorAnswers: answersOfWholeScope(sectionId, sections),
   };
 }
 

@@ -6,6 +6,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import {
+  buildWholeScopeSection,
   changeSection,
   learnPdfPageGetSectionsInOrder,
   learnPdfPageStoreSectionInteractiveTutorAnswer,
@@ -137,6 +138,23 @@ test("what the person does leaves the plan's record alone: another device may ha
   const before = source.learn_pdf_generation;
   await learnPdfPageSetContentFamiliarity("pdf", "know_well");
   expect(source.learn_pdf_generation).toBe(before);
+});
+
+test("answers beside a summary of the whole source are there again, also once their section is left out", async () => {
+  await openSource();
+  await learnPdfPageSetGeneratedContent("pdf", plan("a", "b"));
+  const store = (question: string, key = "all") =>
+    learnPdfPageStoreSectionInteractiveTutorAnswer("pdf", key, { question, typedAnswer: "So", isRight: true });
+  const answered = async () => {
+    const whole = buildWholeScopeSection("all", (await learnPdfPageGetSectionsInOrder("pdf"))!, []);
+    return Object.values(whole?.interactiveTutorAnswers ?? {}).map((answers) => Object.keys(answers));
+  };
+  await store("How?", "a");
+  expect(await answered()).toEqual([]);
+  await store("Why?");
+  await leaveOutSection("pdf", "a", true);
+  await store("When?");
+  expect(await answered()).toEqual([["Why?", "When?"]]);
 });
 
 test("answers beside a summary of some topics are stored with their section", async () => {

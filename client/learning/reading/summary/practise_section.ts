@@ -5,8 +5,23 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { SavedStudyDeck } from "../../needs.ts";
 import { isAiCallError } from "../../plan/pipeline/learning_prompt.ts";
+import {
+  isWholeScopeSectionId,
+  learnPdfPageGetSectionsInOrder,
+  sectionsOfWholeScope,
+} from "../../plan/state/plan_sections.ts";
 import { SectionActions } from "../section_actions.ts";
 import { practiseAfterWait } from "../section_cards.ts";
+
+/** All cards of its sections. Where none has any, those of the first one are written. */
+async function practiseWholeScope(source: ZibObject, { sectionId }: LearnPdfSection): Promise<void> {
+  const sections = sectionsOfWholeScope(sectionId, (await learnPdfPageGetSectionsInOrder(source._id)) ?? []);
+  const { allCardsOfSections, practiceSectionFlashcards } = await import("../../lessons/sections/practise_sections.ts");
+  if ((await allCardsOfSections(source, sections)).length > 0) {
+    const { readPdfLessonState } = await import("../../lessons/sections/lesson_states.ts");
+    await practiceSectionFlashcards(source, sections, readPdfLessonState(await source.childrenZibAsync()));
+  } else if (sections[0]) await new SectionActions(source, sections[0]).practise();
+}
 
 /** With its cards, which are written first where there are none. */
 export async function practiseSection(
@@ -14,7 +29,11 @@ export async function practiseSection(
   section: LearnPdfSection,
   studyDeck?: SavedStudyDeck,
 ): Promise<void> {
-  if (!studyDeck) return new SectionActions(source, section).practise();
+  if (!studyDeck) {
+    return isWholeScopeSectionId(section.sectionId)
+      ? practiseWholeScope(source, section)
+      : new SectionActions(source, section).practise();
+  }
   void recordUsage("LearnPDFPageClickedFlashcards");
   const visit = pages().visit();
   try {
