@@ -25,11 +25,14 @@ export interface TextExamRequest {
   near?: ZibObject;
 }
 
-/** A practice exam that is written from a text. It has a document of its own, beside its sources. */
-export async function createExamFromText(request: TextExamRequest): Promise<void> {
+/**
+ * A practice exam that is written from a text. It has a document of its own, beside its sources. Answers whether it was begun: else the
+ * person has heard why not.
+ */
+export async function createExamFromText(request: TextExamRequest): Promise<boolean> {
   const { examName, near, options, sourceZibs = [], text } = request;
   assertPracticeExamInputFits(text);
-  if (!(await mayWriteQuiz(sourceZibs))) return;
+  if (!(await mayWriteQuiz(sourceZibs))) return false;
   const document = await createPracticeExamDocument(examName, sourceZibs, near);
   const examId = await startQuiz({
     request: { zib: document },
@@ -40,6 +43,7 @@ export async function createExamFromText(request: TextExamRequest): Promise<void
     prepare: async () => ({ ...questionsOnText(text), topicScopeInstruction: options.topicFocusText }),
   });
   await openExamOfItsDocument(document, examId);
+  return true;
 }
 
 /** From now on the document leads there. */

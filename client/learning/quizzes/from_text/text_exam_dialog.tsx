@@ -46,13 +46,14 @@ function TextExamDialog({ given, near }: { given?: TextToAskAbout; near?: ZibObj
         onCancel={() => setTextGiven(false)}
         onCreate={async (options) => {
           try {
-            await createExamFromText({
+            const isBegun = await createExamFromText({
               examName: translate("Quiz on {{sectionTitle}}", { sectionTitle: nameOfText(given?.title || text) }),
               ...{ near, text },
               options: toQuizOptions(options),
               sourceZibs: given?.sourceZibs,
             });
-            setText("");
+            // Who has to sign up first finds it here again.
+            if (isBegun) setText("");
             closePopup();
           } catch (error) {
             toast.error(messageOf(error));
