@@ -90,7 +90,7 @@ export function useExamEnd({ attempt, exam, hasSection, isSession, questions, sc
       if (earned.length > 0) studySession().awardXP(earned.length);
       const missed = questions.filter(({ index: i }) => final.results[i] === "wrong");
       // In study mode one asks for them.
-      if (mode === "test" && missed.length > 0) void saveMissedQuestionFlashcards(sourceId, missed);
+      if (mode === "test" && missed.length > 0) void saveMissedQuestionFlashcards(exam, missed);
     }
     setProgress({ state: hasSection || exam.sourceSectionIdByBulletNumber ? "loading" : "idle" });
     try {

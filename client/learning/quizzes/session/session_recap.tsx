@@ -74,7 +74,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
   const missedTopics = byTopic.filter((topic) => topic.missed);
   const missed = questions.filter(({ index }) => score.results[index] === "wrong");
   const saveCards = async () => {
-    const count = await saveMissedQuestionFlashcards(exam.learnPdfZibId, missed);
+    const count = await saveMissedQuestionFlashcards(exam, missed);
     toast.success(
       count > 0
         ? translate("{{count, number}} flashcards were made", { count })
