@@ -191,3 +191,22 @@ test("concepts leave portals where they stood, and none inside the one from the 
   expect(idsOf(portal!.portalContext(portal!._id).visibleChildrenZib())).toEqual(["other"]);
   expect(idsOf(zib("other").childrenZibLazy())).toEqual(["r", "portal", "b1", "b2"]);
 });
+
+test("a note without a study plan takes over that of the merged one, and one with a plan keeps it", async () => {
+  const learned = {
+    learn_pdf_generation: { sectionOrder: ["1"] },
+    learn_pdf_state: { lastOpenedSectionId: "1" },
+  };
+  const quiz = { examName: "Quiz", learnPdfZibId: "b" } as object;
+  const zib = await openOutline(OUTLINE, {
+    a: { learn_pdf_classification: { classification: "exam" } },
+    b: learned,
+    b1: { applied_powerups: { lpc: { v: true } }, learn_pdf_exam_questions: { quiz } },
+    c: { learn_pdf_generation: { sectionOrder: ["2"] } },
+  });
+  await zib("a").mergeAll([zib("b")]);
+  expect(zib("a")).toMatchObject({ ...learned, learn_pdf_classification: null });
+  expect((await zib("a").getLearningContent()).exams.get("quiz")?.learnPdfZibId).toBe("a");
+  await zib("c").mergeAll([zib("a")]);
+  expect(zib("c").learn_pdf_generation).toMatchObject({ sectionOrder: ["2"] });
+});

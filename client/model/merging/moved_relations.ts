@@ -20,6 +20,9 @@ const {
   FOLDER_OPEN,
   FORGET,
   IS_OR_WAS_NEED_TO_LEARN_CARD,
+  LEARN_PDF_CLASSIFICATION,
+  LEARN_PDF_GENERATION,
+  LEARN_PDF_STATE,
   MULTIPLE_CHOICE_CORRECT_ANSWER,
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   PORTAL_EXPANDED_ZIB,
@@ -149,8 +152,18 @@ export async function moveFields(
     changes[SRC_ZIB_ID] = source[SRC_ZIB_ID];
     changes[SRC_ZIB_C] = source[SRC_ZIB_C];
   }
+  const planned = hasStudyPlan(survivor) ? undefined : merged.find(hasStudyPlan);
+  if (planned) {
+    // Its sections and quizzes come along with its children.
+    for (const field of [LEARN_PDF_GENERATION, LEARN_PDF_STATE, LEARN_PDF_CLASSIFICATION]) {
+      changes[field] = planned[field] ?? null;
+    }
+  }
   if (Object.keys(changes).length > 0) await survivor.update(changes);
 }
+
+/** Older ones stand in the record of what the person has done. */
+const hasStudyPlan = (zib: ZibObject) => (zib[LEARN_PDF_GENERATION] ?? zib[LEARN_PDF_STATE])?.sectionOrder?.length > 0;
 
 /**
  * The tags of the merged Zibs, and the Zibs that are tagged with them. Written directly: the limits for tagging by hand

@@ -107,7 +107,11 @@ function placesOf(source: ZibObject, children: readonly ZibObject[]): ZibObject[
 }
 
 function contentOf(places: readonly ZibObject[]): LearningContent {
-  return { sections: recordsOn(places, sectionKind), exams: recordsOn(places, examKind) };
+  const exams = recordsOn(places, examKind);
+  // One that was merged into this source still names the note that is gone.
+  const [{ _id: learnPdfZibId }] = places as [ZibObject];
+  for (const [id, exam] of exams) exams.set(id, { ...exam, learnPdfZibId });
+  return { sections: recordsOn(places, sectionKind), exams };
 }
 
 /** One of the two maps of a holder. */
