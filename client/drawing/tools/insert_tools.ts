@@ -12,7 +12,8 @@ import type { DrawingSelectionMode } from "./select_tool.ts";
 export interface InsertOptions extends ToolContext {
   /** What was inserted is selected, and the next press moves it. */
   select(ids: readonly string[]): void;
-  editText(item: DrawingItem): boolean;
+  /** Puts the caret where the pointer is, or selects all of the text. Answers whether the item takes text. */
+  editText(item: DrawingItem, at?: DCClientPoint): boolean;
   /** That of the words which are typed next. */
   setTextColor(color: number): void;
   getItemAtPoint(point: Point): DrawingItem | undefined;
@@ -265,7 +266,8 @@ export class DrawingTextMode implements DrawingCanvasMode {
     this.pressed = undefined;
     if (!pressed) return;
     const item = getItemAtPoint(pressed);
-    if (item && (item.type === "text" || item.type === "mindmap") && editText(item)) return;
+    const isText = item?.type === "text" || item?.type === "mindmap";
+    if (isText && editText(item, DCClientPoint.fromEvent(event))) return;
     store.selectItems([]);
     undoRedo.closeStep();
     const { fontSize, color } = toolSettingsManager.getToolSettings("text");
