@@ -28,6 +28,10 @@ export interface PdfPages {
   drawSharply(): void;
   /** Undo has brought other pages. */
   drawAllInView(): void;
+  /** Whether something is written below the note of a marked area. */
+  hasNotes(zibId: string): boolean;
+  /** Asks whether what is written below marked areas may go with them. Answers the areas that are to stay. */
+  areasToKeep(zibIds: readonly string[]): Promise<readonly string[]>;
   /** The items follow once their notes are gone. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
   /** Whether a link took the click. */

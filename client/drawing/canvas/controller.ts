@@ -140,6 +140,7 @@ export class DrawingCanvasController implements PageCanvas {
       zoomModule: this.zoomModule,
       undoRedo: this.undoRedo,
       setPages: (pages) => this.setPages(pages),
+      removable: (items) => this.removable(items),
     });
     this.saveCoordinator =
       viewOf?.saveCoordinator ??
@@ -212,7 +213,7 @@ export class DrawingCanvasController implements PageCanvas {
       select,
       selectionMode: this.selectionMode,
     };
-    this.selectionActions = new SelectionActions({ ...context, select });
+    this.selectionActions = new SelectionActions({ ...context, select, removable: (items) => this.removable(items) });
     this.textActions = new TextActions(this.selectionActions);
     const { selectionActions: actions } = this;
     this.documentEmbeds = new DocumentEmbeds({ ...context, ...options, select });
@@ -236,7 +237,11 @@ export class DrawingCanvasController implements PageCanvas {
           arrow: new DrawingArrowMode(insertOptions),
           pen: new DrawingPenMode(context, "pen", () => missedSnaps.dispatchEvent("pen")),
           highlight: new DrawingPenMode(context, "highlight", () => missedSnaps.dispatchEvent("highlight")),
-          erase: new DrawingEraseMode(context, () => this.eraserBlocks.dispatchEvent()),
+          erase: new DrawingEraseMode(
+            context,
+            () => this.eraserBlocks.dispatchEvent(),
+            ({ zibId }) => (viewOf ?? this).pdf?.hasNotes(zibId) ?? false,
+          ),
           mindmap: new DrawingMindMapMode(
             mindMaps,
             (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),
@@ -308,6 +313,15 @@ export class DrawingCanvasController implements PageCanvas {
     }
     this.toolSettingsManager.dispose();
     await this.saveCoordinator.dispose();
+  }
+
+  /** All but marked areas whose notes somebody wants to keep. */
+  private async removable(items: readonly DrawingItem[]): Promise<readonly DrawingItem[]> {
+    const { pdf } = this.options.viewOf ?? this;
+    const noteOf = (item: DrawingItem) => (item.type === "pdf_area_highlight" ? [item.zibId] : []);
+    const areas = items.flatMap(noteOf);
+    const kept = areas.length > 0 ? await pdf?.areasToKeep(areas) : undefined;
+    return kept ? items.filter((item) => !noteOf(item).some((zibId) => kept.includes(zibId))) : items;
   }
 
   private isInUse(): boolean {

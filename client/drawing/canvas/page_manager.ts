@@ -1,3 +1,4 @@
+import type { DrawingItem } from "../items/drawing_item.ts";
 import { type DrawingPageInfo, PAGE_GAP, pageRects } from "../items/pages.ts";
 import type { DCWorkspaceFrameRect } from "../items/points.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
@@ -10,6 +11,8 @@ interface PageManagerOptions {
   zoomModule: DrawingZoomModule;
   undoRedo: DrawingUndoRedoModule;
   setPages(pages: readonly DrawingPageInfo[]): void;
+  /** Those that may go. Asks before notes go with them. */
+  removable(items: readonly DrawingItem[]): Promise<readonly DrawingItem[]>;
 }
 
 const MOST_MISSING_PAGES = 1000;
@@ -52,15 +55,27 @@ export class PageManager {
     return at;
   }
 
-  deletePage(index: number): void {
+  async deletePage(index: number): Promise<void> {
+    const items = this.itemsOn(index);
+    const going = await this.options.removable(items);
+    // What is to stay needs its page.
+    if (going.length < items.length) return;
     this.asStep(() => {
-      removeItems(this.options.store, this.itemIdsOn(index));
+      this.remove(items);
       this.replacePages(this.pages.toSpliced(index, 1), (old) => (old < index ? old : old - 1));
     });
   }
 
-  clearCurrentPage(index = this.getCurrentVisiblePageIndex()): void {
-    this.asStep(() => removeItems(this.options.store, this.itemIdsOn(index)));
+  async clearCurrentPage(index = this.getCurrentVisiblePageIndex()): Promise<void> {
+    const going = await this.options.removable(this.itemsOn(index));
+    this.asStep(() => this.remove(going));
+  }
+
+  private remove(items: readonly DrawingItem[]): void {
+    removeItems(
+      this.options.store,
+      items.map(({ _id }) => _id),
+    );
   }
 
   /** With all that lies on it, also what reaches into it from its neighbours. */
@@ -138,11 +153,11 @@ export class PageManager {
   }
 
   /** Without what lies below the last page: nobody sees it there, and it waits for the pages that are missing. */
-  private itemIdsOn(index: number): string[] {
+  private itemsOn(index: number): DrawingItem[] {
     const page = this.getPageRect(index);
     const end = page ? page.y + page.height + PAGE_GAP : Number.POSITIVE_INFINITY;
     const isOnPage = ({ y }: { y: number }) => this.indexAt(y) === index && y < end;
-    return this.options.store.getItemsArray().flatMap((item) => (isOnPage(item) ? item._id : []));
+    return this.options.store.getItemsArray().filter(isOnPage);
   }
 
   /** The gap belongs to the page above it. */

@@ -57,12 +57,18 @@ export function moveItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, b
 /**
  * The same items once more, in front of all others. Arrows among them are attached to the copies, and areas of cards make
  * cards of their own: two places for one card would ask for both. The highlight of a PDF has one note, which goes with it, so
- * there is no second one.
+ * there is no second one. Cards in `cutCards` were asked here until their covers were cut, and go on.
  */
-export function copiesOf(items: readonly DrawingItem[], store: DrawingCanvasStore, by: Point): DrawingItem[] {
+export function copiesOf(
+  items: readonly DrawingItem[],
+  store: DrawingCanvasStore,
+  by: Point,
+  cutCards: ReadonlySet<string> = new Set(),
+): DrawingItem[] {
   const copied = items.filter(({ type }) => type !== "pdf_area_highlight");
   const newIds = new Map(copied.map(({ _id }) => [_id, generateId()]));
-  const newClozeIds = new Map<string, string>();
+  const present = new Set(store.getItemsArray().map(({ occlusionCard }) => occlusionCard?.cId));
+  const newClozeIds = new Map([...cutCards].flatMap((cId) => (present.has(cId) ? [] : [[cId, cId]])));
   let zIndex = store.getZIndexForNewItem();
   return copied.map((item) => {
     const copy = { ...item, _id: newIds.get(item._id)!, x: item.x + by.x, y: item.y + by.y, zIndex: zIndex++ };

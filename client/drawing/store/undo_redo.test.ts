@@ -114,3 +114,13 @@ test("copies make cards of their own, and a highlight of a PDF has none", () => 
   const cards = copies.map(({ occlusionCard }) => occlusionCard!.cId);
   expect([copies.length, new Set(cards).size, cards.includes("card")]).toEqual([2, 1, false]);
 });
+
+test("a cover that was cut comes back with its card, but not beside itself", () => {
+  const { store } = open();
+  const cover = box("cover", { occlusionCard: { cId: "card" } });
+  const paste = () => copiesOf([cover], store, { x: 0, y: 0 }, new Set(["card"]));
+  const [pasted] = paste();
+  expect(pasted!.occlusionCard!.cId).toBe("card");
+  store.addItem(pasted!);
+  expect(paste()[0]!.occlusionCard!.cId).not.toBe("card");
+});

@@ -71,7 +71,7 @@ export function selectionMenuEntries(controller: DrawingCanvasController): MenuE
       action: () => actions.arrange("back"),
     },
     "divider",
-    { label: translate("Delete"), shortcut: "Delete", action: () => actions.remove() },
+    { label: translate("Delete"), shortcut: "Delete", action: () => void actions.remove() },
   ];
 }
 

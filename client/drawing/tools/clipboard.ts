@@ -14,6 +14,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
 import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
+import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 import type { DocumentEmbeds } from "./document_embeds.ts";
 import type { SelectionActions } from "./selection_actions.ts";
@@ -35,6 +36,9 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
   /** Moves with the items. */
   overlay: HTMLElement;
 }
+
+/** Of the covers that were cut from a canvas last. Pasted there they are the same cards, with all that was learnt. */
+const cutCards = new WeakMap<DrawingCanvasStore, ReadonlySet<string>>();
 
 /** Copies items to other canvases and their words to other programs, and takes in what comes from both. */
 export class CanvasClipboard {
@@ -71,9 +75,12 @@ export class CanvasClipboard {
   }
 
   async cut(): Promise<void> {
-    const { actions } = this.options;
+    const { actions, store } = this.options;
     const items = actions.itemsWithThoseInGroups;
-    if (await this.copy(items)) actions.remove(items);
+    if (!(await this.copy(items))) return;
+    cutCards.set(store, new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])));
+    // A marked area would not come back with the paste, and its notes would be gone.
+    await actions.remove(items.filter(({ type }) => type !== "pdf_area_highlight"));
   }
 
   /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */
@@ -193,7 +200,8 @@ export class CanvasClipboard {
     if (!around) return false;
     const to = { x: center.x - around.width / 2, y: center.y - around.height / 2 };
     const by = this.wayInto(new DCWorkspaceFrameRect(to.x, to.y, around.width, around.height));
-    this.options.actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y });
+    const { actions, store } = this.options;
+    actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cutCards.get(store));
     return true;
   }
 

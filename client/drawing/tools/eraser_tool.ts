@@ -1,7 +1,7 @@
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
 import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
-import type { DrawingItem } from "../items/drawing_item.ts";
+import type { DrawingItem, PdfAreaHighlightItem } from "../items/drawing_item.ts";
 import { doesPathTouch } from "../items/hit_testing.ts";
 import { boxAround, DCClientPoint, type Point } from "../items/points.ts";
 import { removeItems } from "../store/item_operations.ts";
@@ -23,6 +23,8 @@ export class DrawingEraseMode implements DrawingCanvasMode {
     private readonly context: ToolContext,
     /** A filter has kept an item from being erased. */
     private readonly onBlocked: () => void,
+    /** What somebody has written about a marked area isn't rubbed out with the ink in it. */
+    private readonly hasNotes: (area: PdfAreaHighlightItem) => boolean,
   ) {}
 
   getCursor(): string {
@@ -90,6 +92,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
       for (const item of store.queryRect(around)) {
         const filter = eraserFilterOf(item);
         if (!filter || !doesPathTouch(item, path, radius)) continue;
+        if (item.type === "pdf_area_highlight" && this.hasNotes(item)) continue;
         if (!settings[filter]) this.onBlocked();
         else if (!this.keepRest(item, path, radius)) gone.push(item._id);
       }

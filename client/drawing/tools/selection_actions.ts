@@ -41,6 +41,8 @@ interface SelectionActionsOptions
   extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule" | "toolSettingsManager"> {
   /** With the select tool, so that the next press moves them. */
   select(ids: readonly string[]): void;
+  /** Those that may go. Asks before notes go with them. */
+  removable(items: readonly DrawingItem[]): Promise<readonly DrawingItem[]>;
 }
 
 /** What can be done with the selected items, by keys and menus. Each is one step for undo. */
@@ -59,11 +61,12 @@ export class SelectionActions {
   }
 
   /** Of a group only the frame. */
-  remove(items: readonly DrawingItem[] = this.items): void {
+  async remove(items: readonly DrawingItem[] = this.items): Promise<void> {
+    const going = await this.options.removable(items);
     this.asStep(() =>
       removeItems(
         this.options.store,
-        items.map(({ _id }) => _id),
+        going.map(({ _id }) => _id),
       ),
     );
   }
@@ -92,10 +95,10 @@ export class SelectionActions {
   }
 
   /** New ids, in front of all others, and selected. */
-  insertCopies(items: readonly DrawingItem[], by: Point): void {
+  insertCopies(items: readonly DrawingItem[], by: Point, cutCards?: ReadonlySet<string>): void {
     if (items.length === 0) return;
     const { store, select } = this.options;
-    const copies = copiesOf(items, store, by);
+    const copies = copiesOf(items, store, by, cutCards);
     this.asStep(() => store.addItems(copies));
     select(copies.filter(({ type }) => type !== "viewable_occlusion_area").map(({ _id }) => _id));
   }
@@ -181,7 +184,7 @@ export class SelectionActions {
       return true;
     }
     const nudge = nudges[event.key];
-    if (event.key === "Delete" || event.key === "Backspace") this.remove();
+    if (event.key === "Delete" || event.key === "Backspace") void this.remove();
     else if (event.key === "Escape") this.options.store.selectItems([]);
     else if (hasMod && letter === "d") this.duplicate();
     else if (hasMod && letter === "g") this.group();

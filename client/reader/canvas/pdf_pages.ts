@@ -5,6 +5,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { Env } from "#libs/shared/env.ts";
+import { confirmLosing, countNotes } from "../highlights/highlight_popup_actions.ts";
 import { openReadingTools } from "../highlights/reading_tools.ts";
 import type { OpenedPdf, ReadingTools } from "./opened_pdf.ts";
 import { PdfLinks } from "./pdf_links.ts";
@@ -26,7 +27,8 @@ export function openedPdfOf(canvas: PageCanvas): OpenedPdf | undefined {
 
 /** Lays the pages of a PDF below a canvas. Nothing for a document that is none. Fills the slot `pdfPages` of the canvas. */
 export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | undefined {
-  const pdfZib = getZibCollection(canvas.options.knowledgeBaseId).findOne(pdfZibId, { reactive: false });
+  const collection = getZibCollection(canvas.options.knowledgeBaseId);
+  const pdfZib = collection.findOne(pdfZibId, { reactive: false });
   if (!pdfZib?.hasPowerup(BuiltInPowerupCode.UploadedFile)) return undefined;
   const loader = new PdfLoaderSubModule(pdfZib);
   let tools: ReadingTools | undefined;
@@ -87,6 +89,13 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
     },
     drawSharply: () => renderer.slowRepaintCanvasesAtCurrentScale(),
     drawAllInView: () => renderer.forceRerenderAllPagesInView(),
+    hasNotes: (zibId) => collection.findOne(zibId, { reactive: false })?.hasChildren() ?? false,
+    async areasToKeep(zibIds) {
+      const areas = await Promise.all(zibIds.map((zibId) => collection.findOneAsync(zibId)));
+      const counts = await Promise.all(areas.map((area) => (area ? countNotes(area) : 0)));
+      const notesCount = counts.reduce((sum, count) => sum + count, 0);
+      return (await confirmLosing(notesCount)) ? [] : zibIds.filter((_, i) => counts[i]! > 0);
+    },
     removeAreaHighlights: (zibIds) => tools.removeAreaHighlights(zibIds),
     openLinkAt: (clientX, clientY) => links.openAt(clientX, clientY),
     cursorAt: (clientX, clientY) => (links.linkAt(clientX, clientY) ? "pointer" : undefined),

@@ -52,8 +52,10 @@ export async function countNotes(highlight: ZibObject): Promise<number> {
 }
 
 /** False when the person wants to keep what is written below it. */
-export async function confirmDeletion(highlight: ZibObject): Promise<boolean> {
-  const notesCount = await countNotes(highlight);
+export const confirmDeletion = async (highlight: ZibObject): Promise<boolean> =>
+  confirmLosing(await countNotes(highlight));
+
+export async function confirmLosing(notesCount: number): Promise<boolean> {
   if (notesCount === 0) return true;
   const text = "This highlight has {{notesCount,number}} note. Are you sure you want to delete it?";
   return confirmUser(translate(text, { notesCount }));
