@@ -640,15 +640,22 @@ export class ZibNotes implements NotesPort {
     return zibs.length > 0 ? questionBeforeRemoval(zibs, shownIn, reason) : undefined;
   }
 
-  async remove(zibIds: readonly string[], portalId: string, reason = reasonToRemove(zibIds)): Promise<void> {
+  async remove(
+    zibIds: readonly string[],
+    portalId: string,
+    reason = reasonToRemove(zibIds),
+    met = new Set<string>(),
+  ): Promise<void> {
     const zibs = await this.collection.findManyAsync([...zibIds]);
     // Other documents may show nothing but these.
     const below = (await Promise.all(zibs.map((zib) => zib.allDescendantsAsync()))).flat();
     const portals = await Promise.all([...zibs, ...below].map((zib) => zib.directlyIncludedPortalsInAsync()));
     const own = await this.linesOnlyIn([...zibs, ...below]);
     for (const portal of zibs) await putInPlaceOf(portal, own.get(portal) ?? []);
-    const left = below.flatMap((portal) => own.get(portal) ?? []).filter((zib) => !zib.parent);
-    if (left.length > 0) await this.remove(idsOf(left), portalId, reason);
+    // Two lines can show each other.
+    for (const id of zibIds) met.add(id);
+    const left = new Set([...own.values()].flat().filter(({ _id, parent }) => !parent && !met.has(_id)));
+    if (left.size > 0) await this.remove(idsOf([...left]), portalId, reason, met);
     await removeZibs(zibs, reason, { skipLargeDeletionConfirmation: true });
     const portalIds = new Set([portalId, ...portals.flat().map(({ _id }) => _id)]);
     for (const id of portalIds) await this.deletePortalIfEmpty(id);
