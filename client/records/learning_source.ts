@@ -175,3 +175,9 @@ export const escapeLearnPdfSectionKey = (sectionId: string): string =>
 
 /** Where a section stands that was found in a wrong place. */
 export const movedLearnPdfSectionKey = (sectionId: string): string => `${escapeLearnPdfSectionKey(sectionId)}%moved`;
+
+/** Where in the words of the source the run began that made the section. Its id begins with that. */
+export function startWordOffsetOfSection(sectionId: string): number | undefined {
+  const digits = /^(\d+)-/.exec(sectionId)?.[1];
+  return digits === undefined ? undefined : Number(digits);
+}

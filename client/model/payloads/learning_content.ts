@@ -173,7 +173,7 @@ function addNewest<Record extends Stamped>(records: Map<string, Record>, id: str
 }
 
 /** Without what the storage notes in each entry. Nothing for a place that was emptied. */
-function recordIn(entry: unknown): Record<string, unknown> | undefined {
+export function recordIn(entry: unknown): Record<string, unknown> | undefined {
   if (entry === null || typeof entry !== "object" || Array.isArray(entry)) return undefined;
   const wrapped = (entry as { i?: unknown }).i;
   const { ",u": _time, s: _state, ...record } = (wrapped && typeof wrapped === "object" ? wrapped : entry) as any;
@@ -274,4 +274,4 @@ function isSame(old: Stamped | undefined, record: Stamped | undefined): boolean 
 }
 
 /** Also when the clock was set back. */
-const laterThan = (old: Stamped | undefined) => Math.max(currentTimeMs(), (old?.updatedAt ?? 0) + 1);
+export const laterThan = (old: Stamped | undefined) => Math.max(currentTimeMs(), (old?.updatedAt ?? 0) + 1);

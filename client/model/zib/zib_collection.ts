@@ -7,6 +7,7 @@ import { OwnershipLevel } from "#client/storage/ids/ownership.ts";
 import { getZibBackgroundJobManager } from "#client/storage/jobs/background_jobs.ts";
 import { createZibLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { provide } from "#libs/shared/service.ts";
+import { learnedHere } from "../payloads/needs.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
 import { mendLostTexts } from "../rich_text/lost_texts.ts";
 import { zibTexts } from "../rich_text/zib_texts.ts";
@@ -56,6 +57,7 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
       settleCrossed: async (...crossed) => (await import("../moves/crossed_moves.ts")).settleCrossedEdits(...crossed),
       settleReceived: async (...received) =>
         (await import("../moves/crossed_moves.ts")).settleReceivedEdits(...received),
+      keepOwn: (...merged) => learnedHere().missingIn(...merged),
     }),
 );
 

@@ -204,9 +204,3 @@ export function buildWholeScopeSection(
     interactiveTutorAnswers: answersOfWholeScope(sectionId, sections),
   };
 }
-
-/** Where in the words of the source the run began that made the section. Its id begins with that. */
-export function startWordOffsetOfSection(sectionId: string): number | undefined {
-  const digits = /^(\d+)-/.exec(sectionId)?.[1];
-  return digits === undefined ? undefined : Number(digits);
-}

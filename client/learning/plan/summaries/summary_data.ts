@@ -1,9 +1,9 @@
-import type { LearnPdfChapter, LearnPdfSection } from "#client/records/learning_source.ts";
 import {
-  buildWholeScopeSection,
-  learnPdfPageGetSectionsInOrder,
+  type LearnPdfChapter,
+  type LearnPdfSection,
   startWordOffsetOfSection,
-} from "../state/plan_sections.ts";
+} from "#client/records/learning_source.ts";
+import { buildWholeScopeSection, learnPdfPageGetSectionsInOrder } from "../state/plan_sections.ts";
 import { learnPdfPageGetState } from "../state/source_state.ts";
 import { buildLearnSummaryPageKey, parseLearnSummaryPageKey } from "./summary_keys.ts";
 

@@ -1,7 +1,7 @@
-import type { LearnPdfSection } from "#client/records/learning_source.ts";
+import { type LearnPdfSection, startWordOffsetOfSection } from "#client/records/learning_source.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { normalizeHeaderKey } from "../outline/outline_lines.ts";
-import { isWholeScopeSectionId, startWordOffsetOfSection } from "../state/plan_sections.ts";
+import { isWholeScopeSectionId } from "../state/plan_sections.ts";
 
 /*
  * A summary has a key that says which section of which source it is about, and which topics were chosen: "v2|<source>|w120.3,4|i:0,2".
