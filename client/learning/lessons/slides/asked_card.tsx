@@ -76,6 +76,19 @@ export function useLessonCardTest({
   };
 }
 
+/** For a press on "Next": from a question that has its result to one that is still open. Answers whether there was one. */
+export function goToOpenQuestion({
+  activeField,
+  activeResult,
+  fields,
+  next,
+  resultsByFieldId,
+}: LessonCardTest): boolean {
+  const hasMore = !!activeField && !!activeResult && fields.some(({ id }) => !resultsByFieldId[id]);
+  if (hasMore) next();
+  return hasMore;
+}
+
 /** It comes below what was read. */
 const bringIntoView = (element: HTMLElement | null) =>
   element?.scrollIntoView({ block: "nearest", behavior: "smooth" });

@@ -3,9 +3,9 @@ import type { LessonSlide, OcclusionFigure } from "#client/records/lessons/lesso
 import { translate } from "#client/runtime/translate.ts";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
-import { useActivity, useCompletion, useLessonInPlay } from "../player/lesson_in_play.tsx";
+import { useActivity, useCompletion, useLessonInPlay, useTakeNext } from "../player/lesson_in_play.tsx";
 import { labelFieldId } from "../review/review_answers.ts";
-import { LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
+import { goToOpenQuestion, LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
 import { LessonText } from "./lesson_text.tsx";
 import { GradeVerdict } from "./verdict.tsx";
 
@@ -85,6 +85,7 @@ export function FigureReview({ slide, figure, isActive }: OcclusionProps): React
     onDone: complete,
     onResult: (fieldId, result) => void reviews?.add({ generationId: lesson.generationId, slide, fieldId, result }),
   });
+  useTakeNext(isActive, () => goToOpenQuestion(test));
   const idOf = (i: number) => labelFieldId(figure, i);
   return (
     <>

@@ -16,7 +16,7 @@ import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
 import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
 import { wantsCards } from "../review/kept_clusters.ts";
 import { videoScriptOf } from "../whiteboard/stops.ts";
-import { LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
+import { goToOpenQuestion, LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
 import { BackgroundTerms } from "./background_terms.tsx";
 import { InlineCardContent } from "./card_content.tsx";
 import { cardDataOf } from "./card_fields.ts";
@@ -154,10 +154,7 @@ function InlineCard({ slide, isActive, asksAtOnce }: SlideProps & { asksAtOnce?:
       test.startTest();
       return true;
     }
-    const isAnswered = test.activeField && test.resultsByFieldId[test.activeField.id];
-    const hasMore = test.fields.some(({ id }) => !test.resultsByFieldId[id]);
-    if (isAnswered && hasMore) test.next();
-    return !!isAnswered && hasMore;
+    return goToOpenQuestion(test);
   });
   return (
     <>
@@ -192,7 +189,12 @@ function CardChoice({ slide }: { slide: LessonSlide }): ReactElement | null {
 
 function Review({ slide, isActive }: SlideProps): ReactElement {
   const isKnown = useReactive(() => lessonPreferences.get("hasSeenReviews"), [], "hasSeenReviews");
-  if (!isKnown) return <LessonCardReviewIntro onStart={() => lessonPreferences.set("hasSeenReviews", true)} />;
+  const start = () => lessonPreferences.set("hasSeenReviews", true);
+  useTakeNext(isActive && !isKnown, () => {
+    start();
+    return true;
+  });
+  if (!isKnown) return <LessonCardReviewIntro onStart={start} />;
   if (!slide.occlusionFigure) return <CardReview slide={slide} isActive={isActive} />;
   return <FigureReview slide={slide} figure={slide.occlusionFigure} isActive={isActive} />;
 }
@@ -208,6 +210,7 @@ function CardReview({ slide, isActive }: SlideProps): ReactElement {
     onDone: complete,
     onResult: (fieldId, result) => void reviews?.add({ generationId: lesson.generationId, slide, fieldId, result }),
   });
+  useTakeNext(isActive, () => goToOpenQuestion(test));
   return <LessonCardTestView test={test} isActive={isActive} canSkip />;
 }
 
