@@ -16,6 +16,15 @@ interface QuestionFrameProps {
   children: ReactNode;
 }
 
+/** Questions and grades come late: whoever writes to the tutor meanwhile, or in the notes, goes on writing. */
+export function isWritingOutside(element: HTMLElement | null): boolean {
+  const { activeElement } = document;
+  const isTextField =
+    activeElement instanceof HTMLElement &&
+    (activeElement.isContentEditable || activeElement.matches("textarea, input:not([type=checkbox], [type=radio])"));
+  return isTextField && !element?.contains(activeElement);
+}
+
 /** Around one question: A, B and C choose, Enter goes on. */
 export function QuestionFrame({
   children,
@@ -27,7 +36,7 @@ export function QuestionFrame({
   const frame = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the keys go to the question in front
   useEffect(() => {
-    if (takesKeys) frame.current?.focus({ preventScroll: true });
+    if (takesKeys && !isWritingOutside(frame.current)) frame.current?.focus({ preventScroll: true });
   }, [name, takesKeys]);
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -7,6 +7,7 @@ import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, CheckCircleActiveIcon } from "#client/ui/icons/icons.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
+import { isWritingOutside } from "../questions/question_frame.tsx";
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
 
 interface FreeResponseAnswerBarProps {
@@ -89,7 +90,7 @@ function AnswerField({ canSubmit, ...props }: AnswerFieldProps): ReactElement {
   const field = useRef<HTMLTextAreaElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another question is another answer to type
   useEffect(() => {
-    field.current?.focus();
+    if (!isWritingOutside(field.current)) field.current?.focus();
   }, [question.id]);
   const onKeyDown = (event: KeyboardEvent) => {
     const { ctrlKey, key, metaKey, nativeEvent, shiftKey } = event;
