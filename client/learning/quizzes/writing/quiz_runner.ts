@@ -16,6 +16,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { prepareLearnPdfSectionText } from "../../plan/pipeline/key_topics.ts";
 import { distinctPages } from "../../plan/source_text/distinct_pages.ts";
+import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
 import { learnPdfPageGetSectionsInOrder, learnPdfPageSetSectionDidQuiz } from "../../plan/state/plan_sections.ts";
 import { areAllTopicsSkipped, buildTopicTree, listTopics, topicTreeOf } from "../../plan/state/topic_tree.ts";
 import {
@@ -48,7 +49,7 @@ import {
   restrictSectionToFocusBullets,
   withDefaultQuizCoverage,
 } from "./quiz_outline.ts";
-import { readQuizSource } from "./quiz_source.ts";
+import { picturesOfBeginning, readQuizSource } from "./quiz_source.ts";
 import { type QuestionsToWrite, writeQuestions } from "./write_questions.ts";
 import { asOnlyWriter } from "./writer_lock.ts";
 
@@ -168,6 +169,8 @@ export async function runLearnPdfPracticeQuiz(request: PracticeQuizRequest): Pro
     options,
     fields: {
       ...usualModeOf(request),
+      // It may have to be written on before its pages are read.
+      bulletKeysByNumber: bulletKeysByNumber(outlineText),
       sourcePageNumbersByBulletNumber: Object.fromEntries(pagesByBullet),
       sourceSectionIdByBulletNumber: Object.fromEntries(sectionIdByBullet),
     },
@@ -212,6 +215,17 @@ export function wholeScope(outlineText: readonly string[]): QuestionsToWrite["sc
 /** What is asked about where there is nothing but a text. */
 export function questionsOnText(text: string) {
   return { scope: wholeScope(outlineOfText(text)), material: { text, imageUrls: [] }, isSectionQuiz: false };
+}
+
+/** What goes to the writer at once. */
+const LONGEST_TEXT = 260_000;
+
+/** The same where a source has no study plan. */
+export async function questionsOnWholeSource(source: ZibObject) {
+  const whole = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
+  const text = whole.slice(0, LONGEST_TEXT);
+  if (!text.trim()) throw new Error(translate("No text content found in file"));
+  return { ...questionsOnText(text), material: { text, imageUrls: await picturesOfBeginning(source) } };
 }
 
 interface NewQuiz {
@@ -341,6 +355,12 @@ async function questionsLeftToWrite(
         : options,
   };
   if (exam.sourceText) return { ...wanted, ...questionsOnText(exam.sourceText) };
+  if (exam.learnPdfSectionId === PRACTICE_QUIZ_ALL_SECTION_ID && !exam.sourceSectionIdByBulletNumber) {
+    const asked = await questionsOnWholeSource(source);
+    // Those that are there cite the lines of another text.
+    const isOther = written > 0 && keys && !dequal(bulletKeysByNumber(asked.scope.outlineText), keys);
+    return isOther ? undefined : { ...wanted, ...asked };
+  }
 
   const sections = (await learnPdfPageGetSectionsInOrder(sourceId)) ?? [];
   const section = sections.find(({ sectionId }) => sectionId === exam.learnPdfSectionId);

@@ -4,18 +4,12 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { PRACTICE_QUIZ_ALL_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { areSectionsEnough } from "../../plan/pipeline/analyze_rest.tsx";
-import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
 import { learnPdfPageGetSectionsInOrder } from "../../plan/state/plan_sections.ts";
-import { outlineOfText } from "../from_text/pasted_text.ts";
 import { openQuizOfSource } from "../open_quiz.ts";
 import { usualSessionMode } from "../session/session_mode.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
 import { DEFAULT_QUESTION_COUNT, normalizeQuizGenerationOptions, type QuizRequestOptions } from "./quiz_options.ts";
-import { runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz, startQuiz, wholeScope } from "./quiz_runner.ts";
-import { picturesOfBeginning } from "./quiz_source.ts";
-
-/** What goes to the writer at once. */
-const LONGEST_TEXT = 260_000;
+import { questionsOnWholeSource, runLearnPdfPracticeQuiz, runLearnPdfSectionQuiz, startQuiz } from "./quiz_runner.ts";
 
 const newQuizOf = (count: number): QuizRequestOptions => ({
   cacheBust: true,
@@ -39,13 +33,7 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
     sectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
     options: normalizeQuizGenerationOptions(newQuizOf(count)),
     fields: { mode: usualSessionMode() },
-    async prepare() {
-      const whole = await getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
-      const text = whole.slice(0, LONGEST_TEXT);
-      if (!text.trim()) throw new Error(translate("No text content found in file"));
-      const material = { text, imageUrls: await picturesOfBeginning(source) };
-      return { scope: wholeScope(outlineOfText(text)), material, isSectionQuiz: false };
-    },
+    prepare: () => questionsOnWholeSource(source),
   });
   openQuizOfSource(examId, source);
 }
