@@ -173,12 +173,6 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
       )}
       {!obstacle && (
         <div ref={region} style={style}>
-          {written.error && (
-            <div role="alert" className="mb-6 flex max-w-[600px] flex-col items-start gap-3 text-md">
-              {getStandardAiErrorMessage(written.error)}
-              <Button onClick={written.askAgain}>{translate("Try Again")}</Button>
-            </div>
-          )}
           {summary ? (
             <KnownConceptsContext value={knownConcepts}>
               <SentenceCardsContext value={sentenceCards}>
@@ -201,6 +195,12 @@ export function SummaryBody(props: SummaryBodyProps): ReactElement {
             </KnownConceptsContext>
           ) : (
             !written.error && (written.done ? <EmptySummary {...written} /> : <GeneratingSummary />)
+          )}
+          {written.error && (
+            <div role="alert" className="mt-6 first:mt-0 flex max-w-[600px] flex-col items-start gap-3 text-md">
+              {getStandardAiErrorMessage(written.error)}
+              <Button onClick={written.askAgain}>{translate("Try Again")}</Button>
+            </div>
           )}
         </div>
       )}

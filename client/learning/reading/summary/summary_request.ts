@@ -4,7 +4,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useAIPromptStream } from "#client/ui/hooks/use_ai_prompt_stream.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { spaceAfterFormulas, tidySummary } from "./text/summary_markdown.ts";
+import { isRefusal, spaceAfterFormulas, tidySummary } from "./text/summary_markdown.ts";
 
 export type LearnSummaryVariant = "compact" | "detailed";
 
@@ -58,18 +58,16 @@ export function useLearnSummaryFromOutline(
     onSuccess,
   });
   useEffect(() => {
-    if (done && !error && text && !isRefusal(text)) setFinished((before) => new Map(before).set(key, text));
-  }, [done, error, text, key]);
+    if (!done || error || !text || isRefusal(text, outline)) return;
+    setFinished((before) => new Map(before).set(key, text));
+    setAskedAgain(false);
+  }, [done, error, text, key, outline]);
   const askAgain = () => {
     setAskedAgain(true);
     setTakenBack(true);
   };
   if (kept !== undefined) return { text: spaceAfterFormulas(tidySummary(kept)), done: true, askAgain };
-  if (done && !error && isRefusal(text)) {
-    return { text: "", done, error: makeAiCallError("unknown", "The summary has no heading"), askAgain };
-  }
-  return { text: spaceAfterFormulas(tidySummary(text)), done, error, askAgain };
+  // It has been read already, and stays.
+  const refused = done && !error && isRefusal(text, outline) ? makeAiCallError("unknown", "No summary") : error;
+  return { text: spaceAfterFormulas(tidySummary(text)), done, error: refused, askAgain };
 }
-
-/** Each summary of a section has headings. What has none is a model that excuses itself. */
-const isRefusal = (text: string): boolean => text.trim() !== "" && !/^\s*#{1,6}\s/m.test(text);

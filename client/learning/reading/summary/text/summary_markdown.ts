@@ -27,6 +27,27 @@ export function tidySummary(text: string): string {
     .trim();
 }
 
+const LONGEST_REFUSAL = 600;
+const words = new Intl.Segmenter(undefined, { granularity: "word" });
+
+/** Without the short words that all texts have. Scripts without blanks have shorter ones. */
+const longWordsOf = (text: string): Set<string> =>
+  new Set(
+    [...words.segment(text.toLowerCase())].flatMap(({ segment }) =>
+      segment.length > 4 || /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{2,}$/u.test(segment)
+        ? segment
+        : [],
+    ),
+  );
+
+/** A model excuses itself in a few sentences, which are about nothing that the outline is about. */
+export function isRefusal(summary: string, outline: string): boolean {
+  const text = summary.trim();
+  if (text === "" || text.length > LONGEST_REFUSAL || /^\s*(?:#{1,6}|[-*+•]|\d+[.)])\s/m.test(text)) return false;
+  const known = longWordsOf(outline);
+  return ![...longWordsOf(text)].some((word) => known.has(word));
+}
+
 export const isSeparatorLine = (line: string): boolean => /^\s*-{3,}\s*$/.test(line);
 
 /** Keeps the lines. Blanks at their ends would be line breaks. */

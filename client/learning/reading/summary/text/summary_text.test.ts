@@ -15,6 +15,7 @@ import {
 import {
   extractStandaloneImages,
   highlightSentence,
+  isRefusal,
   narrowOutlineToTopics,
   plainTextOfSummary,
   spaceAfterFormulas,
@@ -43,6 +44,16 @@ test("a place to stop at becomes a line of its own, with all that it closes", ()
     { type: "check_understanding", markerId: "check-understanding-1" },
   ]);
   expect(withoutCheckUnderstandingMarkers("a<check_understanding/>b")).toBe("ab");
+});
+
+test.each<[string, string, boolean]>([
+  ["two paragraphs without a heading", "The nucleus holds the DNA.\n\nIts membrane has pores.", false],
+  ["the same in Japanese", "細胞核はDNAを保持する。", false],
+  ["a list", "- It is round", false],
+  ["an excuse", "I'm sorry, but I can't help with that request.", true],
+  ["nothing yet", " ", false],
+])("a model has refused to write: %s", (_, text, expected) => {
+  expect(isRefusal(text, "# Nucleus\n- The nucleus stores DNA\n- 細胞核にはDNAがある。")).toBe(expected);
 });
 
 test("a concept belongs to the first block that names it as a word", () => {
