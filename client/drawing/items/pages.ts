@@ -19,6 +19,8 @@ export interface ExtraDrawingInfo {
   colorSchemeVersion?: number;
   quarantinedItems?: unknown[];
   backupPagesInfo?: DrawingPageInfo[];
+  /** Of the PDF below, when its pages were last compared with the list. What the list lacks of these was taken out by somebody. */
+  filePageCount?: number;
   recoveryReplacedOriginalURL?: string;
 }
 

@@ -7,10 +7,18 @@ test("pages of the file go where they belong, between those that the user has ad
   const merge = mergeRenderedPagesIntoPagesInfo;
   const file = [page(1), page(2), page(3)];
   expect(merge(undefined, file)).toEqual(file);
-  expect(merge([page(1, 700), added, page(3)], file)).toEqual([page(1), added, page(2), page(3)]);
-  expect(merge([added, page(2)], file)).toEqual([added, page(1), page(2), page(3)]);
+  expect(merge([page(1, 700), added], file, 1)).toEqual([page(1), added, page(2), page(3)]);
+  expect(merge([added, page(3)], file, 0)).toEqual([added, page(1), page(2), page(3)]);
   // A shorter file has taken its place; there may be drawings on the page that it lacks.
-  expect(merge([page(2), page(1), page(9)], file)).toEqual([page(2), page(1), page(3), page(9)]);
+  expect(merge([page(2), page(1), page(9)], file)).toEqual([page(2), page(1), page(9)]);
+});
+
+test("a page that was deleted stays away, also the last one, and in lists that don't tell how long the file was", () => {
+  const page = (pdfPageNumber: number) => ({ pdfPageNumber, width: 600, height: 800 });
+  const file = [page(1), page(2), page(3)];
+  expect(mergeRenderedPagesIntoPagesInfo([page(1), page(3)], file)).toEqual([page(1), page(3)]);
+  expect(mergeRenderedPagesIntoPagesInfo([page(1), page(2)], file, 3)).toEqual([page(1), page(2)]);
+  expect(mergeRenderedPagesIntoPagesInfo([page(1)], [...file, page(4)], 3)).toEqual([page(1), page(4)]);
 });
 
 test("the pages between two heights are found, from whatever touches the upper one", () => {

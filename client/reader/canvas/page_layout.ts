@@ -24,16 +24,20 @@ export function pagesBetween(pages: readonly (readonly [number, Box])[], top: nu
   return found;
 }
 
-/** Sizes as the file has them now, in the order that the user has made. Pages that are new in the file go where they belong. */
+/**
+ * Sizes as the file has them now, in the order that the user has made. Pages that are new in the file go where they belong. Of the
+ * `filePageCount` pages that it had before, those that are missing were deleted.
+ */
 export function mergeRenderedPagesIntoPagesInfo(
   stored: readonly DrawingPageInfo[] | undefined,
   rendered: readonly DrawingPageInfo[],
+  filePageCount = Math.max(0, ...(stored ?? []).map(({ pdfPageNumber = 0 }) => pdfPageNumber)),
 ): DrawingPageInfo[] {
   if (!stored?.length) return [...rendered];
   const renderedByNumber = new Map(rendered.map((page) => [page.pdfPageNumber, page]));
   const storedNumbers = new Set(stored.map(({ pdfPageNumber }) => pdfPageNumber));
   const missing = rendered
-    .filter(({ pdfPageNumber }) => !storedNumbers.has(pdfPageNumber))
+    .filter(({ pdfPageNumber }) => pdfPageNumber! > filePageCount && !storedNumbers.has(pdfPageNumber))
     .sort((a, b) => a.pdfPageNumber! - b.pdfPageNumber!);
   const merged = stored.flatMap((page) => {
     const { pdfPageNumber } = page;

@@ -1,3 +1,4 @@
+import { dequal } from "dequal/lite";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { DrawingPageInfo, ExtraDrawingInfo } from "#client/drawing/items/pages.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
@@ -339,12 +340,19 @@ export class PdfRendererModule implements PdfRenderer {
   private async syncComputedPagesToDrawingInfo(): Promise<void> {
     const { pdfZib } = this.options;
     const read = () => pdfZib.getExtraDrawingInfo() as ExtraDrawingInfo;
-    const merge = () => mergeRenderedPagesIntoPagesInfo(read().pagesInfo, this.getRenderedPDFPagesInfo());
-    if (JSON.stringify(merge()) === JSON.stringify(read().pagesInfo ?? [])) return;
-    await writeGuarantee("syncComputedPagesToDrawingInfo", () => {
-      const info = { ...read(), pagesInfo: merge(), backupPagesInfo: read().pagesInfo };
-      return pdfZib.update({ [EXTRA_DRAWING_INFO]: info }, { dontAddToUndoRedo: true });
-    });
+    const merge = (): ExtraDrawingInfo => {
+      const info = read();
+      const rendered = this.getRenderedPDFPagesInfo();
+      const pagesInfo = mergeRenderedPagesIntoPagesInfo(info.pagesInfo, rendered, info.filePageCount);
+      const isSame = JSON.stringify(pagesInfo) === JSON.stringify(info.pagesInfo ?? []);
+      // A shorter file may have taken its place for a while.
+      const filePageCount = Math.max(info.filePageCount ?? 0, rendered.length);
+      return { ...info, ...(!isSame && { pagesInfo, backupPagesInfo: info.pagesInfo }), filePageCount };
+    };
+    if (dequal(merge(), read())) return;
+    await writeGuarantee("syncComputedPagesToDrawingInfo", () =>
+      pdfZib.update({ [EXTRA_DRAWING_INFO]: merge() }, { dontAddToUndoRedo: true }),
+    );
   }
 
   private async showLastPage(): Promise<void> {

@@ -49,7 +49,9 @@ export class PdfFind extends SourceFind<PdfMatch> {
     const { renderer } = this.pdf;
     const count = renderer.getPageCount();
     const first = renderer.getCurrentVisiblePDFPageNumberOneIndexed() ?? 1;
-    const pages = Array.from({ length: count }, (_, i) => ((first - 1 + i) % count) + 1);
+    const shown = renderer.getPDFPageNumberToWorkspaceRect();
+    const all = Array.from({ length: count }, (_, i) => ((first - 1 + i) % count) + 1);
+    const pages = all.filter((page) => shown.has(page));
     while (pages.length > 0) {
       const found = await Promise.all(pages.splice(0, PAGES_AT_ONCE).map((page) => this.findOnPage(page, sought)));
       // Pages whose words are known answer at once, and the next letter would have to wait for all of them.
