@@ -80,7 +80,8 @@ export class StoredCanvas {
    */
   numberOldItems({ isKept }: { isKept: boolean }): void {
     const { store } = this;
-    const items = store.getItemsArray();
+    // Marked areas lie below the ink in any case, and what changes on them is taken for a move.
+    const items = store.getItemsArray().filter(({ type }) => type !== "pdf_area_highlight");
     const old = items.filter(({ zIndex }) => zIndex === undefined);
     if (this.readInfo().zOrderVersion === Z_ORDER_VERSION || old.length === 0 || old.length === items.length) return;
     const first = store.getZIndexForNewItem();

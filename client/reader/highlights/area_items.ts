@@ -176,10 +176,21 @@ export class AreaItems {
       const highlight = item && index.ofZib(item.zibId);
       if (!highlight) continue;
       const box = DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox();
+      if (this.isInPlace(highlight, box)) continue;
       const position = positionOf(box);
       const imageBlob = position && (await screenshotIncludeDrawing(pdf, box));
       if (imageBlob) await updateImageHighlightZib(highlight.zib, position, { imageBlob });
     }
+  }
+
+  /** It went along with its page, and its note keeps the picture that was taken first. */
+  private isInPlace(highlight: PdfHighlight, { x, y, width, height }: Box): boolean {
+    const [rect] = rectsOfHighlight(highlight);
+    const page = rect && this.options.pdf.renderer.getPDFPageNumberToWorkspaceRect().get(rect.pageNumber!);
+    if (!page) return false;
+    const place = scaledRectToWorkspace(rect, page);
+    const moves = [place.left - x, place.top - y, place.width - width, place.height - height];
+    return moves.every((by) => Math.abs(by) < 1);
   }
 
   private items(): PdfAreaHighlightItem[] {

@@ -87,8 +87,8 @@ export async function updateImageHighlightZib(
 }
 
 function withPicture(text: RichText, before: string | undefined, url: string): RichText {
-  const images = text.filter(isRichTextImageItem);
-  const old = images.find((image) => image.url === before) ?? images[0];
+  // Somebody may have put another one in its place. Older highlights don't name theirs.
+  const old = text.filter(isRichTextImageItem).find(({ url: shown }) => before === undefined || shown === before);
   if (!old) return text;
   // The size was that of the other picture.
   const { width: _width, height: _height, ...fields } = old;
