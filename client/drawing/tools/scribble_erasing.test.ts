@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { DrawingItem, StrokePoint } from "../items/drawing_item.ts";
+import { type DrawingItem, type StrokePoint, StrokeType } from "../items/drawing_item.ts";
 import { box, stroke } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { scribbledOut } from "./scribble_erasing.ts";
@@ -55,6 +55,17 @@ test.each<[string, DrawingItem[], ReturnType<typeof zigzag>, string[]]>([
   ["no circle that is filled", [circle], zigzag(115, 185, 125, 5), []],
   ["no sticky note that is drawn on", [box("note", { shape: "stickynote" })], zigzag(10, 90, 5, 4), []],
   ["no axis of a wave", [stroke("axis", { x: 0, y: 95 })], upright(zigzag(80, 120, 0, 20)), []],
+  [
+    "a word on a sticky note, but neither the note nor a cover there",
+    [
+      box("note", { shape: "stickynote", text: ["typed"], x: 50, y: 50, width: 180, height: 120 }),
+      box("cover", { x: 150, y: 95, occlusionCard: { cId: "card" } }),
+      stroke("tape", { x: 120, y: 110, strokeType: StrokeType.DEFAULT_OCCLUSION_TAPE }),
+      word,
+    ],
+    zigzag(90, 190, 98, 4),
+    ["word"],
+  ],
   ["nothing beside it", [word], zigzag(90, 190, 140, 4), []],
 ])("a scribble takes %s", (_, items, scribble, gone) => {
   const store = new DrawingCanvasStore({ type: "infinite" });

@@ -1,6 +1,14 @@
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { swingsOfScribble } from "../ink/scribble.ts";
 import { baseSizeOf } from "../ink/squiggle_path.ts";
-import { type DrawingItem, isSeeThrough, isSquiggleItem, type SquiggleItem } from "../items/drawing_item.ts";
+import {
+  type DrawingItem,
+  isSeeThrough,
+  isSquiggleItem,
+  type ShapeItem,
+  type SquiggleItem,
+  StrokeType,
+} from "../items/drawing_item.ts";
 import { doesPathTouch, strokePoints } from "../items/hit_testing.ts";
 import { type Box, DCWorkspaceFrameRect, type Point } from "../items/points.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
@@ -17,7 +25,9 @@ export function scribbledOut(stroke: SquiggleItem, store: DrawingCanvasStore): s
   const radius = baseSizeOf(stroke) / 2;
   const below = store
     .queryRect(stroke)
-    .filter((item) => item._id !== stroke._id && (isSquiggleItem(item) || item.type === "shape"));
+    .filter((item) => item._id !== stroke._id && (isSquiggleItem(item) || item.type === "shape"))
+    // Their cards would go with them.
+    .filter((item) => !item.occlusionCard && !isTape(item));
   // Who fills a shape turns at its edge: only who scribbles it out is still on the way there.
   const middles = swings.map(middleOf);
   const isCrossed = (item: DrawingItem) =>
@@ -25,10 +35,17 @@ export function scribbledOut(stroke: SquiggleItem, store: DrawingCanvasStore): s
   if (!below.some(isCrossed)) return [];
   return below
     .filter((item) =>
-      item.type === "shape" ? coveredPart(item, stroke) >= COVERED_PART_OF_SHAPE : doesPathTouch(item, points, radius),
+      item.type === "shape"
+        ? coveredPart(item, stroke) >= COVERED_PART_OF_SHAPE && (!hasWords(item) || isCrossed(item))
+        : doesPathTouch(item, points, radius),
     )
     .map(({ _id }) => _id);
 }
+
+const isTape = (item: DrawingItem) => isSquiggleItem(item) && item.strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE;
+
+/** Who writes on a sticky note and crosses that out doesn't mean the note. */
+const hasWords = ({ text = [] }: ShapeItem) => !RichTextStore.empty(RichTextStore.trim(text));
 
 const middleOf = (swing: readonly Point[]): Point[] =>
   swing.slice(Math.floor(swing.length / 4), Math.ceil((swing.length * 3) / 4));
