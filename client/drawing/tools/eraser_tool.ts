@@ -17,6 +17,7 @@ export class DrawingEraseMode implements DrawingCanvasMode {
   /** Where it went a moment ago. */
   private trail: (Point & { time: number })[] = [];
   private fading?: FrameTask;
+  private ring: Point = { x: 0, y: 0 };
   private isRingShown = false;
 
   constructor(
@@ -110,7 +111,9 @@ export class DrawingEraseMode implements DrawingCanvasMode {
     return pieces?.length !== 0;
   }
 
-  private showRing({ x, y }: Point): void {
+  private showRing(at: Point): void {
+    this.ring = at;
+    const { x, y } = at;
     const { radius } = this;
     const { frameScheduler, inkOverlay, zoomModule, isDark } = this.context;
     const now = performance.now();
@@ -119,7 +122,8 @@ export class DrawingEraseMode implements DrawingCanvasMode {
     if (trail.length > 0) {
       this.fading ??= frameScheduler.write(() => {
         this.fading = undefined;
-        this.showRing({ x, y });
+        // It has moved on since this frame was asked for.
+        this.showRing(this.ring);
       });
     }
     const around = boxAround(
