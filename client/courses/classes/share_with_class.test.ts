@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { provide } from "#libs/shared/service.ts";
 import { contentSharing } from "../needs.ts";
-import { shareWithClass } from "./share_with_class.ts";
+import { sharePlanWithClass, shareWithClass } from "./share_with_class.ts";
 
 const calls = vi.hoisted(() => ({ api: vi.fn(), prompt: vi.fn(), error: vi.fn(), confirm: vi.fn() }));
 vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
@@ -56,4 +56,14 @@ test("what does not fit, or is private, is not published", async () => {
   await shareWithClass(documentWith(0), "c");
   expect(publishArticle).not.toHaveBeenCalled();
   expect(calls.error.mock.calls).toEqual([["This content does not look like a fit for BIO 1 Biology."]]);
+});
+
+test("a class that gets the study plan of notes gets its outline, and not the notes", async () => {
+  const outline = { title: "My notes", sections: [] };
+  provide(contentSharing, { publishArticle, learningOutlineOf: async () => outline });
+  expect(await sharePlanWithClass(documentWith(0, true), "c")).toBe("This is private, and can’t be shared.");
+  expect(await sharePlanWithClass(documentWith(0), "c")).toBeUndefined();
+  expect(publishArticle).not.toHaveBeenCalled();
+  const sent = calls.api.mock.calls.flatMap(([, { data, method }]) => (method === "POST" ? [data] : []));
+  expect(sent).toEqual([expect.objectContaining(outline)]);
 });

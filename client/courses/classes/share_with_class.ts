@@ -35,8 +35,8 @@ const verdict = z.object({ decision: z.enum(["allow", "reject"]) });
 
 /** Asks, checks, shares, and tells how it went. */
 export async function shareWithClass(zib: ZibObject, classId: string): Promise<SharedItem | undefined> {
-  return afterChecks(zib, classId, undefined, async (classRecord) => {
-    const shared = await shareLearnPdfDocumentWithClass(zib, classRecord);
+  return afterChecks(zib, classId, { asOutline: zib.isLearningSourceFile() }, async (classRecord) => {
+    const shared = await (zib.isLearningSourceFile() ? shareOutline : shareArticle)(zib, classRecord);
     toast.success(translate("Shared with {{className}}", { className: formatClassLabel(classRecord) }));
     return shared;
   });
@@ -44,7 +44,7 @@ export async function shareWithClass(zib: ZibObject, classId: string): Promise<S
 
 /** Why a file of a course is nothing for its class. */
 export async function reasonAgainstSharingFile(file: ZibObject, classId: string): Promise<Refusal | undefined> {
-  const refusal = await checkBeforeSharing(file, await getClass(classId), undefined);
+  const refusal = await checkBeforeSharing(file, await getClass(classId), { asOutline: true });
   return refusal === false ? { text: translate("Not shared") } : refusal;
 }
 
@@ -61,22 +61,22 @@ export async function findFittingCourse<Course extends { name: string }>(
   return undefined;
 }
 
-/** After the check above. */
+/** After the check above. The file itself stays with its owner. */
 export async function shareFileWithClass(file: ZibObject, classId: string): Promise<void> {
-  await shareLearnPdfDocumentWithClass(file, await getClass(classId));
+  await shareOutline(file, await getClass(classId));
 }
 
-/** Of a file that has its plan. Answers why the class doesn't get it. */
-export async function sharePlanWithClass(file: ZibObject, classId: string): Promise<string | undefined> {
-  const refusal = await reasonAgainstSharingFile(file, classId);
+/** Of a file or of notes that have their plan: these stay with their owner. Answers why the class doesn't get it. */
+export async function sharePlanWithClass(source: ZibObject, classId: string): Promise<string | undefined> {
+  const refusal = await reasonAgainstSharingFile(source, classId);
   if (refusal) return refusal.text;
-  await shareFileWithClass(file, classId);
+  await shareFileWithClass(source, classId);
   return undefined;
 }
 
 /** The class has an earlier version of the document. */
 export async function updateInClass(zib: ZibObject, classId: string, articleId: string): Promise<boolean> {
-  const isUpdated = await afterChecks(zib, classId, articleId, async ({ institutionId }) => {
+  const isUpdated = await afterChecks(zib, classId, { sharedAs: articleId }, async ({ institutionId }) => {
     await contentSharing().publishArticle!(zib, institutionId);
     const sourceText = await shareableText(zib);
     await republishClassArticle(classId, articleId, sourceText);
@@ -102,12 +102,12 @@ export async function findClassWith(itemId: string): Promise<string | undefined>
 async function afterChecks<T>(
   zib: ZibObject,
   classId: string,
-  sharedAs: string | undefined,
+  form: SharedForm,
   share: (classRecord: ClassRecord) => Promise<T>,
 ): Promise<T | undefined> {
   try {
     const classRecord = await getClass(classId);
-    const refusal = await checkBeforeSharing(zib, classRecord, sharedAs);
+    const refusal = await checkBeforeSharing(zib, classRecord, form);
     if (refusal === undefined) return await share(classRecord);
     if (refusal) toast.error(refusal.text);
   } catch (error) {
@@ -116,6 +116,7 @@ async function afterChecks<T>(
   return undefined;
 }
 
+/** What was made of a note, and in which lecture of the class it stands. */
 interface SharedItem {
   itemId: string;
   lectureId?: string;
@@ -128,20 +129,26 @@ export interface Refusal {
   isNoFit?: true;
 }
 
+interface SharedForm {
+  /** The class gets what there is to learn in it, and not the text. */
+  asOutline?: boolean;
+  /** The article that the class has of it. */
+  sharedAs?: string;
+}
+
 /** Why it can't be shared; false when the user thought better of it; nothing when it can. */
 async function checkBeforeSharing(
   zib: ZibObject,
   classRecord: ClassRecord,
-  sharedAs: string | undefined,
+  { asOutline, sharedAs }: SharedForm,
 ): Promise<Refusal | false | undefined> {
   if (!Tracker.nonreactive(() => enableAIFeatures())) {
     return { text: translate("Sharing to a course needs AI features, which are turned off in your settings.") };
   }
-  const isFile = zib.isLearningSourceFile();
-  // Its plan is written by AI, which gets nothing private.
-  if (isFile && isAnyPrivate([zib])) return { text: translate("This is private, and can’t be shared.") };
+  // The outline is written by AI, which gets nothing private.
+  if (asOutline && isAnyPrivate([zib])) return { text: translate("This is private, and can’t be shared.") };
   if (!(await confirmNoPrivateChildren(zib))) return false;
-  const reason = isFile ? undefined : await contentSharing().reasonAgainstPublishing?.(zib);
+  const reason = asOutline ? undefined : await contentSharing().reasonAgainstPublishing?.(zib);
   if (reason) return { text: reason };
   const className = formatClassLabel(classRecord);
   if (!(await fitsCourse(zib, className))) {
@@ -151,7 +158,7 @@ async function checkBeforeSharing(
     };
   }
   // Its own earlier version bears the same title.
-  if (isFile || sharedAs) return undefined;
+  if (asOutline || sharedAs) return undefined;
   const title = nameToPublish(zib).trim() || translate("Untitled document");
   try {
     if (!(await findClassItemByTitle(classRecord._id, title))) return undefined;
@@ -162,17 +169,18 @@ async function checkBeforeSharing(
   return { text: translate(text, { title }) };
 }
 
-/** Answers what was made of it, and in which lecture of the class it stands. */
-async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: ClassRecord): Promise<SharedItem> {
+async function shareOutline(source: ZibObject, classRecord: ClassRecord): Promise<SharedItem> {
   await joinClassOnce(classRecord);
-  const { learningOutlineOf, publishArticle, rememberShared } = contentSharing();
-  if (zib.isLearningSourceFile()) {
-    const { _id, lectureId } = await shareLearningOutlineToClass(classRecord._id, await learningOutlineOf!(zib));
-    await rememberShared?.(zib, classRecord._id);
-    inBackground(rememberOwnSharedItem(_id, zib._id));
-    return { itemId: _id, lectureId: lectureId ?? undefined, itemType: "shared_learning_outline" as const };
-  }
-  const itemId = await publishArticle!(zib, classRecord.institutionId);
+  const { learningOutlineOf, rememberShared } = contentSharing();
+  const { _id, lectureId } = await shareLearningOutlineToClass(classRecord._id, await learningOutlineOf!(source));
+  await rememberShared?.(source, classRecord._id);
+  inBackground(rememberOwnSharedItem(_id, source._id));
+  return { itemId: _id, lectureId: lectureId ?? undefined, itemType: "shared_learning_outline" };
+}
+
+async function shareArticle(zib: ZibObject, classRecord: ClassRecord): Promise<SharedItem> {
+  await joinClassOnce(classRecord);
+  const itemId = await contentSharing().publishArticle!(zib, classRecord.institutionId);
   const sourceText = await shareableText(zib);
   const lectureId = await addArticleToClass(classRecord._id, itemId, {
     documentCreatedAt: zib.createdAt ?? currentTimeMs(),
@@ -181,7 +189,7 @@ async function shareLearnPdfDocumentWithClass(zib: ZibObject, classRecord: Class
   });
   inBackground(rememberOwnSharedItem(itemId, zib._id));
   primeStudyContent(zib, itemId, sourceText);
-  return { itemId, lectureId, itemType: "article" as const };
+  return { itemId, lectureId, itemType: "article" };
 }
 
 /** So that others find its summary, cards and questions ready. Nobody waits for it. */

@@ -33,9 +33,9 @@ interface UploadRow {
   status: RowStatus;
 }
 
-/** The class that has the file already. */
+/** The class that has the file already. Of notes it may have the plan, which is no reason to keep the notes from it. */
 export const classThatHas = (file: ZibObject): string | undefined =>
-  file[ZibFieldKeys.LEARN_PDF_STATE]?.sharedLearningOutlineClassId;
+  file.isLearningSourceFile() ? file[ZibFieldKeys.LEARN_PDF_STATE]?.sharedLearningOutlineClassId : undefined;
 
 /** Puts files into a course. Where others attend it too, a popup offers to share them. */
 export function openCourseLectureFilesUpload(
