@@ -188,7 +188,8 @@ test("dropped images become lines in their order, and lines that replace selecte
   await page.locator(".outline-title").evaluate((title) => {
     const dataTransfer = new DataTransfer();
     for (const file of (window as unknown as { copiedFiles: File[] }).copiedFiles) dataTransfer.items.add(file);
-    title.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+    const { x: clientX, y: clientY } = title.getBoundingClientRect();
+    title.dispatchEvent(new DragEvent("drop", { dataTransfer, clientX, clientY, bubbles: true, cancelable: true }));
   });
   await expect.poll(imageWidths).toEqual([900, 300, 20]);
   await press(page, "Control+z");
