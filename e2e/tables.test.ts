@@ -155,6 +155,39 @@ test("the lines of a cell are written in like any others, and a search leads to 
   await expect.poll(async () => (await cells())[1]).toMatch(/^emma\|xfour\S*y\*\|$/);
 });
 
+test("a card stays one in a cell of texts, and is words in one of numbers", async () => {
+  await writeDocument(page, "Cards", "France >>Paris");
+  await press(page, "Control+a", "Control+a", "Control+c");
+  await beginTable("Words");
+  await press(page, "ArrowRight", "Control+v");
+  await shown("Name|Column 1|Column 2", "|France →Paris*|", "||", "||");
+  // A second line makes no text of it when it goes.
+  await press(page, "End", "Enter", "Backspace", "!", "Escape");
+  await shown("Name|Column 1|Column 2", "|France →Paris!*|", "||", "||");
+  await page.getByText("Column 2").click();
+  await choose("Type", "Number");
+  await press(page, "Escape");
+  await page.locator(".outline-table-body .outline-table-cell").nth(5).click();
+  await press(page, "Control+v", "Escape");
+  await shown("Name|Column 1|Column 2", "|France →Paris!|", "||France → Paris*", "||");
+});
+
+test("two lines of a cell that are joined are its text, and one undo brings both back", async () => {
+  await beginTable("Joined");
+  await press(page, "one", "Tab", "one", "/ctl");
+  await page.getByText("Turn Cell Into List").waitFor();
+  await press(page, "Enter", "two");
+  const lines = page.locator(".outline-table-list .outline-line");
+  await expect.poll(() => lines.allTextContents()).toHaveLength(2);
+  await press(page, "Home", "Backspace");
+  await expect.poll(() => lines.count()).toBe(0);
+  await press(page, "Control+z");
+  await expect.poll(() => lines.allTextContents()).toHaveLength(2);
+  await press(page, "Control+Shift+z");
+  await expect.poll(() => lines.count()).toBe(0);
+  await shown("Name|Column 1|Column 2", "one|onetwo*|", "||", "||");
+});
+
 test("a row that is made under a filter stays while it is written, and without the filter all rows are in order", async () => {
   await beginTable("Shelf");
   // A new table has three rows.

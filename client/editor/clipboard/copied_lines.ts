@@ -52,7 +52,7 @@ export function linesToHtml(lines: readonly CopiedLine[]): string {
 }
 
 /** A text knows no tables. */
-function rowsAsLines(line: CopiedLine): CopiedLine[] {
+export function rowsAsLines(line: CopiedLine): CopiedLine[] {
   if (!line.kind?.table) return [line];
   return line.kind.table.map(({ cells }) => ({
     key: cells.flatMap((cell, at) => (at > 0 ? [" | ", ...cell] : [...cell])),

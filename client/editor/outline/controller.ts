@@ -40,6 +40,8 @@ export interface ControllerOptions {
   isRootLine?: boolean;
   /** What its lines can hold: all, where this doesn't say otherwise. */
   holds?: ReadonlySet<Brought>;
+  /** What follows for the others when lines were deleted or joined. It belongs to the same step for undo. */
+  afterTaking?(): Promise<unknown>;
 }
 
 /** What shows the outline on screen. */
@@ -87,6 +89,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
   readOnly: boolean;
   readonly documentId: string | undefined;
   readonly isRootLine: boolean;
+  readonly afterTaking: ControllerOptions["afterTaking"];
   private readonly holds: ReadonlySet<Brought>;
   /** Something was typed since the outline was opened. */
   docUpdated = false;
@@ -102,6 +105,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.readOnly = readOnly;
     this.documentId = documentId ?? undefined;
     this.isRootLine = options.isRootLine === true;
+    this.afterTaking = options.afterTaking;
     this.holds = options.holds ?? heldByLines;
     this.tree = new OutlineTree(rootId, {
       rowsChanged: (splice) => this.display?.rowsChanged(splice),

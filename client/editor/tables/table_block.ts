@@ -456,7 +456,12 @@ export class TableBlock implements OutlineBlock {
       ...(this.outline.focus.props?.inList as TypeOptions["inList"]),
       typed: this.typedForList,
       onLeave: (direction) => this.keys.leaveList(direction, place),
-      onJoin: (caret) => this.edits.turnListIntoText(place, caret),
+      onJoin: () => this.edits.turnListIntoText(place),
+      onBecameText: (offset) => {
+        this.select(place);
+        this.refresh();
+        this.type(place, { offset });
+      },
       onEscape: () => this.select(place),
     });
     this.bringIntoView(place);

@@ -55,9 +55,11 @@ defineZibMethods<PropertyWriting>(
       const child = await this.getOrCreateSlotChildAsync(slotId);
       const slot = await getZibCollection(this.owner).findOneAsync(slotId);
       if (!slot) return;
+      const wasEmpty = !child.value?.length;
       const stored = isSelectProperty(slot) ? await slot.getOrCreatePropertyOptionWithText(value) : value;
       await child.update({ [VALUE]: stored });
-      if (slot[GENERATE_CARDS_FOR_COLUMN]) {
+      // A card that somebody has switched off stays so.
+      if (slot[GENERATE_CARDS_FOR_COLUMN] && wasEmpty) {
         await child.setCardDirectionFromGenerateCards(slot[GENERATE_CARDS_FOR_COLUMN]);
       }
       await child.markTemplateInstanceAsChangedAfterCreation();

@@ -5,7 +5,7 @@ import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
 import { hasMark, isDeck, isPowerup, isSlot } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { isSettledByWorker } from "../zib/new_zib.ts";
-import { getTinyGraphAsync, getZibCollection, type ZibCollection } from "../zib/zib_lookup.ts";
+import { askGraph, getTinyGraphAsync, getZibCollection, type ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 /** Something that is about to be removed. */
@@ -96,6 +96,10 @@ export function isReferredTo({ graph }: TinyGraph, zib: number, leaving: { has(z
   const types = [LinkType.BACK_KEY_REFERENCE, LinkType.BACK_VALUE_REFERENCE];
   return types.some((type) => graph.linkedZibs(zib, type).some((other) => !leaving.has(other)));
 }
+
+/** By a text, or as a tag. From memory. */
+export const isNamedAnywhere = (zib: ZibObject): boolean =>
+  askGraph(zib, false, (graph, id) => isReferredTo(graph, id, new Set()) || graph.getTagChildIds(id).length > 0);
 
 /** What the application, tags or exams are built on: it does not go, or leave its place, without them. */
 const concernsOthers: KindTest = (kind) =>

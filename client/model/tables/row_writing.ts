@@ -15,6 +15,7 @@ import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib, createZib, idForOnly, rescueFromRemoved } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { askForLines } from "./list_cells.ts";
 import { isDefinition } from "./table_data.ts";
 import { colorNewOptions } from "./table_options.ts";
 
@@ -40,6 +41,8 @@ export interface CellText {
   text: RichText;
   /** A cell whose lines come here too. */
   lines?: { from: ZibObject; areMoved: boolean };
+  /** The lines that stand there go too. Whoever only changes the text above them doesn't mean that. */
+  replacesLines?: boolean;
 }
 
 /**
@@ -125,8 +128,9 @@ async function writeValues(
   const siblings = await row.getChildrenWithFractionalIndicesAsync();
   const keys = keysAfter(siblings.at(-1)?.f, values.length);
   const isBlank = isNew && siblings.length === 0;
-  const write = async ({ columnId, text }: CellText, i: number) => {
-    if (text.length === 0) return isBlank ? undefined : clearCell(await row.getSlotChildAsync(columnId), kept);
+  const write = async ({ columnId, text, replacesLines }: CellText, i: number) => {
+    const reason = replacesLines ? RemoveReason.DELETE_BY_TABLE_CELL_LIST_PASTE : RemoveReason.CLEAR_TABLE_CELL;
+    if (text.length === 0) return isBlank ? undefined : clearCell(await row.getSlotChildAsync(columnId), kept, reason);
     const cards = columns.get(columnId)![GENERATE_CARDS_FOR_COLUMN];
     const create = async () =>
       createZib(row.owner, {
@@ -148,8 +152,11 @@ async function writeValues(
       return create();
     });
     if (isMade) return;
+    // A card that somebody has switched off stays so.
+    const wasEmpty = !cell.value?.length && !cell.isCellInListMode();
     await cell.update({ [VALUE]: text });
-    if (cards) await cell.setCardDirectionFromGenerateCards(cards);
+    if (replacesLines) await removeLinesOf(cell, kept, reason);
+    if (cards && wasEmpty) await cell.setCardDirectionFromGenerateCards(cards);
     await cell.markTemplateInstanceAsChangedAfterCreation();
   };
   await Promise.all(values.map(write));
@@ -227,21 +234,31 @@ async function bringLines(cells: readonly CellText[], owner: string): Promise<Re
   for (const [i, { rowId, columnId, areMoved }] of sources.entries()) {
     const row = await getZibCollection(owner).findOneAsync(rowId);
     const target = await row?.getOrCreateSlotChildAsync(columnId);
-    for (const line of target ? linesOfSources[i]! : []) {
-      const arriving = areMoved ? line : await createChildZib(target!, fieldsOfCopy(line));
+    if (!target) continue;
+    // It is written anew, and would become an answer beside these.
+    await target.update({ [VALUE]: [] });
+    const lines: ZibObject[] = [];
+    for (const line of linesOfSources[i]!) {
+      const arriving = areMoved ? line : await createChildZib(target, fieldsOfCopy(line));
       if (areMoved) await line.setParent(target);
       else await copySubtree(line, arriving);
-      arrived.add(arriving._id);
+      lines.push(arriving);
     }
+    await askForLines(target, lines);
+    for (const { _id } of lines) arrived.add(_id);
   }
   return arrived;
 }
 
-async function clearCell(cell: ZibObject | undefined, kept: ReadonlySet<string>): Promise<void> {
+async function clearCell(cell: ZibObject | undefined, kept: ReadonlySet<string>, reason: RemoveReason): Promise<void> {
   if (!cell) return;
   await cell.update({ [VALUE]: [] });
   await cell.markTemplateInstanceAsChangedAfterCreation();
+  await removeLinesOf(cell, kept, reason);
+}
+
+async function removeLinesOf(cell: ZibObject, kept: ReadonlySet<string>, reason: RemoveReason): Promise<void> {
   if (!cell.isCellInListMode()) return;
   const lines = (await cell.childrenZibAsync()).filter(({ _id }) => !kept.has(_id));
-  await removeZibs(lines, RemoveReason.CLEAR_TABLE_CELL, { skipLargeDeletionConfirmation: true });
+  await removeZibs(lines, reason, { skipLargeDeletionConfirmation: true });
 }

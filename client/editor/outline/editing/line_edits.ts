@@ -308,6 +308,7 @@ export class LineEdits {
       await (onlyHere ? notes.removeFromPortal(ids, portalId) : notes.remove(ids, portalId, reason));
       if (isWholeColumn && !keepsColumn && this.areAllLines(parentNode, ids))
         await notes.removeColumn(parentNode.zibId);
+      await this.parts.afterTaking?.();
     };
     // The notes may have refused.
     const recheck = () => sync.recheckPlaces(ids);
@@ -361,6 +362,7 @@ export class LineEdits {
       if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
       if (newIds.size > 0) await notes.renameClozes(lower.zibId, added, newIds);
       await notes.merge(lower.zibId, upper.zibId, textBefore);
+      await this.parts.afterTaking?.();
     });
     focus.focusOn(upper, joint);
     tree.patch(() => {

@@ -16,6 +16,8 @@ export interface OutlineParts {
   readonly writes: WriteQueue;
   readonly texts: TypedTexts;
   readonly focus: OutlineFocus;
+  /** Within each write that has deleted or joined lines. */
+  readonly afterTaking?: (() => Promise<unknown>) | undefined;
   /** Scrolls as far as needed, if somebody shows the outline. */
   bringIntoView(node: EditorTreeNode): void;
 }

@@ -5,7 +5,7 @@ import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
-import { isReferredTo } from "#client/model/removal/leaving_zibs.ts";
+import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
@@ -14,7 +14,6 @@ import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { getZibCollection, hasZibCollection } from "#client/model/zib/zib_collection.ts";
-import { askGraph } from "#client/model/zib/zib_lookup.ts";
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -31,7 +30,6 @@ import {
   waitUntilFinishedAllWriteGuarantees,
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
-import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { focusedEditor } from "#client/ui/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { settingsOf } from "../../clipboard/copied_settings.ts";
@@ -397,9 +395,7 @@ export class ZibNotes implements NotesPort {
 
   isReferredTo(zibId: string): boolean {
     const zib = this.find(zibId);
-    const isNamed = (graph: TinyGraph, id: number) =>
-      isReferredTo(graph, id, new Set()) || graph.getTagChildIds(id).length > 0;
-    return zib !== undefined && askGraph(zib, false, isNamed);
+    return zib !== undefined && isNamedAnywhere(zib);
   }
 
   dependOnReferences(zibId: string): void {

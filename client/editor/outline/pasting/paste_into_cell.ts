@@ -1,32 +1,30 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { isOnlyWords, wordsOfLine } from "#client/model/tables/list_cells.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { type CopiedLine, rowsAsLines } from "../../clipboard/copied_lines.ts";
 import { linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
 import { countLines } from "../../clipboard/line_nesting.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
-import { richTextOfLine } from "../../line/line_text.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { type LinesForCell, listsInCells } from "../needs.ts";
 import { cutLines } from "./cut_lines.ts";
 import { COPIED_LINES, isPlainWords, loadPastedLines, readCopied, writeWhenInserted } from "./line_clipboard.ts";
 
 /**
- * What is pasted into the text of a cell, and is no cell itself. Several lines become the list of the cell. Answers false for
- * what the editor of the text inserts by itself.
+ * What is pasted into the text of a cell, and is no cell itself. Lines that are more than words become the list of the cell. Where there
+ * can be none, their words come as one text. Answers false for what the editor of the text inserts by itself.
  */
 export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeController, line: LineEditor): boolean {
-  const { knowledgeBaseId } = outline.notes;
+  const { notes } = outline;
   outline.texts.endTyping();
-  const own = copiedLinesIn(paste, knowledgeBaseId);
-  const isText = line.inputs.place?.holds.has("reference") === true;
-  if (own && !isText) {
-    // A number or an address is words, and a list of them would be none.
-    line.commands.insertText(own.lines.map(({ key }) => richTextToString(key)).join(" "));
-    return true;
-  }
+  const own = copiedLinesIn(paste, notes.knowledgeBaseId);
+  const { holds, text } = line.inputs.place!;
+  const isText = holds.has("reference");
   if (!own && (!isText || paste.richText || isPlainWords(paste))) {
     writeWhenInserted(paste, outline, () => line.inputs.place!.text!.noteId());
     return false;
@@ -37,12 +35,34 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
     const lines = own ? own.lines : await pastePiece(paste, outline, place);
     const [first] = lines;
     if (!first) return;
-    const isOne = lines.length === 1 && first.children.length === 0;
-    if (isOne && !own?.cut) await place.insert(richTextOfLine({ key: first.key }));
-    else await addLinesToCell({ lines, cut: own?.cut }, outline, place);
+    const isOne = countLines(lines) === 1;
+    // A name is one line.
+    const areWords = holds.has("lines") ? isOne && !own?.cut && isOnlyWords(first) : isOne || text?.half !== "key";
+    if (areWords) {
+      const words = await notes.settle({ key: wordsOfLines(lines) });
+      await place.insert(isText ? words.key : [richTextToString(words.key)]);
+      outline.texts.endTyping();
+      // Drawings get strokes of their own once the text is written.
+      if (isText) void outline.writes.whenIdle().then(() => notes.keepImages(place.zibId, words));
+    } else await addLinesToCell({ lines, cut: own?.cut }, outline, place);
     outline.texts.endTyping();
   });
   return true;
+}
+
+/** Each line in a row of its own, without the signs of a list. */
+function wordsOfLines(lines: readonly CopiedLine[]): RichText {
+  const rowsOf = (line: CopiedLine): RichText[] => [
+    ...rowsAsLines(line).map((row) => [...wordsOfLine(row), ...(row.kind?.sidePicture ?? [])]),
+    ...line.children.flatMap(rowsOf),
+  ];
+  return lines.flatMap(rowsOf).flatMap((row, at) => (at > 0 ? ["\n", ...row] : row));
+}
+
+/** Of lines that were copied here, for what knows nothing but plain texts. */
+export function wordsOfCopiedLines(paste: LinePaste, knowledgeBaseId: string): string | undefined {
+  const own = copiedLinesIn(paste, knowledgeBaseId);
+  return own && richTextToString(wordsOfLines(own.lines), { knowledgeBaseId });
 }
 
 /** Where there can be no list, nothing is pasted: all in one text would be worse. */
@@ -62,10 +82,11 @@ export async function addLinesToCell(
   await listsInCells().add(added, outline, place);
 }
 
-/** Lines of an outline. Those of another knowledge base become copies. */
+/** Lines of an outline, and rows of tables, which no cell holds. Those of another knowledge base become copies. */
 function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): LinesForCell | undefined {
   const { cutId, lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
   if (!lines || !origin) return undefined;
-  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(lines.flat(), origin) };
-  return { lines: lines.flat(), cut: cutLines.find(cutId) };
+  const copied = lines.flat().flatMap(rowsAsLines);
+  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(copied, origin) };
+  return { lines: copied, cut: cutLines.find(cutId) };
 }

@@ -5,7 +5,7 @@ import type { LinesForCell } from "#client/editor/outline/needs.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { cutLines } from "#client/editor/outline/pasting/cut_lines.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
-import { turnCellIntoList } from "#client/model/tables/list_cells.ts";
+import { askForLines, turnCellIntoList } from "#client/model/tables/list_cells.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { FocusPropsType } from "#client/ui/focus/focus_id.ts";
 import { keyOfPlace } from "../cell_places.ts";
@@ -32,13 +32,17 @@ export async function addLinesToCell(
     const first = text.length > 0 ? await turnCellIntoList(cell, [], text) : undefined;
     const { _id: id } = cell;
     const afterId = first?._id ?? (await cell.childrenZibAsync()).at(-1)?._id;
+    const place = { portalId: id, parentId: id, afterId };
     const moved = cut?.zibIds.filter((each) => notes.exists(each)) ?? [];
     if (cut && moved.length === cut.zibIds.length) {
-      await notes.move(moved, { portalId: cut.portalId }, { portalId: id, parentId: id, afterId });
+      await notes.move(moved, { portalId: cut.portalId }, place);
       cutLines.clearCutData();
+      await askForLines(cell, await collection.findManyAsync(moved));
       return moved.at(-1);
     }
-    return (await createLines(notes, lines, { portalId: id, parentId: id, afterId })).at(-1)?.zib._id;
+    const created = (await createLines(notes, lines, place)).map(({ zib }) => zib);
+    await askForLines(cell, created);
+    return created.at(-1)?._id;
   });
   if (!lastId || outline.focus.node !== node) return;
   const inList = { lineId: lastId };

@@ -2,7 +2,8 @@ import { heldByLinesInCells } from "#client/editor/line/text_place.ts";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
-import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
+import { endListOfOne } from "#client/model/tables/list_cells.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CellPlace } from "../cell_places.ts";
@@ -21,8 +22,10 @@ export interface LiveListOptions {
   typed?: string;
   /** An arrow key has led out of the lines. */
   onLeave(direction: "up" | "down", left: number): boolean;
-  /** One line is left, with the caret at this place in it. Answers whether it became the text of the cell. */
-  onJoin(caret: number): boolean;
+  /** Backspace in front of the only line. Answers whether the cell can hold a text. */
+  onJoin(): boolean;
+  /** The line that was left is the text of the cell now. The caret was at this place in it. */
+  onBecameText(caret: number): void;
   onEscape(): void;
 }
 
@@ -48,6 +51,7 @@ export class LiveList {
       documentId: controller.documentId ?? null,
       holds: heldByLinesInCells,
       isPart: true,
+      afterTaking: () => this.endListOfOne(),
       onLeave: (direction, left) => options.onLeave(direction > 0 ? "down" : "up", left),
     });
     const { signal } = this.listening;
@@ -87,27 +91,30 @@ export class LiveList {
     if (event.key === "Backspace") controller.focus.editor?.captureSelection();
     const isAtStart = controller.focus.caretLine?.end === 0 && controller.nodesAsList.length === 2;
     const hasPopup = document.querySelector("[role=listbox], [role=menu]") !== null;
-    if (event.key === "Backspace" && isAtStart && this.options.onJoin(0)) event.preventDefault();
+    if (event.key === "Backspace" && isAtStart && this.options.onJoin()) event.preventDefault();
     else if (event.key === "Escape" && !hasPopup) this.options.onEscape();
-    else {
-      if (event.key === "Backspace" || event.key === "Delete") this.endListOfOne();
-      return;
-    }
+    else return;
     event.stopPropagation();
   }
 
-  /** Of two lines the key may have left one. That is no list any longer, and needs no bullet. */
-  private endListOfOne(): void {
-    const { controller } = this.mounted;
-    if (controller.nodesAsList.length !== 3) return;
+  /** Of two lines one may be left. What is typed in it meanwhile goes along. */
+  private async endListOfOne(): Promise<void> {
+    const { cellId, onBecameText } = this.options;
+    const { focus, notes, texts, writes } = this.mounted.controller;
+    const [lineId, ...others] = notes.allChildren(cellId).zibIds;
+    const cell = getZibCollection(notes.knowledgeBaseId).findOne(cellId, { reactive: false });
+    if (!cell || !lineId || others.length > 0) return;
+    const caret = focus.caretLine?.end;
+    const turning = texts
+      .writeOfNow(lineId)()
+      .then(() => endListOfOne(cell));
+    const isText = turning.catch(() => false);
     void holdingKeys(async () => {
-      // The lines hear of the key next.
-      await waitOneTick();
-      const { caretLine } = controller.focus;
-      const [, line, ...others] = controller.nodesAsList;
-      const isOnly = line && others.length === 0 && controller.notes.allChildren(line.zibId).zibIds.length === 0;
-      if (isOnly && caretLine?.node === line) this.options.onJoin(caretLine.end);
+      if (!(await isText) || caret === undefined) return;
+      await writes.whenIdle();
+      onBecameText(caret);
     });
+    await turning;
   }
 
   takeStoredText(): void {}

@@ -1,4 +1,14 @@
-import { type KeyboardEvent, type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactElement,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { readPaste } from "#client/editor/line/input/clipboard.ts";
+import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import { dragRow } from "#client/editor/outline/pointer/drag_row.ts";
 import { selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
@@ -114,6 +124,13 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     } else return;
     event.preventDefault();
   };
+  /** Copied lines come without the signs of a list. */
+  const onPaste = (event: ClipboardEvent) => {
+    const words = wordsOfCopiedLines(readPaste(event.clipboardData), column.owner);
+    if (words === undefined) return;
+    event.preventDefault();
+    document.execCommand("insertText", false, words.replaceAll("\n", " "));
+  };
   const drag = (event: PointerEvent, option: ZibObject) =>
     dragRow(event.nativeEvent, list.current!.parentElement!.parentElement!, (targetId) => {
       const target = cells.find(targetId);
@@ -137,6 +154,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
               setActive(0);
             }}
             onKeyDown={onKeyDown}
+            onPaste={onPaste}
           />
         </div>
         {levels.length > 0 && (

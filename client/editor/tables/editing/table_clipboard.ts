@@ -6,6 +6,7 @@ import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts"
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
+import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
@@ -74,7 +75,8 @@ export class TableClipboard {
         const copied = copiedCellsIn(paste);
         if (!copied && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
         // Without a text there is nothing that could take the place of what stands there.
-        if (copied || paste.text) void this.paste(copied, paste.text);
+        const text = wordsOfCopiedLines(paste, this.block.outline.notes.knowledgeBaseId) ?? paste.text;
+        if (copied || text) void this.paste(copied, text);
         else if (paste.files.length > 0) void this.pasteFiles(paste);
       },
       { signal },
@@ -224,7 +226,7 @@ export class TableClipboard {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
           if (isComputed(notes.typeOf(place))) continue;
           const content = await this.contentFor(place, cell, isMove);
-          written.push({ ...place, ...content });
+          written.push({ ...place, ...content, replacesLines: true });
           if (isMove && (content.text.length > 0 || content.lines)) arrived.push(cell as CopiedCell);
         }
       }

@@ -99,8 +99,8 @@ export class TableEdits {
     return true;
   }
 
-  /** The only line of a cell becomes its text, and the caret stays in it. Answers whether the cell can hold one. */
-  turnListIntoText(place: CellPlace, caret: number): boolean {
+  /** The only line of a cell becomes its text, and the caret stays at its beginning. Answers whether the cell can hold one. */
+  turnListIntoText(place: CellPlace): boolean {
     const { block } = this;
     // Its line may not be written yet.
     const cell = block.notes.cellZib(place);
@@ -108,10 +108,10 @@ export class TableEdits {
     if (!cell || !column || !isTyped(block.notes.typeOf(place))) return false;
     void holdingKeys(async () => {
       await writeAllEdits();
-      const offset = lengthOfText(block.notes.textOf(place)) + caret;
+      const offset = lengthOfText(block.notes.textOf(place));
       block.select(place);
-      await this.write("turnListCellToText", () => turnListIntoText(cell));
-      block.type(place, { offset });
+      const isText = await this.write("turnListCellToText", () => turnListIntoText(cell));
+      block.type(place, isText ? { offset } : { inList: { isAtStart: true } });
     });
     return true;
   }
