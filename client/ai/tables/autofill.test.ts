@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from "vitest";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -51,4 +52,40 @@ test("an empty cell is filled once, and never over what somebody types", async (
   await autofillZibColumns(bolivia);
   const lines = (await (await bolivia.getSlotChildAsync(column._id))?.childrenZibAsync()) ?? [];
   expect(lines.map((line) => line.getKeyAsString())).toEqual(["Sucre", "La Paz"]);
+});
+
+test("a definition is filled where it stands, and a cleared cell anew once the column has other rules", async () => {
+  await openModel(server);
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+  const { createPropertyOfTag } = await import("#client/model/tables/new_tables.ts");
+  const { autofillColumn, autofillZibColumns } = await import("./autofill.ts");
+  const tag = await createZib(undefined, { key: ["Organ"] });
+  const column = await createPropertyOfTag(tag, { key: ["Meaning"] });
+  await column.update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.DEFINITION });
+  const [heart, lung, mouth] = await Promise.all(
+    ["Heart", "Lung", "Mouth"].map((key) => createZib(undefined, { key: [key] })),
+  );
+  for (const row of [heart, lung, mouth]) await row!.addTypeParent(tag);
+  await lung!.update({ value: ["mine"] });
+  await (await createChildZib(mouth!, { key: ["its answer"] })).setIsCardItem(true);
+  const replies = vi.mocked(runAIPromptCallAsync).mockClear();
+  replies.mockResolvedValue({ output: "Pumps\nblood", wasCut: false, fromCache: false });
+  const values = () => [heart, lung, mouth].map((row) => row!.refind()!.getValueOrChildrenCardItemsAsText());
+
+  // Both ask at the same time.
+  await column.update({ [ZibFieldKeys.ENABLE_AI_AUTOFILL_FOR_COLUMN]: true });
+  await Promise.all([autofillColumn(column, tag), autofillZibColumns(heart!)]);
+  expect([values(), heart!.refind()!.childrenZibLazy()]).toEqual([["Pumps\nblood", "mine", "its answer"], []]);
+  expect(replies).toHaveBeenCalledTimes(1);
+
+  await heart!.update({ value: undefined });
+  await autofillColumn(column, tag);
+  expect([values()[0], replies.mock.calls.length]).toEqual(["Pumps\nblood", 1]);
+  await heart!.update({ value: undefined });
+  await column.update({ [ZibFieldKeys.ENABLE_AI_AUTOFILL_FOR_COLUMN_CONFIG]: { customInstructions: "One word" } });
+  replies.mockResolvedValue({ output: "Pump", wasCut: false, fromCache: false });
+  await autofillZibColumns(heart!);
+  expect(replies).toHaveBeenCalledTimes(1);
+  await autofillColumn(column, tag);
+  expect([values()[0], replies.mock.calls.length]).toEqual(["Pump", 2]);
 });

@@ -9,6 +9,7 @@ import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { isSelectProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
+import { isDefinition, noteOfCell, writeCell } from "#client/model/tables/table_data.ts";
 import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -66,16 +67,48 @@ export async function autofillColumn(column: ZibObject, tag: ZibObject): Promise
   }
 }
 
+const underWay = new Set<string>();
+
+/** A new row and its column may ask at the same time. */
 async function fillCell(cell: Cell): Promise<void> {
+  const key = [cell.row.owner, cell.row._id, cell.column._id].join();
+  if (underWay.has(key)) return;
+  underWay.add(key);
+  try {
+    await fillEmptyCell(cell);
+  } finally {
+    underWay.delete(key);
+  }
+}
+
+/** What is noted beside a cell. Definitions stand in the row itself, which has suggestions of other features, too. */
+const notedOf = (column: ZibObject) =>
+  isDefinition(column)
+    ? { text: "FILLED_DEFINITION", isNotFound: "FILLED_DEFINITION_NOT_FOUND", rules: "FILLED_DEFINITION_RULES" }
+    : { text: "SUGGESTED_DEFINITION", isNotFound: "SUGGESTED_DEFINITION_NOT_FOUND", rules: "SUGGESTED_BY_RULES" };
+
+/** Empty for a column without any, as for what was found before they were noted. */
+function rulesAsText({ [CONFIG]: rules }: ZibObject): string {
+  const { customInstructions = "", preventAiFromAddingNewOptions = false } = rules ?? {};
+  const instructions = customInstructions.trim();
+  return instructions || preventAiFromAddingNewOptions
+    ? JSON.stringify([instructions, preventAiFromAddingNewOptions])
+    : "";
+}
+
+async function fillEmptyCell(cell: Cell): Promise<void> {
   const { row, column, tag, isAskedFor } = cell;
   const front = row.getKeyAsString().trim();
   // A model gets it without the names of private notes.
   const isNamed = [row, column].every((zib) => sharedName(zib).trim());
-  const present = await row.getSlotChildAsync(column._id);
-  const known = present?.getAIData();
-  const isDone = isFilled(present) || known?.SUGGESTED_DEFINITION_NOT_FOUND === true;
+  const known = (await noteOfCell(row, column))?.getAIData() ?? {};
+  const noted = notedOf(column);
+  const rulesNow = rulesAsText(column);
+  // Who asks after the rules have changed wants what follows from the new ones.
+  const counts = !isAskedFor || (known[noted.rules] ?? "") === rulesNow;
+  const isDone = (await isFilled(row, column)) || (counts && known[noted.isNotFound] === true);
   // Who has cleared a cell wants it empty.
-  const wasFilled = known?.SUGGESTED_DEFINITION !== undefined && !isAskedFor;
+  const wasFilled = known[noted.text] !== undefined && !isAskedFor;
   if (!isNamed || isDone || wasFilled || !isAutofillColumnType(column)) return;
   if (!Tracker.nonreactive(() => mayUseAi([row, column, tag], AiFeature.TabTables))) return;
 
@@ -84,10 +117,10 @@ async function fillCell(cell: Cell): Promise<void> {
     if (isAskedFor) warnOfMissingOptions(column);
     return;
   }
-  const kept = known?.SUGGESTED_DEFINITION as RichText | undefined;
+  const kept = counts ? (known[noted.text] as RichText | undefined) : undefined;
   if (kept?.length) {
     // It goes with the name of the row, so there is nothing new to pay for.
-    await writeGuarantee("updateCellForAIAutofill", () => row.setSlotValue(column._id, kept));
+    await writeGuarantee("updateCellForAIAutofill", () => writeCell(row, column, kept));
     return;
   }
   const output = await ask(cell, rules);
@@ -95,19 +128,26 @@ async function fillCell(cell: Cell): Promise<void> {
   // What somebody is typing into the cell may be no note yet.
   await writeAllEdits();
   await writeGuarantee("updateCellForAIAutofill", { pauseUndoRedo: !isAskedFor }, async () => {
-    const now = await row.getSlotChildAsync(column._id);
     // Somebody may have typed meanwhile, or meant another row.
-    if (isFilled(now) || row.getKeyAsString().trim() !== front) return;
-    const written = await row.getOrCreateSlotChildAsync(column._id);
-    if (!rules && values[0]?.includes("\n")) await writeLines(written, values[0], column);
-    else if (values.length > 0) await row.setSlotValue(column._id, await textOf(column, values, rules !== undefined));
-    const found = { SUGGESTED_DEFINITION: written.value ?? [], SUGGESTED_DEFINITION_NOT_FOUND: undefined };
-    const notFound = { SUGGESTED_DEFINITION_NOT_FOUND: true };
-    await written.update({ [AI_DATA]: { ...written.getAIData(), ...(values.length > 0 ? found : notFound) } });
+    if ((await isFilled(row, column)) || row.getKeyAsString().trim() !== front) return;
+    const isOwnText = isDefinition(column);
+    const written = isOwnText ? row : await row.getOrCreateSlotChildAsync(column._id);
+    if (!rules && !isOwnText && values[0]?.includes("\n")) await writeLines(written, values[0], column);
+    else if (values.length > 0) await writeCell(row, column, await textOf(column, values, rules !== undefined));
+    const found = { [noted.text]: written.value ?? [], [noted.isNotFound]: undefined };
+    const result = values.length > 0 ? found : { [noted.isNotFound]: true };
+    await written.update({ [AI_DATA]: { ...written.getAIData(), ...result, [noted.rules]: rulesNow } });
   });
 }
 
-const isFilled = (cell: ZibObject | undefined): boolean => !!cell && (!!cell.value?.length || cell.isCellInListMode());
+async function isFilled(row: ZibObject, column: ZibObject): Promise<boolean> {
+  const cell = await noteOfCell(row, column);
+  if (!cell || cell.value?.length) return cell !== undefined;
+  if (cell !== row) return cell.isCellInListMode();
+  // Its answers may stand in the lines below it.
+  await row.childrenZibAsync();
+  return !!row.getValueOrChildrenCardItemsAsText()?.trim();
+}
 
 /** A cell with several lines has notes of its own. */
 async function writeLines(cell: ZibObject, text: string, column: ZibObject): Promise<void> {

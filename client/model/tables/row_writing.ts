@@ -16,7 +16,7 @@ import { createChildZib, createZib, idForOnly, rescueFromRemoved } from "../zib/
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { askForLines } from "./list_cells.ts";
-import { isDefinition } from "./table_data.ts";
+import { isDefinition, writeCell } from "./table_data.ts";
 import { colorNewOptions } from "./table_options.ts";
 
 const {
@@ -83,7 +83,7 @@ export function writeCellsOfTag(
       if (name) await row?.update({ [KEY]: name.text });
       if (name) await row?.markTemplateInstanceAsChangedAfterCreation();
       const definition = ofRow.find(({ columnId }) => isDefinition(columns.get(columnId)));
-      if (definition) await row?.update({ [VALUE]: definition.text.length > 0 ? definition.text : undefined });
+      if (row && definition) await writeCell(row, columns.get(definition.columnId)!, definition.text);
       const values = ofRow.filter((cell) => cell !== name && cell !== definition && columns.has(cell.columnId));
       if (row) await writeValues(row, values, { columns, kept: arrived, isNew: newRows.has(rowId) });
     });

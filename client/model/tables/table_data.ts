@@ -36,7 +36,11 @@ function hiddenColumnsOf(table: ZibObject): ReadonlySet<string> {
   const columns = table.getTableHiddenColumns();
   const filled = new Set<string>();
   if (columns.some(isHiddenWhileEmpty)) {
-    for (const row of getZibCollection(table.owner).findMany(rowsOfTable(table), { reactive: false })) {
+    const collection = getZibCollection(table.owner);
+    const ids = columns.map(({ zibId }) => zibId);
+    const definitions = collection.findMany(ids, { reactive: false }).filter(isDefinition);
+    for (const row of collection.findMany(rowsOfTable(table), { reactive: false })) {
+      if (row.value?.length) for (const { _id } of definitions) filled.add(_id);
       for (const [columnId, cell] of cellsOfRow(row).cells)
         if (cell.value?.length || cell.hasChildren()) filled.add(columnId);
     }
@@ -172,6 +176,16 @@ export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {
 
 /** Such a column shows what stands behind the arrow of each row. */
 export const isDefinition = (column: ZibObject | undefined): boolean => column?.[FIELD_TYPE] === FieldType.DEFINITION;
+
+/** The note whose value is the text of a cell, if it has one yet. */
+export const noteOfCell = async (row: ZibObject, column: ZibObject): Promise<ZibObject | undefined> =>
+  isDefinition(column) ? row : row.getSlotChildAsync(column._id);
+
+/** A row without a definition is no card. */
+export const writeCell = (row: ZibObject, column: ZibObject, text: RichText): Promise<unknown> =>
+  isDefinition(column)
+    ? row.update({ [ZibFieldKeys.VALUE]: text.length > 0 ? text : undefined })
+    : row.setSlotValue(column._id, text);
 
 export function isTextColumn(column: ZibObject): boolean {
   const type = column[FIELD_TYPE] ?? FieldType.TEXT;

@@ -128,6 +128,15 @@ test("a copied column has the values, and each row one cell for each column", as
   expect(row(0).childrenZibLazy()).toHaveLength(4);
 });
 
+test("the copy of a column of definitions is one of texts, since a row has one definition", async () => {
+  const { table, column, row, texts } = await openTable();
+  await setColumnType(column("1"), FieldType.DEFINITION);
+  await row(0).update({ value: ["meaning"] });
+  const copy = await duplicateTableColumn(table(), column("1"));
+  await writeCells(table(), [{ rowId: row(0)._id, columnId: copy._id, text: ["other"] }]);
+  expect([texts()[1], row(0).value]).toEqual(["a other b c", ["meaning"]]);
+});
+
 test("a copied column has options of its own, also those below others, and keeps them without the original", async () => {
   const { table, column, row, zib } = await openTable();
   const original = column("2");

@@ -22,7 +22,7 @@ import { formatFields } from "./cell_formats.ts";
 import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
 import { createRows, orderRows } from "./row_writing.ts";
-import { getTableData, isTextColumn, rowsOfTable } from "./table_data.ts";
+import { getTableData, isDefinition, isTextColumn, rowsOfTable, writeCell } from "./table_data.ts";
 import { colorNewOptions } from "./table_options.ts";
 
 const {
@@ -146,12 +146,18 @@ export async function cellsOfColumn(column: ZibObject): Promise<ZibObject[]> {
   return naming.filter((_, i) => slots[i]?._id === column._id);
 }
 
-/** A copy with the values of the rows and what else their cells hold. */
+/** A copy with the values of the rows and what else their cells hold. A row has one definition: its copy is a text. */
 export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promise<ZibObject> {
   return writeGuarantee(`duplicateTableColumn.${table._id}`, async () => {
     const at = getTableData(table)!.columns.findIndex(({ _id }) => _id === column._id);
     const copy = await addTableColumn(table, at + 1, column.key ?? []);
     await copy.update(valuesOf(column, [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE]));
+    if (isDefinition(column)) {
+      await copy.update({ [FIELD_TYPE]: FieldType.TEXT });
+      const rows = await getTableData(table)!.tag.typeChildrenZibAsync();
+      await inSlices(rows, async (row) => void (row.value?.length && (await writeCell(row, copy, row.value))));
+      return copy;
+    }
     const tagId = selectTagIdOf(column);
     if (tagId) await copy.setPowerupPropertyAsId(Slot, SelectTag, tagId);
     // Options may have others below them.

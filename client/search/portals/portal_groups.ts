@@ -1,5 +1,7 @@
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { noteOfCell } from "#client/model/tables/table_data.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
@@ -69,8 +71,12 @@ async function keyOf(zib: ZibObject, document: ZibObject, portal: ZibObject): Pr
       // The same for all of a document, which stays one group.
       return String(document[Z.CREATED_AT] ?? 0).padStart(15, "0");
     case SearchPortalOrder.SLOT: {
-      const value = await zib.getSlotValueAsync(portal[Z.SEARCH_PORTAL_ORDER_SLOT_ID] ?? "");
-      return RichTextStore.toStringAsync(value, { knowledgeBaseId: zib.owner, mapDateReferenceToISOString: true });
+      const column = await getZibCollection(zib.owner).findOneAsync(portal[Z.SEARCH_PORTAL_ORDER_SLOT_ID] ?? "");
+      const cell = column && (await noteOfCell(zib, column));
+      return RichTextStore.toStringAsync(cell?.value, {
+        knowledgeBaseId: zib.owner,
+        mapDateReferenceToISOString: true,
+      });
     }
     default:
       return toDayText(new Date(zib[Z.CREATED_AT] ?? 0));

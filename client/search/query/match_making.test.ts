@@ -25,14 +25,20 @@ async function open() {
     field_type,
     applied_powerups: { [BuiltInPowerupCode.Slot]: { v: true } },
   });
-  const zib = await openOutline("T\n  size\n  kind\n    A\n    B\n  image\nD\n  line\nnew\nfull\n  image1", {
-    new: { key: [] },
-    full: { key: ["key"], value: ["value"] },
-    size: column(FieldType.NUMBER),
-    kind: column(FieldType.SINGLE_SELECT),
-    image: column(FieldType.IMAGE),
-    image1: { key: [to("image")], value: [{ i: RichTextElementKind.IMAGE, url: "x" }] },
-  });
+  const zib = await openOutline(
+    "T\n  size\n  note\n  meaning\n  kinds\n  kind\n    A\n    B\n  image\nD\n  line\nnew\nfull\n  image1",
+    {
+      new: { key: [] },
+      full: { key: ["key"], value: ["value"] },
+      size: column(FieldType.NUMBER),
+      note: column(FieldType.TEXT),
+      meaning: column(FieldType.DEFINITION),
+      kinds: column(FieldType.MULTI_SELECT),
+      kind: column(FieldType.SINGLE_SELECT),
+      image: column(FieldType.IMAGE),
+      image1: { key: [to("image")], value: [{ i: RichTextElementKind.IMAGE, url: "x" }] },
+    },
+  );
   const look = (id: string) => ({
     tags: zib(id).typeParentIds(),
     text: RichTextStore.toString(zib(id).getText(), { knowledgeBaseId: zib(id).owner }),
@@ -54,6 +60,14 @@ test.each<[string, string, Partial<ReturnType<Awaited<ReturnType<typeof open>>["
   ["line", "^{D} and #{T}", { tags: ["T"] }],
   ["new", '{size} slot number greaterThan "5"', { cells: ["size 6"] }],
   ["new", "{kind} slot select is [{A}{B}]", { cells: ["kind B"] }],
+  ["new", '{note} slot contains "tea" and {note} slot contains "milk"', { cells: ["note tea milk"] }],
+  [
+    "new",
+    "{kinds} slot multi_select contains [{A}] and {kinds} slot multi_select contains [{B}]",
+    { cells: ["kinds AB"] },
+  ],
+  // It is the second half of the row itself.
+  ["new", '{meaning} slot contains "tea"', { text: " - tea", cells: [] }],
   ["full", "{image} slot object is notEmpty and #{T}", { cells: ["image [Image]"], tags: ["T"] }],
   ["new", "{image} slot object is notEmpty and #{T}", { cells: [], tags: [] }],
   // A flashcard's answer is not overwritten.

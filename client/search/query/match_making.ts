@@ -2,6 +2,7 @@ import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts
 import { toasts } from "#client/model/needs.ts";
 import { isBuiltInPowerupCode, powerupSlotDefinitions, powerupSlotKey } from "#client/model/powerups/registry.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { noteOfCell, writeCell } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
@@ -20,6 +21,11 @@ interface Cell {
   slot: ZibObject;
   value: RichText;
 }
+
+const cellOf = async (zib: ZibObject, slot: ZibObject): Promise<Cell> => ({
+  slot,
+  value: (await noteOfCell(zib, slot))?.value ?? [],
+});
 
 /**
  * Writes a note so that a query finds it: gives it tags, values, a place. Where one condition can't be met without losing
@@ -47,12 +53,14 @@ async function answersFor(zib: ZibObject, query: SearchQuery, wanted: boolean, c
       const slot = await getZibCollection(zib.owner).findOneAsync(query.slotZibId);
       if (!slot) return [true];
       if (zib.typeParentsInclude(slot._id)) return answersFor(zib, query.exps, wanted);
-      return answersFor(zib, query.exps, wanted, { slot, value: (await zib.getSlotValueAsync(slot._id)) ?? [] });
+      return answersFor(zib, query.exps, wanted, await cellOf(zib, slot));
     }
     default: {
       const asked: SearchQuery = cell ? { exp: "GetSlot", slotZibId: cell.slot._id, exps: query } : query;
       if ((await zibMatchesSearchQuery(zib, asked)) === wanted) return [true];
-      return [cell ? await answerForCell(zib, query, wanted, cell) : await answerForNote(zib, query, wanted)];
+      const answer = cell ? await answerForCell(zib, query, wanted, cell) : await answerForNote(zib, query, wanted);
+      if (typeof answer !== "function") return [answer];
+      return [async () => (await zibMatchesSearchQuery(zib, asked)) === wanted || answer()];
     }
   }
 }
@@ -85,7 +93,10 @@ async function answerForNote(zib: ZibObject, query: SearchQueryExpression, wante
       return answerForPowerupSlot(zib, query, wanted);
     case "Text":
       if (!wanted || !isAddedText(query)) return wanted;
-      return RichTextStore.empty(zib.key) && (() => zib.update({ [ZibFieldKeys.KEY]: [query.text!.trim()] }));
+      return (
+        RichTextStore.empty(zib.key) &&
+        (() => zib.update({ [ZibFieldKeys.KEY]: withWords(zib.refind({ reactive: false })?.key ?? [], query) }))
+      );
     default:
       return false;
   }
@@ -99,17 +110,20 @@ async function answerForCell(
   { slot, value }: Cell,
 ): Promise<Answer> {
   const isEmpty = RichTextStore.empty(value);
-  const write = (text: RichText) => () => zib.setSlotValue(slot._id, text);
+  // What other conditions have written by then stays beside it.
+  const change = (next: (now: RichText) => RichText) => async () =>
+    writeCell(zib, slot, next((await cellOf(zib, slot)).value));
+  const write = (text: RichText) => change(() => text);
   const matcher = "matcherType" in query ? query.matcherType : undefined;
   if (matcher === "isEmpty" && wanted && query.refType !== "Text") return write([]);
   switch (query.refType) {
     case "Reference": {
       const id = wanted && query.zibId;
-      return !!id && write([...value, ...RichTextStore.createRichTextWithSingleReferenceFromId(id)]);
+      return !!id && change((now) => [...now, ...RichTextStore.createRichTextWithSingleReferenceFromId(id)]);
     }
     case "Text":
       if (!wanted || !isAddedText(query)) return wanted;
-      return isEmpty && write([query.text!.trim()]);
+      return isEmpty && change((now) => withWords(now, query));
     case "Number": {
       const number = isEmpty || matcher === "isNotEmpty" ? numberFor(query, wanted) : undefined;
       return number !== undefined && write(number);
@@ -133,7 +147,7 @@ async function answerForCell(
     case "LegacySingleSelect": {
       const ids = query.refType === "LegacySingleSelect" ? [query.zibId] : (query.zibIds ?? []);
       const named = ids.filter((id) => !!id) as string[];
-      return wanted && (await answerForSelect(slot, value, { matcher, ids: named }, write));
+      return wanted && (await answerForSelect(slot, { matcher, ids: named }, change));
     }
     default:
       return false;
@@ -142,20 +156,19 @@ async function answerForCell(
 
 async function answerForSelect(
   slot: ZibObject,
-  value: RichText,
   { matcher, ids }: { matcher: string | undefined; ids: readonly string[] },
-  write: (text: RichText) => Answer,
+  change: (next: (now: RichText) => RichText) => Answer,
 ): Promise<Answer> {
   const option = (id: string): RichText => [{ i: RichTextElementKind.ZIB, _id: id, aliasId: id }];
   if (matcher === "isNotEmpty") {
     const first = (await slot.childrenZibAsync()).find((child) => !child.isPortal());
-    return first ? write(option(first._id)) : true;
+    return first ? change(() => option(first._id)) : true;
   }
   if (matcher === "isNot") return true;
   const isNamed = (item: RichText[number]) => RichTextStore.isRichTextZibReferenceItem(item) && ids.includes(item._id);
-  if (matcher === "doesNotContain") return write(value.filter((item) => !isNamed(item)));
-  if (matcher === "contains") return write([...value, ...ids.flatMap(option)]);
-  return write(option(ids.at(-1)!));
+  if (matcher === "doesNotContain") return change((now) => now.filter((item) => !isNamed(item)));
+  if (matcher === "contains") return change((now) => [...now.filter((item) => !isNamed(item)), ...ids.flatMap(option)]);
+  return change(() => option(ids.at(-1)!));
 }
 
 function answerForPowerup(zib: ZibObject, code: string | undefined, wanted: boolean): Answer {
@@ -177,6 +190,13 @@ function answerForPowerupSlot(
 function typeFor(word: string | undefined, wanted: boolean): ZibType {
   if (!wanted) return word === "none" ? ZibType.CONCEPT : ZibType.DEFAULT_TYPE;
   return word === "concept" ? ZibType.CONCEPT : word === "descriptor" ? ZibType.DESCRIPTOR : ZibType.DEFAULT_TYPE;
+}
+
+/** Behind what another condition has written, unless the text has to begin with it. */
+function withWords(now: RichText, { matcherType, text }: SearchQueryExpressionOf<"Text">): RichText {
+  const words = text!.trim();
+  if (now.length === 0) return [words];
+  return matcherType === "startsWith" ? [`${words} `, ...now] : [...now, ` ${words}`];
 }
 
 const isAddedText = ({ matcherType = "contains" }: SearchQueryExpressionOf<"Text">) =>

@@ -23,7 +23,7 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
   const { notes } = outline;
   outline.texts.endTyping();
   const own = copiedLinesIn(paste, notes.knowledgeBaseId);
-  const { holds, text } = line.inputs.place!;
+  const { holds } = line.inputs.place!;
   const isText = holds.has("reference");
   if (!own && (!isText || paste.richText || isPlainWords(paste))) {
     writeWhenInserted(paste, outline, () => line.inputs.place!.text!.noteId());
@@ -36,18 +36,27 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
     const [first] = lines;
     if (!first) return;
     const isOne = countLines(lines) === 1;
-    // A name is one line.
-    const areWords = holds.has("lines") ? isOne && !own?.cut && isOnlyWords(first) : isOne || text?.half !== "key";
-    if (areWords) {
-      const words = await notes.settle({ key: wordsOfLines(lines) });
-      await place.insert(isText ? words.key : [richTextToString(words.key)]);
-      outline.texts.endTyping();
-      // Drawings get strokes of their own once the text is written.
-      if (isText) void outline.writes.whenIdle().then(() => notes.keepImages(place.zibId, words));
-    } else await addLinesToCell({ lines, cut: own?.cut }, outline, place);
+    // Other programs make a heading or code of what is a few words here.
+    const isLine = own && holds.has("lines") && (own.cut || !isOnlyWords(first));
+    if (isOne && !isLine) await insertWords(lines, outline, place);
+    else await addLinesToCell({ lines, cut: own?.cut }, outline, place);
     outline.texts.endTyping();
   });
   return true;
+}
+
+async function insertWords(
+  lines: readonly CopiedLine[],
+  { notes, texts, writes }: HierarchyEditorTreeController,
+  place: KeptPlace,
+): Promise<void> {
+  const words = await notes.settle({ key: wordsOfLines(lines) });
+  // Numbers and addresses are nothing but words.
+  const isText = place.line.inputs.place?.holds.has("reference");
+  await place.insert(isText ? words.key : [richTextToString(words.key)]);
+  texts.endTyping();
+  // Drawings get strokes of their own once the text is written.
+  if (isText) void writes.whenIdle().then(() => notes.keepImages(place.zibId, words));
 }
 
 /** Each line in a row of its own, without the signs of a list. */
@@ -65,14 +74,19 @@ export function wordsOfCopiedLines(paste: LinePaste, knowledgeBaseId: string): s
   return own && richTextToString(wordsOfLines(own.lines), { knowledgeBaseId });
 }
 
-/** Where there can be no list, nothing is pasted: all in one text would be worse. */
+/** Where there can be no list they become one text, but not in a name: that is one line. */
 export async function addLinesToCell(
   added: LinesForCell,
   outline: HierarchyEditorTreeController,
   place: KeptPlace,
 ): Promise<void> {
   const { isPasteWanted } = await loadPastedLines();
-  if (!place.line.inputs.place?.holds.has("lines")) {
+  const { holds, text: textOfPlace } = place.line.inputs.place!;
+  if (!holds.has("lines") && textOfPlace?.half !== "key") {
+    await insertWords(added.lines, outline, place);
+    return;
+  }
+  if (!holds.has("lines")) {
     const text = translate("Cannot paste multiple Zibs into table header cells.");
     if (countLines(added.lines) > 1) toast.error(text, { id: "lines-in-header" });
     return;

@@ -38,6 +38,8 @@ const heldByOthers: ReadonlySet<Brought> = new Set(["tag"]);
 const heldByType: { readonly [Type in FieldType]?: ReadonlySet<Brought> } = {
   [FieldType.TITLE]: new Set(["picture", "reference", "tag"]),
   [FieldType.TEXT]: new Set(["picture", "reference", "tag", "lines"]),
+  /** Lines below the row are no part of it. */
+  [FieldType.DEFINITION]: new Set(["picture", "reference", "tag"]),
 };
 
 /** The one cell that is typed in. */

@@ -9,6 +9,7 @@ import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
 import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
+import { noteOfCell } from "#client/model/tables/table_data.ts";
 import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -91,7 +92,7 @@ export class TableClipboard {
       return;
     }
     const type = notes.typeOf(focus.place);
-    if (type !== FieldType.IMAGE && type !== FieldType.TEXT) return;
+    if (type !== FieldType.IMAGE && !isText(type)) return;
     const { addImageFiles } = await import("./cell_pickers.tsx");
     await addImageFiles(cellsOfTable(this.block), focus.place, paste.files);
   }
@@ -247,7 +248,6 @@ export class TableClipboard {
     const { notes } = this.block;
     const column = notes.find(place.columnId)!;
     const type = notes.typeOf(place);
-    const isText = (each: FieldType) => each === FieldType.TITLE || each === FieldType.TEXT;
     const isSameColumn = cell.columnId === place.columnId;
     const wasText = cell.columnId !== undefined && isText(notes.typeOf(cell as CellPlace));
     // Options, days and boxes of another column mean nothing here but their names.
@@ -255,7 +255,7 @@ export class TableClipboard {
       if (!cell.isList) return { text: cell.text };
       const row = await getZibCollection(notes.table!.owner).findOneAsync(cell.rowId);
       const from = await row?.getSlotChildAsync(cell.columnId!);
-      if (notes.fieldOf(place) === "value" && from?.isCellInListMode()) {
+      if (type === FieldType.TEXT && from?.isCellInListMode()) {
         // On itself, they stay.
         return { text: cell.text, lines: { from, areMoved: areMoved || isSamePlace(place, cell as CellPlace) } };
       }
@@ -266,6 +266,9 @@ export class TableClipboard {
     };
   }
 }
+
+const isText = (type: FieldType): boolean =>
+  type === FieldType.TITLE || type === FieldType.TEXT || type === FieldType.DEFINITION;
 
 /**
  * Sources of a cut that hold the same text still, and are not written over anyway. What had no place where it was pasted stays,
@@ -283,8 +286,9 @@ async function leftBehind(
     if (written.some((place) => isSamePlace(place, cell))) continue;
     const row = await getZibCollection(tag.owner).findOneAsync(rowId === tag._id ? columnId : rowId);
     const isName = rowId === tag._id || columnId === tag._id;
-    const holder = isName ? row : await row?.getSlotChildAsync(columnId);
-    const isLeft = !isName && holder?.isCellInListMode() && !moved.has(holder._id);
+    const column = await getZibCollection(tag.owner).findOneAsync(columnId);
+    const holder = isName ? row : row && column && (await noteOfCell(row, column));
+    const isLeft = !isName && holder !== row && holder?.isCellInListMode() && !moved.has(holder._id);
     const text = (isName ? holder?.key : holder?.value) ?? [];
     if (!isLeft && dequal(text, cell.text)) emptied.push({ rowId, columnId, text: [] });
   }
