@@ -323,3 +323,22 @@ test("results stand together by document, in groups that stay", async () => {
   await vi.waitFor(() => expect(groups().map(rowsOf)).toEqual([["2a"], ["1b"]]));
   expect(groups()).toEqual(before);
 });
+
+test("who deletes the first row of an emptied table finds it in the trash, also after writing into the next one", async () => {
+  const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const table = await createSimpleTableFromRows([{ cells: ["Tea"] }], app.knowledgeBaseId);
+  app.watchSearchPortalQuery(table);
+  const seen = new Set<string>();
+  for (const name of ["Tea", "Milk", "Bread"]) {
+    const row = await vi.waitFor(async () => {
+      const [first] = await table.refind()!.directlyIncludedZibAsync();
+      expect(first && !seen.has(first._id)).toBe(true);
+      return first!;
+    });
+    seen.add(row._id);
+    await row.update({ key: [name] });
+    await removeZibs([row], RemoveReason.DELETE_ROW, { skipLargeDeletionConfirmation: true });
+  }
+  expect(seen.size).toBe(3);
+});

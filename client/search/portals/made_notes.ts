@@ -23,6 +23,16 @@ export async function makeOnce(
   return known ?? createChildZib(parent, { ...fields, _id }, position, OF_A_RUN);
 }
 
+/** For what people write in: a note that they have deleted stays in the trash as it is, and the next one is another. */
+export async function unusedPurpose(parent: ZibObject, purpose: string): Promise<string> {
+  const collection = getZibCollection(parent.owner);
+  for (let count = 1; ; count++) {
+    const next = count > 1 ? `${purpose}, ${count}` : purpose;
+    const _id = await idFor(`${parent._id} ${next}`);
+    if ((await collection.findOneAsync(_id)) || !(await collection.wasRemoved(_id))) return next;
+  }
+}
+
 /** Unless somebody has written below it: those lines would be lost with it. */
 export async function removeMade(zib: ZibObject): Promise<void> {
   if ((await zib.childrenZibAsync()).length > 0) return;

@@ -2,7 +2,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { makeOnce, OF_A_RUN } from "./made_notes.ts";
+import { makeOnce, OF_A_RUN, unusedPurpose } from "./made_notes.ts";
 
 const { KEY, SIMPLE_TABLE, TYPE, TYPE_PARENT_DICT } = ZibFieldKeys;
 
@@ -21,6 +21,7 @@ export async function rowsOfSimpleTable(portal: ZibObject, rowIds: readonly stri
   if (!tag) return rowIds;
   if (rowIds.length > 0 || !portal.isFlatListWithNoFiltersAndNoSearch()) return rowIds;
   const fields = { [TYPE]: ZibType.CONCEPT, [TYPE_PARENT_DICT]: { [tag._id]: { t: true } } };
-  const row = await makeOnce(tag, `first row of ${portal._id}`, fields, 0);
+  const purpose = await unusedPurpose(tag, `first row of ${portal._id}`);
+  const row = await makeOnce(tag, purpose, fields, 0);
   return [row._id];
 }
