@@ -227,7 +227,8 @@ function shownWithCards({ edits, notes }: TableBlock, column: ZibObject): MenuEn
 async function removeColumn(block: TableBlock, column: ZibObject): Promise<void> {
   const cells = await cellsOfColumn(column);
   const shown = new Set(block.notes.rows);
-  const count = cells.filter((cell) => !shown.has(cell.parent ?? "") && !!cell.value?.length).length;
+  const isFilled = (cell: ZibObject) => !!cell.value?.length || cell.isCellInListMode();
+  const count = cells.filter((cell) => !shown.has(cell.parent ?? "") && isFilled(cell)).length;
   const question =
     count === 1
       ? translate("A note that this table does not show has a value in this column too.")

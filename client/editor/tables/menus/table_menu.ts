@@ -153,9 +153,26 @@ function rowsAsDocuments({ edits }: TableBlock, table: ZibObject): MenuEntry {
     label: translate("Every row is a document"),
     isSelected: areDocuments,
     isSwitch: true,
-    action: () =>
-      void edits.write("toggleRowsAsDocuments", () => table.tableSetTurnEveryRowIntoADocument(!areDocuments)),
+    async action() {
+      if (areDocuments && !(await mayLoseDocuments(table))) return;
+      await edits.write("toggleRowsAsDocuments", () => table.tableSetTurnEveryRowIntoADocument(!areDocuments));
+    },
   };
+}
+
+/** Rows that were made here stand below the tag. Others may have been documents long before they had it. */
+async function mayLoseDocuments(table: ZibObject): Promise<boolean> {
+  const tag = await table.getTagForSearchPortalAsync();
+  const rows = (await tag?.typeChildrenZibAsync()) ?? [];
+  const count = rows.filter((row) => row.parent !== tag?._id && row.hasPowerup(BuiltInPowerupCode.Document)).length;
+  const question =
+    count === 1
+      ? translate("One row is a document that lives elsewhere. It would be no document any more, there either.")
+      : translate(
+          "{{count, number}} rows are documents that live elsewhere. They would be no documents any more, there either.",
+          { count },
+        );
+  return count === 0 || (await confirmUser(question));
 }
 
 /** "Novel" has the tag "Book": then novels are rows of the table of books. */
