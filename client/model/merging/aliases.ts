@@ -3,7 +3,7 @@ import { type ZibAlias, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
-import { defineZibMethods } from "../zib/zib_object.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 /** Further names of a Zib. A reference can show one of them in place of the key. */
 export interface Aliases {
@@ -21,6 +21,15 @@ export interface Aliases {
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends Aliases {}
 }
+
+/** By which people know it, the first one at the front. */
+export const namesOf = (zib: ZibObject): string[] => [
+  zib.getKeyAsString().trim(),
+  ...zib.getAliases().map(({ alias }) => {
+    const name = typeof alias === "string" ? alias : RichTextStore.toString(alias, { knowledgeBaseId: zib.owner });
+    return name.trim();
+  }),
+];
 
 const { ALIASES, TYPE_PARENT_ALIAS_MAP } = ZibFieldKeys;
 

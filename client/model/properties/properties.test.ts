@@ -19,6 +19,13 @@ const OUTLINE = `
 `;
 const FIELDS = { name: slot(), kind: slot({ [ZibFieldKeys.FIELD_TYPE]: FieldType.SINGLE_SELECT }), writer: slot() };
 
+/** Its values are notes with a tag. */
+const WRITER = slot({
+  [ZibFieldKeys.FIELD_TYPE]: FieldType.MULTI_SELECT,
+  [ZibFieldKeys.SELECT_SOURCE_TYPE]: SelectSourceType.Relation,
+  [ZibFieldKeys.POWERUP_SLOTS]: { y_t: { v: { v: [to("author")], s: "" } } },
+});
+
 beforeAll(() => registerBuiltInPowerups([]));
 
 test("a value stands in one child, however many write it at once", async () => {
@@ -46,19 +53,27 @@ test("a text in a select property becomes a reference to an option of its own, a
 });
 
 test("where the values are notes with a tag, a text becomes a reference to the one of that name", async () => {
-  const writer = slot({
-    [ZibFieldKeys.FIELD_TYPE]: FieldType.MULTI_SELECT,
-    [ZibFieldKeys.SELECT_SOURCE_TYPE]: SelectSourceType.Relation,
-    [ZibFieldKeys.POWERUP_SLOTS]: { y_t: { v: { v: [to("author")], s: "" } } },
-  });
   const zib = await openOutline(`${OUTLINE}  Woolf`, {
     ...FIELDS,
-    writer,
+    writer: WRITER,
     Woolf: { key: ["Woolf"], ...taggedWith("author") },
   });
   await zib("z").setSlotValue("writer", ["woolf"]);
   expect(zib("z").getSlotValue("writer")).toEqual([to("Woolf")]);
   expect(zib("writer").numChildren()).toBe(0);
+});
+
+test("a note is found by its other names, too, but first by its own", async () => {
+  const tagged = { y: taggedWith("author"), z: taggedWith("author") };
+  const zib = await openOutline(`${OUTLINE}  y`, { ...FIELDS, ...tagged, writer: WRITER });
+  await zib("y").update({ key: ["Clemens"] });
+  await zib("y").setAliases([
+    { aliasId: "1", alias: "Twain" },
+    { aliasId: "2", alias: ["Woolf"] },
+  ]);
+  await zib("z").update({ key: ["Woolf"] });
+  const found = (name: string) => zib("writer").getOrCreatePropertyOptionWithText([name]);
+  expect([await found("twain"), await found("Woolf")]).toEqual([[to("y")], [to("z")]]);
 });
 
 test("an option that two windows made at the same time becomes one again", async () => {

@@ -4,6 +4,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { SelectSourceType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { namesOf } from "../merging/aliases.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
@@ -100,7 +101,10 @@ defineZibMethods<PropertyWriting>(
 async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {
   const tag = await getZibCollection(slot.owner).findOneAsync(selectTagIdOf(slot));
   const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
-  const known = tagged.find((zib) => zib.getKeyAsString().trim().toLowerCase() === name.toLowerCase());
+  const wanted = name.toLowerCase();
+  const known =
+    tagged.find((zib) => zib.getKeyAsString().trim().toLowerCase() === wanted) ??
+    tagged.find((zib) => namesOf(zib).some((each) => each.toLowerCase() === wanted));
   if (known) return known;
   const made = await asyncGetOrCreateZibWithKey([name], undefined, slot.owner);
   await made.addTypeParent(tag);

@@ -10,6 +10,7 @@ import {
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import { dragRow } from "#client/editor/outline/pointer/drag_row.ts";
+import { namesOf } from "#client/model/merging/aliases.ts";
 import { selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { createRichTextWithSingleReference } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
@@ -24,6 +25,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
+import type { CellPlace } from "../cell_places.ts";
 import { showOptionMenu } from "../menus/option_menu.ts";
 import type { PickerProps } from "./cell_pickers.tsx";
 
@@ -48,7 +50,9 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const [query, setQuery] = useState(typed);
   const [active, setActive] = useState(0);
   const [levels, setLevels] = useState<readonly Level[]>([]);
-  const [chosen, setChosen] = useState(() => (places.length > 1 ? [] : getZibIdsFromRichText(cells.textOf(place!))));
+  const chosenAt = (each: CellPlace) => getZibIdsFromRichText(cells.textOf(each));
+  const chosenByAll = () => chosenAt(place!).filter((id) => places.every((each) => chosenAt(each).includes(id)));
+  const [chosen, setChosen] = useState<readonly string[]>(chosenByAll);
   const [, redraw] = useState(0);
   const list = useRef<HTMLDivElement>(null);
   const parent = levels.at(-1)?.parent ?? column;
@@ -66,22 +70,24 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
   }, [active]);
 
-  const write = (next: (before: RichText) => Promise<RichText>) =>
+  /** Each cell keeps what else it holds. */
+  const write = (choose: () => Promise<(had: readonly string[]) => readonly string[]>) =>
     cells.change("chooseOption", async () => {
-      const text = await next(places.length > 1 ? toReferences(chosen) : cells.textOf(place!));
-      await cells.write(places.map((each) => ({ ...each, text })));
-      return getZibIdsFromRichText(text);
+      const next = await choose();
+      const ids = next(chosenByAll());
+      await cells.write(places.map((each) => ({ ...each, text: toReferences(next(chosenAt(each))) })));
+      return ids;
     });
   const choose = async (choice: Choice | undefined) => {
     if (!isMulti) onClose();
     if (!choice) return;
     setQuery("");
     setActive(0);
-    const ids = await write(async (before) => {
-      const option = "option" in choice ? choice.option : await createOption(parent, column, choice.name);
-      const had = getZibIdsFromRichText(before);
-      if (!isMulti) return toReferences([option._id]);
-      return toReferences(had.includes(option._id) ? had.filter((id) => id !== option._id) : [...had, option._id]);
+    const ids = await write(async () => {
+      const { _id } = "option" in choice ? choice.option : await createOption(parent, column, choice.name);
+      if (!isMulti) return () => [_id];
+      if (chosenByAll().includes(_id)) return (had) => had.filter((id) => id !== _id);
+      return (had) => (had.includes(_id) ? had : [...had, _id]);
     });
     if (ids && isMulti) setChosen(ids);
   };
@@ -118,9 +124,9 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     else if (event.key === "Enter") void choose(choices[active]);
     else if (event.key === "Tab") onTab(event.shiftKey);
     else if (event.key === "Backspace" && query === "" && chosen.length > 0) {
-      const rest = isMulti ? chosen.slice(0, -1) : [];
-      setChosen(rest);
-      void write(async () => toReferences(rest));
+      const last = chosen.at(-1);
+      setChosen(isMulti ? chosen.slice(0, -1) : []);
+      void write(async () => (had) => (isMulti ? had.filter((id) => id !== last) : []));
     } else return;
     event.preventDefault();
   };
@@ -259,10 +265,12 @@ function nameAbove(option: ZibObject, shownBelow: ZibObject): string | undefined
 function choicesFor(options: readonly ZibObject[], query: string): Choice[] {
   const name = query.trim();
   const wanted = name.toLocaleLowerCase();
-  const nameOf = (option: ZibObject) => option.getKeyAsString().toLocaleLowerCase();
-  const isNamed = (option: ZibObject) => nameOf(option).trim() === wanted;
-  const matching = options.filter((option) => nameOf(option).includes(wanted));
-  const inOrder = name ? [...matching.filter(isNamed), ...matching.filter((option) => !isNamed(option))] : matching;
+  const names = new Map(options.map((option) => [option, namesOf(option).map((each) => each.toLocaleLowerCase())]));
+  const isNamed = (option: ZibObject) => names.get(option)!.includes(wanted);
+  // One that has the typed name comes first, and before all the one whose first name it is.
+  const rankOf = (option: ZibObject) => (isNamed(option) ? Math.min(names.get(option)!.indexOf(wanted), 1) : 2);
+  const matching = options.filter((option) => names.get(option)!.some((each) => each.includes(wanted)));
+  const inOrder = name ? matching.toSorted((a, b) => rankOf(a) - rankOf(b)) : matching;
   const found: Choice[] = inOrder.map((option) => ({ option }));
   const isNew = name !== "" && !options.some(isNamed);
   return isNew ? [...found, { name }] : found;

@@ -42,6 +42,8 @@ async function askForValue(block: TableBlock, places: CellPlace[], label: string
     return;
   }
   const { openPicker } = await import("../editing/cell_pickers.tsx");
+  // What they hold already stays.
+  await block.readRows(places.map(({ rowId }) => rowId));
   openPicker(cellsOfTable(block), places, anchor);
 }
 
