@@ -1,8 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { DrawingItem } from "#client/records/drawing_item.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { GenerateCards } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { readLinkedDrawing, saveLinkedDrawing } from "../payloads/linked_drawings.ts";
+import type { Picture } from "../payloads/pictures.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { endListOfOne, isOnlyWords, turnCellIntoList, turnListIntoText } from "./list_cells.ts";
@@ -65,6 +70,20 @@ test("lines that come into a cell are what the card of its column asks for", asy
       ["two", true],
     ],
   ]);
+});
+
+test("what is drawn on a picture comes along with its copy, and stays without the original", async () => {
+  const zib = await openRow();
+  await zib("cell").update({ value: [{ i: "i", url: "u", imgId: "x" }] });
+  const stroke = { _id: "stroke", type: "path" } as unknown as DrawingItem;
+  await saveLinkedDrawing(zib("cell"), "x", { changedItems: [stroke], deletedItemIds: [] });
+  await zib("other").addTypeParent(zib("tag"));
+  const text = zib("cell").value!;
+  await writeCellsOfTag(zib("tag"), [{ rowId: "other", columnId: "column", text }], new Set());
+  await removeZibs([zib("row")], RemoveReason.TEST);
+  const copy = await zib("other").getSlotChildAsync("column");
+  const strokes = await readLinkedDrawing(copy!.owner, copy!.value![0] as Picture);
+  expect(strokes.map(({ _id }) => _id)).toEqual(["stroke"]);
 });
 
 test("a paste replaces the lines of a cell, and a format doesn't; neither brings a card back that was switched off", async () => {

@@ -4,6 +4,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
+import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { imageSlotOfImagePowerup } from "../payloads/pictures.ts";
 import { isNamedAnywhere } from "../removal/leaving_zibs.ts";
 import { removeZibs } from "../removal/removal.ts";
@@ -55,7 +56,10 @@ export function turnCellIntoList(cell: ZibObject, before: RichText, after: RichT
     await cell.update({ [VALUE]: [] });
     const first = before.length > 0 ? [await createChildZib(cell, { [KEY]: before }, 0)] : [];
     const second = await createChildZib(cell, { [KEY]: after }, first.length);
-    for (const line of [...first, second]) await cardUpkeep().moveCards(cell, line);
+    for (const line of [...first, second]) {
+      await cardUpkeep().moveCards(cell, line);
+      await keepCopiedDrawings(line);
+    }
     await askForLines(cell, [...first, second]);
     return second;
   });
@@ -80,6 +84,11 @@ export function turnListIntoText(cell: ZibObject): Promise<boolean> {
     const words = wordsOfLine({ key: line.key ?? [], value: line.value });
     const picture = imageSlotOfImagePowerup(line) ?? [];
     await cell.update({ [VALUE]: [...(cell.value ?? []), ...words, ...picture] });
+    if (hasClozes(words)) {
+      // What was learnt of them goes along, once the line has them no longer.
+      await line.update({ [KEY]: [], [VALUE]: undefined });
+      await cardUpkeep().moveCards(line, cell);
+    }
     await removeZibs([line], RemoveReason.CLEAR_TABLE_CELL, { skipLargeDeletionConfirmation: true });
     return true;
   });

@@ -8,6 +8,7 @@ import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
+import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "../rich_text/elements.ts";
@@ -84,6 +85,7 @@ export function writeCellsOfTag(
       if (name) await row?.markTemplateInstanceAsChangedAfterCreation();
       const definition = ofRow.find(({ columnId }) => isDefinition(columns.get(columnId)));
       if (row && definition) await writeCell(row, columns.get(definition.columnId)!, definition.text);
+      if (row && (name || definition)) await keepCopiedDrawings(row);
       const values = ofRow.filter((cell) => cell !== name && cell !== definition && columns.has(cell.columnId));
       if (row) await writeValues(row, values, { columns, kept: arrived, isNew: newRows.has(rowId) });
     });
@@ -143,6 +145,7 @@ async function writeValues(
       });
     if (isBlank) {
       const made = await create();
+      await keepCopiedDrawings(made);
       if (cards) await made.setCardDirectionFromGenerateCards(cards);
       return;
     }
@@ -151,10 +154,14 @@ async function writeValues(
       isMade = true;
       return create();
     });
-    if (isMade) return;
+    if (isMade) {
+      await keepCopiedDrawings(cell);
+      return;
+    }
     // A card that somebody has switched off stays so.
     const wasEmpty = !cell.value?.length && !cell.isCellInListMode();
     await cell.update({ [VALUE]: text });
+    await keepCopiedDrawings(cell);
     if (replacesLines) await removeLinesOf(cell, kept, reason);
     if (cards && wasEmpty) await cell.setCardDirectionFromGenerateCards(cards);
     await cell.markTemplateInstanceAsChangedAfterCreation();
@@ -242,6 +249,7 @@ async function bringLines(cells: readonly CellText[], owner: string): Promise<Re
       const arriving = areMoved ? line : await createChildZib(target, fieldsOfCopy(line));
       if (areMoved) await line.setParent(target);
       else await copySubtree(line, arriving);
+      await keepCopiedDrawings(arriving);
       lines.push(arriving);
     }
     await askForLines(target, lines);

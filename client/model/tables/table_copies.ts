@@ -2,6 +2,7 @@ import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
+import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { createChildZib, createZib } from "../zib/new_zib.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -46,6 +47,7 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
     if (copyIds.has(row._id)) continue;
     const newRow = await createChildZib(newTag, fieldsOfCopy(row, mapId));
     await copySubtree(row, newRow, { copyIds });
+    await keepCopiedDrawings(newRow);
   }
   await copy.update({ ...fieldsOfCopy(table, mapId), [EMBEDDED_SEARCH_ID]: undefined });
   if (!withRows) await copy.update({ [PORTAL_DIRECTLY_INCLUDED_ZIB]: undefined });

@@ -98,7 +98,22 @@ test("a first column with options stays, since they would go with it", async () 
   await nameRowsByFirstColumn(table());
   await setColumnType(column("1"), FieldType.TEXT);
   await nameRowsByFirstColumn(table());
-  expect(texts()).toEqual(["1 2 3", "@ b c", "@ e f", "@ h i"]);
+  expect(texts()).toEqual(["1 2 3", "a b c", "d e f", "g h i"]);
+});
+
+test("a look at another type of column changes no cell, and its options are found again", async () => {
+  const { table, column, row } = await openTable();
+  const { _id: columnId } = column("1");
+  const formatted = [{ i: "m" as const, text: "d", b: true as const }];
+  await writeCells(table(), [{ rowId: row(1)._id, columnId, text: formatted }]);
+  const values = () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId));
+  await setColumnType(column("1"), FieldType.SINGLE_SELECT);
+  const chosen = values();
+  expect(chosen).toEqual([[expect.objectContaining({ i: "q" })], formatted, [expect.objectContaining({ i: "q" })]]);
+  await setColumnType(column("1"), FieldType.TEXT);
+  expect(values()).toEqual([["a"], formatted, ["g"]]);
+  await setColumnType(column("1"), FieldType.SINGLE_SELECT);
+  expect(values()).toEqual(chosen);
 });
 
 test("a first column with cards stays, since their answers would go with it", async () => {

@@ -10,6 +10,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
 import { copySubtree } from "../moves/duplication.ts";
 import { keysForOrder } from "../order_keys.ts";
+import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { placeOfProperty } from "../properties/property_places.ts";
 import { isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
@@ -155,7 +156,11 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
     if (isDefinition(column)) {
       await copy.update({ [FIELD_TYPE]: FieldType.TEXT });
       const rows = await getTableData(table)!.tag.typeChildrenZibAsync();
-      await inSlices(rows, async (row) => void (row.value?.length && (await writeCell(row, copy, row.value))));
+      await inSlices(rows, async (row) => {
+        if (!row.value?.length) return;
+        await writeCell(row, copy, row.value);
+        await keepCopiedDrawings((await row.getSlotChildAsync(copy._id))!);
+      });
       return copy;
     }
     const tagId = selectTagIdOf(column);
@@ -167,6 +172,7 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
       if (!row || (!cell.value?.length && !cell.isCellInListMode())) continue;
       const copyOfCell = await row.getOrCreateSlotChildAsync(copy._id);
       if (cell.value) await copyOfCell.update({ [VALUE]: RichTextStore.remapZibIds(cell.value, mapId) });
+      await keepCopiedDrawings(copyOfCell);
       if (cell.isCellInListMode()) await copySubtree(cell, copyOfCell);
     }
     return copy;
@@ -228,12 +234,14 @@ export function setColumnType(
 ): Promise<void> {
   return writeGuarantee(`setColumnType.${column._id}`, async () => {
     const wasText = isTextColumn(column);
+    const hadOptions = isSelectProperty(column) && !isNoteProperty(column);
     const place = placeOfProperty(column);
     await column.update({ [FIELD_TYPE]: type, [ZibFieldKeys.FIELD_LOCATION]: place, [SELECT_SOURCE_TYPE]: source });
     // Without any value it would be no property any more.
     const tagText = tag ? RichTextStore.createRichTextWithSingleReference(tag) : [];
     if (tag || column.getPowerupPropertyReferencedZibId(Slot, SelectTag))
       await column.setPowerupProperty(Slot, SelectTag, tagText);
+    if (hadOptions && isTextColumn(column)) await turnOptionsIntoTexts(column);
     // Days and numbers are still there when the column is one of days or numbers again.
     if (!wasText) return;
     if (type === FieldType.DATE) await turnTextsIntoDays(column);
@@ -241,22 +249,24 @@ export function setColumnType(
   });
 }
 
+/** An option holds words alone. What else stands in a cell stays, until the column is one of texts again. */
 async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
   for (const cell of await cellsOfColumn(column)) {
-    const ids = RichTextStore.getZibIdsFromRichText(cell.value);
-    const options = await getZibCollection(column.owner).findManyAsync(ids);
-    const hasText = (cell.value ?? []).some((item) => !RichTextStore.isRichTextZibReferenceItem(item));
-    const isOption = (option: ZibObject) => isNoteProperty(column) || option.parent === column._id;
-    if (!cell.value?.length || (!hasText && options.every(isOption))) continue;
-    const name = RichTextStore.toString(cell.value, { knowledgeBaseId: column.owner });
-    // An option can't hold them.
-    const hasMedia = cell.value.some(
-      (item) => RichTextStore.isRichTextImageItem(item) || RichTextStore.isRichTextAudioItem(item),
-    );
-    if (hasMedia || hasClozes(cell) || !name.trim()) continue;
-    await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText([name]) });
+    const isPlain = cell.value?.every((item) => typeof item === "string");
+    if (!isPlain || !cell.value!.join("").trim()) continue;
+    await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText(cell.value!) });
   }
   await colorNewOptions(column);
+}
+
+/** Only single ones that are found by their words again. */
+async function turnOptionsIntoTexts(column: ZibObject): Promise<void> {
+  const options = new Map((await column.childrenZibAsync()).map((option) => [option._id, option]));
+  for (const cell of await cellsOfColumn(column)) {
+    const [item, ...others] = cell.value ?? [];
+    const option = RichTextStore.isRichTextZibReferenceItem(item) ? options.get(item._id) : undefined;
+    if (option?.key?.length && others.length === 0) await cell.update({ [VALUE]: option.key });
+  }
 }
 
 /** Only those that are nothing but a day: others keep their words. */
