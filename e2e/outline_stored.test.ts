@@ -81,7 +81,7 @@ test("keys pressed before undo has ended act where it leaves the caret", async (
     down("b", 66, { text: "b" }),
   ]);
   await expect.poll(lines).toEqual(["one", "two", "  a", "  bhree", "  four"]);
-  await press(page, "Control+z", "Control+z", "Control+z");
+  await press(page, "Control+z", "Control+z", "Control+z", "Control+z");
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });
 
