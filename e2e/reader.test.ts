@@ -284,7 +284,7 @@ test("Ctrl+F finds words in the PDF that one reads, and not in the notes beside 
 test("an article is read without its site, and nothing in it runs", async () => {
   const paragraph = `<p>${"Ions are moved against the gradient, which has to be paid for. ".repeat(12)}</p>`;
   const picture = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
-  const content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1>${paragraph}
+  let content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1>${paragraph}
     <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
     <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
     <form><input></form>${paragraph}${paragraph}<p id="note">The note.</p></article>`;
@@ -327,6 +327,16 @@ test("an article is read without its site, and nothing in it runs", async () => 
   await article.getByText("Lately").waitFor();
   const topOf = (all: typeof mark) => all.evaluate((element) => element.getBoundingClientRect().top);
   await expect.poll(async () => Math.abs((await topOf(mark)) - (await topOf(passage)))).toBeLessThan(10);
+  // By now the site wants to be paid. The saved article stays, or comes back.
+  content = "<title>Pumps</title><article><h1>Pumps</h1><p>Subscribe to go on reading. It costs little.</p></article>";
+  news = "";
+  for (const answer of ["Keep the saved article", "Replace it"]) {
+    await page.getByRole("button", { name: "Read the page again" }).click();
+    await page.getByRole("button", { name: answer }).click();
+    await article.getByText(answer.startsWith("Keep") ? "Lately" : "Subscribe").waitFor();
+  }
+  await page.locator("[data-test=toast-success]").getByRole("button", { name: "Undo" }).click();
+  await mark.waitFor();
   site.closeAllConnections();
   site.close();
 

@@ -40,6 +40,7 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
   const article = useRef<HTMLElement>(null);
   const [state, setState] = useState<State>("loading");
   const [reader, setReader] = useState<ArticleReader>();
+  const [isReadingAgain, setReadingAgain] = useState(false);
   const title = useReactive(() => source.reactOnUpdates()?.getKeyAsString(), [source], "titleOfArticle");
   const focusId: FocusId = [
     { type: FocusContext.WindowManager },
@@ -59,6 +60,12 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
       articleFailures.set(source._id, failure);
       setState({ failure });
     }
+  };
+  const readPageAgain = async () => {
+    setReadingAgain(true);
+    const { readAgain } = await import("./read_again.ts");
+    const showText = async (html: string) => setState({ content: await renderArticle(html, source.owner) });
+    await readAgain(source, article.current!, showText).finally(() => setReadingAgain(false));
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source is another component
   useEffect(() => void show(loadArticle), []);
@@ -104,7 +111,8 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
               icon={RefreshIcon}
               size="small"
               label={translate("Read the page again")}
-              onClick={() => void show(refreshArticle)}
+              disabled={isReadingAgain}
+              onClick={() => void readPageAgain()}
             />
           </div>
           <div className="relative">
