@@ -48,6 +48,15 @@ test.each([
   expect(attachmentFor(nodes.get("new")!, nodes.values())?.parent.item._id).toBe(parentId);
 });
 
+test.each([
+  ["close beside a node", box("new", { x: 560, y: 40 }), "b1"],
+  ["somewhat further away", box("new", { x: 650, y: 40 }), undefined],
+  ["below a node", box("new", { x: -300, y: 45 }), undefined],
+  ["as a frame around the map", box("new", { x: -350, y: -100, width: 900, height: 250 }), undefined],
+])("a box that is left %s hangs on %o", (_, item, parentId) => {
+  expect(attachmentFor({ item, children: [] }, mindMapNodes(map).values())?.parent.item._id).toBe(parentId);
+});
+
 test.each<[string, Way, string | undefined]>([
   ["root", "right", "a"],
   ["root", "left", "left"],

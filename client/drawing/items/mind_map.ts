@@ -1,5 +1,5 @@
 import type { ArrowItem, DrawingItem } from "./drawing_item.ts";
-import type { Point } from "./points.ts";
+import { doBoxesMeet, type Point } from "./points.ts";
 
 /** Between the edge of a node and those of its children. */
 const LEVEL_GAP = 64;
@@ -111,23 +111,29 @@ function heightOfBranch({ item, children }: MindMapNode): number {
   return Math.max(item.height, below + SIBLING_GAP * Math.max(0, children.length - 1));
 }
 
-/** The node to which another would be attached if it were left there. */
+/**
+ * The node to which another would be attached if it were left there. What belongs to no map yet, such as a caption or a frame, joins one
+ * only close beside a node.
+ */
 export function attachmentFor(
   dragged: MindMapNode,
   nodes: Iterable<MindMapNode>,
 ): { parent: MindMapNode; side: Side } | undefined {
   const own = new Set([dragged, ...descendantsOf(dragged)]);
   const { x, y, width, height } = dragged.item;
+  const isNode = dragged.item.type === "mindmap" || dragged.parent !== undefined;
   let nearest: { parent: MindMapNode; side: Side; distance: number } | undefined;
   for (const node of nodes) {
     if (own.has(node)) continue;
     const { item } = node;
+    if (!isNode && doBoxesMeet(dragged.item, item)) return undefined;
     const side = x + width / 2 < item.x + item.width / 2 ? "left" : "right";
     // Beyond the second level a branch grows in one direction only.
     if (node.parent && sideOf(node) !== side) continue;
     const gap = side === "right" ? x - (item.x + item.width) : item.x - (x + width);
     const rise = Math.abs(y + height / 2 - (item.y + item.height / 2));
     if (gap < -width / 2 || gap > 3 * LEVEL_GAP || rise > 200) continue;
+    if (!isNode && (gap < 0 || gap > LEVEL_GAP || rise - (height + item.height) / 2 > LEVEL_GAP)) continue;
     const distance = Math.abs(gap - LEVEL_GAP) + rise;
     if (!nearest || distance < nearest.distance) nearest = { parent: node, side, distance };
   }

@@ -37,6 +37,7 @@ export interface SelectionOptions extends ToolContext {
   /** Items that follow one of these, such as the branches of a mind map. */
   followersOf?(ids: ReadonlySet<string>): readonly string[];
   onDragged?(ids: ReadonlySet<string>): void;
+  /** Nothing after a cancelled drag. */
   onDropped?(ids: ReadonlySet<string>): void;
   connectors: Connectors;
 }
@@ -191,7 +192,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.options.store.withoutDiffTracking(() => {
       for (const item of before.values()) this.options.store.replaceItem(item._id, item);
     });
-    this.settle(gesture.transform);
+    this.settle(gesture.transform, []);
   }
 
   private endGesture(): Gesture | undefined {
@@ -397,7 +398,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     this.settle(transform);
   }
 
-  private settle(transform: Transform): void {
+  private settle(transform: Transform, dropped = this.options.store.getSelectedItemIds()): void {
     const { store, view, layers, undoRedo, onDropped } = this.options;
     view.showGuides([]);
     for (const item of transform.before.values()) {
@@ -406,7 +407,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     }
     const { lifted } = transform;
     if (lifted) void layers.putStrokesDown().then(() => lifted.dispose());
-    if (transform.isDrag) onDropped?.(new Set(store.getSelectedItemIds()));
+    if (transform.isDrag) onDropped?.(new Set(dropped));
     undoRedo.closeStep();
     this.isBusy.set(false);
     this.showSelection();
