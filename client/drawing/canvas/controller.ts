@@ -407,10 +407,12 @@ export class DrawingCanvasController implements PageCanvas {
   }
 
   private layOutPages(pagesInfo: readonly DrawingPageInfo[]): void {
-    this.keepingView(() => {
+    const change = () => {
       this.store.setPagesInfo(pagesInfo);
       if (pagesInfo.length > 0) this.store.setBounds(boundsOfPages(pagesInfo));
-    });
+    };
+    const { viewOf = this } = this.options;
+    [viewOf, ...viewOf.views].reduce((run, view) => () => view.keepingView(run), change)();
   }
 
   /** Answers whether the key was for the canvas. */

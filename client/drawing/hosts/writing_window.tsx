@@ -9,7 +9,7 @@ import { makeIcon } from "#client/ui/icons/make_icon.tsx";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { WritingContinuationDetector } from "../canvas/writing_continuation.ts";
 import { moveWritingWindow, type WritingMove } from "../canvas/writing_moves.ts";
-import { doBoxesMeet } from "../items/points.ts";
+import { doBoxesMeet, type Point } from "../items/points.ts";
 import { runCanvasKey } from "./canvas_keys.ts";
 
 const ArrowUpIcon = makeIcon("drawing/arrow-up", '<path d="m5 12 7-7 7 7"/><path d="M12 19V5"/>');
@@ -219,8 +219,12 @@ function advance(writing: DrawingCanvasController, overview: DrawingCanvasContro
   const pages = () => writing.getBoundedPagesWorkspaceFrameRects();
   let corner = moveWritingWindow(seen, store.getBounds(), pages(), way);
   if (!corner && overview.options.canChangePages) {
+    const show = async (place: Point) => zoomModule.alignTopLeftOfCanvasToWorkspacePoint(place);
     overview.addPageAtEnd();
-    corner = pages().at(-1);
+    const first = pages().at(-1)!;
+    // Where the page goes, the window goes back to the line before it.
+    overview.undoRedo.addForeignStep({ undo: () => show(seen), redo: () => show(first) });
+    corner = first;
   }
   // At the end of all pages the pen stays where it is, and not over what was written.
   if (!corner) return;
