@@ -54,6 +54,9 @@ interface BuiltInPowerup {
   slots?: Record<string, Omit<PowerupSlotDefinition, "hidden"> & { hidden?: boolean }>;
 }
 
+/** What somebody plans for an exam is nothing for the readers of the notes. */
+const ofExam = { allowInNoTextGraphExport: true, dontPublishToSharedArticle: true } as const;
+
 /**
  * The built-in powerups with their slots. Codes are stored on Zibs and never change. Left out here and filled in by
  * `builtInPowerupOptions` and `builtInPowerupSlots`: a powerup is imported from articles, has no Zib of its own and hides
@@ -652,18 +655,10 @@ const powerups = {
         defaultEnumValue: "Active",
         enumValueTinygraphIntegerIds: { ACTIVE: 1, MAINTAINING: 2, PAUSED: 3, UPCOMING_EXAM: 4 },
       },
-      ExamSchedulerDate: { code: "e", name: "ExamDate", allowInNoTextGraphExport: true },
-      RetrievabilityPeriodStartDate: {
-        code: "r",
-        name: "RetrievabilityPeriodStartDate",
-        allowInNoTextGraphExport: true,
-      },
-      ExamConfig: { code: "ec", name: "ExamConfig", allowInNoTextGraphExport: true },
-      ExamSchedulerCollection: {
-        code: "emcd",
-        name: "ExamSchedulerIsCollectionOfDocuments",
-        allowInNoTextGraphExport: true,
-      },
+      ExamSchedulerDate: { code: "e", name: "ExamDate", ...ofExam },
+      RetrievabilityPeriodStartDate: { code: "r", name: "RetrievabilityPeriodStartDate", ...ofExam },
+      ExamConfig: { code: "ec", name: "ExamConfig", ...ofExam },
+      ExamSchedulerCollection: { code: "emcd", name: "ExamSchedulerIsCollectionOfDocuments", ...ofExam },
     },
   },
   Class: {

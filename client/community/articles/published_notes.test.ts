@@ -2,9 +2,10 @@ import { beforeAll, expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { notesOfArticle, notesToPublish } from "./published_notes.ts";
 
-const { CustomCSS, Deck, Document, SuperPrivate, Todo } = BuiltInPowerupCode;
+const { CustomCSS, Deck, Document, Image, LearnPDFContent, SuperPrivate, Todo } = BuiltInPowerupCode;
 const on = { v: true };
 
 beforeAll(() => registerBuiltInPowerups([]));
@@ -32,6 +33,43 @@ test("an article takes along what its readers need, and nothing of the rest of t
   expect(line!.key).toMatchObject(["See ", to("other"), "wall", expect.not.stringContaining("diary")]);
   expect(line!.value).toEqual([{ i: "i", url: expect.stringMatching(/^(?!%).*a\.png$/) }]);
   expect(line!.type_parents).toEqual({ other: { t: true } });
+});
+
+test("what was erased, planned for an exam or learnt stays with the author, in drawings, properties and hidden notes", async () => {
+  const photo = { url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } };
+  const items: DrawingItem[] = [
+    { _id: "pin", type: "text", text: ["my PIN"], deletedAt: 7 },
+    { _id: "said", type: "text", text: ["hello ", { i: "q", _id: "diary" }] },
+  ];
+  const find = await openOutline("cells\n  quiz\n    answer\n  line\n  plain\ndiary", {
+    cells: {
+      applied_powerups: { [Deck]: on },
+      powerup_slots: { [`${Deck}_ec`]: { v: { v: ["Second try"], s: "Second try" }, ",u": 5 } },
+    },
+    quiz: { applied_powerups: { [LearnPDFContent]: on } },
+    line: {
+      key: ["See", { i: "r", imgId: "r", drawing: { items } }],
+      drawing_items: {
+        pin: { i: items[0]!, ",u": 5 },
+        gone: { i: null, ",u": 5 },
+        photo: { i: { _id: "photo", type: "image", ...photo }, ",u": 5 },
+      },
+      applied_powerups: { [Image]: { ...on, ",u": 5 } },
+      powerup_slots: { [`${Image}_i`]: { v: { v: [{ i: "i", ...photo }], s: "" }, ",u": 5 } },
+    },
+    plain: { drawing_items: { pin: { i: items[0]! } } },
+    diary: { key: ["secret"], applied_powerups: { [SuperPrivate]: on } },
+  });
+  const sent = await notesToPublish(find("cells"));
+  expect(sent.map(({ _id }) => _id)).toEqual(["cells", "line", "plain"]);
+  expect(JSON.stringify(sent)).not.toMatch(/PIN|secret|diary|Second try|laptop|LOCAL_FILE|,u"/);
+  const url = expect.stringMatching(/a\.png$/);
+  expect(sent[1]).toMatchObject({
+    key: ["See", { drawing: { items: [{ _id: "said", text: ["hello ", expect.any(String)] }] } }],
+    drawing_items: { photo: { i: { url } } },
+    powerup_slots: { [`${Image}_i`]: { v: { v: [{ url }] } } },
+  });
+  expect(Object.keys(sent[2]!)).not.toContain("drawing_items");
 });
 
 test("pausing or pinning a shared document changes nothing for its readers", async () => {

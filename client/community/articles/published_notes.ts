@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { ArticleVersion } from "#client/cards/article_cards.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { withoutErasedItems } from "#client/model/payloads/erased_items.ts";
 import {
   isBuiltInPowerupCode,
   powerupAllowsImportFromArticle,
@@ -11,8 +12,9 @@ import { textToPublish } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { type ImageElement, type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import { RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
 
 const {
@@ -24,13 +26,15 @@ const {
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   PORTAL_EXPANDED_ZIB,
   POWERUP_SLOTS,
+  QUEUE_IS_EXPANDED_RAW,
   SHARED_ARTICLE_SOURCE_TEXT,
+  SOURCE_SENTENCE,
   TYPE_PARENT_DICT,
   VALUE,
 } = ZibFieldKeys;
 
 /** About the person who wrote it. */
-const kept: readonly string[] = [AI_DATA, ARTICLE, SHARED_ARTICLE_SOURCE_TEXT];
+const kept: readonly string[] = [AI_DATA, ARTICLE, QUEUE_IS_EXPANDED_RAW, SHARED_ARTICLE_SOURCE_TEXT, SOURCE_SENTENCE];
 /** By the ids of other notes: those that are not in the article fall away. */
 const namingNotes: readonly string[] = [PORTAL_DIRECTLY_INCLUDED_ZIB, PORTAL_EXPANDED_ZIB, TYPE_PARENT_DICT];
 const published = new Set<string>([
@@ -44,6 +48,8 @@ const published = new Set<string>([
     .map(({ key }) => key),
 ]);
 
+/** Of a stroke: a full canvas has megabytes of them. */
+const POINTS = "p";
 const DOCUMENT_STATUS = `${BuiltInPowerupCode.Document}_${PowerupSlotCodes.Document.Status}`;
 
 /** Styles would apply to the whole window of whoever reads it. */
@@ -58,6 +64,12 @@ const isOfAuthor = (slot: string) => {
 };
 
 type Entries = Record<string, unknown>;
+
+const notesOfLearning = [BuiltInPowerupCode.LearnPDFContent, BuiltInPowerupCode.InteractiveLearnSectionLesson];
+/** A hidden note with somebody's quizzes or lessons. */
+const isOfLearning = (document: Entries) =>
+  notesOfLearning.some((code) => (document[APPLIED_POWERUPS] as ZibDocument["applied_powerups"])?.[code]?.v);
+
 const pickEntries = (entries: unknown, isKept: (key: string) => boolean): Entries =>
   Object.fromEntries(Object.entries((entries ?? {}) as Entries).filter(([key]) => isKept(key.split(",", 1)[0]!)));
 
@@ -84,38 +96,59 @@ function publishedFieldsOf(document: Entries, isInArticle: (zibId: string) => bo
 
 /** The document with everything below it, as others may have it. */
 export async function notesToPublish(root: ZibObject): Promise<Entries[]> {
-  const notes = [root, ...(await root.allDescendantsAsync())];
-  const ids = new Set(notes.map(({ _id }) => _id));
-  const isInArticle = (id: string) => ids.has(id);
-  const named = notes.flatMap(({ key, value }) => [...(key ?? []), ...(value ?? [])].flatMap(namedNoteOf));
-  await getZibCollection(root.owner).findManyAsync(named.filter((id) => !ids.has(id)));
-  const textFor = (text: RichText | null | undefined) =>
-    text?.map((item): RichTextItem => {
-      const [id] = namedNoteOf(item);
-      // Others can't open it: they get its name, unless it is private.
-      if (id && !ids.has(id)) return textToPublish(root, [item]);
-      return withPublicAddress(item);
-    });
-  return notes.map((note) => {
-    const fields = publishedFieldsOf(getZibCollection(root.owner).findOneRaw(note._id) as Entries, isInArticle);
-    return {
-      ...fields,
-      [KEY]: textFor(note.key) ?? [],
-      ...(note.value && { [VALUE]: textFor(note.value) }),
-      [PARENT]: note === root ? null : note.parent,
-    };
+  const collection = getZibCollection(root.owner);
+  const storedOf = ({ _id }: ZibObject) => collection.findOneRaw(_id) as Entries;
+  const hidden = new Set<string>();
+  const below = (await root.allDescendantsAsync()).filter((note) => {
+    const isHidden = isOfLearning(storedOf(note)) || hidden.has(note.parent!);
+    if (isHidden) hidden.add(note._id);
+    return !isHidden;
   });
+  const notes = [root, ...below];
+  const ids = new Set(notes.map(({ _id }) => _id));
+  const published = notes.map((note) => {
+    const fields = publishedFieldsOf(storedOf(note), (id) => ids.has(id));
+    const texts = { [KEY]: note.key ?? [], ...(note.value && { [VALUE]: note.value }) };
+    return withoutErasedItems({ ...fields, ...texts, [PARENT]: note === root ? null : note.parent });
+  });
+  const named = new Set<string>();
+  for (const fields of published) addNamedNotes(fields, named);
+  const elsewhere = [...named].filter((id) => !ids.has(id));
+  await collection.findManyAsync(elsewhere);
+  return published.map((fields) => forOthers(fields, root, new Set(elsewhere)) as Entries);
 }
 
-const namedNoteOf = (item: RichTextItem): string[] =>
-  typeof item === "object" && item.i === RichTextElementKind.ZIB ? [item._id] : [];
+const namedNoteOf = (value: unknown): string | undefined =>
+  isRecord(value) && value.i === RichTextElementKind.ZIB ? (value._id as string) : undefined;
 
-/** Files of the account are to be had by whoever knows their address. */
-function withPublicAddress(item: RichTextItem): RichTextItem {
-  if (typeof item !== "object" || !("url" in item) || !item.url) return item;
-  const name = nameOfStoredFile(item.url);
-  const { uploadDevice: _, ...element } = item as ImageElement;
-  return name ? { ...element, url: addressOfUserFile(name) } : element;
+/** Also in drawings, on pictures and in properties. */
+function addNamedNotes(value: unknown, named: Set<string>): void {
+  if (typeof value !== "object" || value === null) return;
+  const id = namedNoteOf(value);
+  if (id) named.add(id);
+  for (const [key, part] of Object.entries(value)) if (key !== POINTS) addNamedNotes(part, named);
+}
+
+/** Without what only its author's computer can open, and without the times at which it was written. */
+function forOthers(value: unknown, root: ZibObject, elsewhere: ReadonlySet<string>): unknown {
+  if (Array.isArray(value)) return value.map((part) => forOthers(part, root, elsewhere));
+  if (!isRecord(value)) return value;
+  // They get its name, unless it is private.
+  if (elsewhere.has(namedNoteOf(value) ?? "")) return textToPublish(root, [value as unknown as RichTextItem]);
+  const fields: Entries = {};
+  for (const [key, part] of Object.entries(value)) {
+    if (key.endsWith(",u") || key === "uploadDevice") continue;
+    const given = key === POINTS ? part : forOthers(part, root, elsewhere);
+    // Such as a property that was emptied, or a canvas on which all is erased.
+    if (!isRecord(given) || Object.keys(given).length > 0) fields[key] = given;
+  }
+  const { s, url, v } = value;
+  // Files of the account are to be had by whoever knows their address.
+  const file = typeof url === "string" ? nameOfStoredFile(url) : undefined;
+  if (file) fields.url = addressOfUserFile(file);
+  // The value of a property as plain text.
+  if (s && Array.isArray(v) && v.some(isRecord)) fields.s = textToPublish(root, v);
+  return fields;
 }
 
 const richText = z.array(z.union([z.string(), z.looseObject({ i: z.string() })]));
@@ -148,7 +181,7 @@ export function notesOfArticle({
   for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
     if (below.has(id)) continue;
     below.add(id);
-    for (const child of childIds.get(id) ?? []) waiting.push(child);
+    for (const child of childIds.get(id) ?? []) if (!isOfLearning(found.get(child)!)) waiting.push(child);
   }
   return [...below].map((id) => {
     const fields = publishedFieldsOf(found.get(id)!, (other) => below.has(other));

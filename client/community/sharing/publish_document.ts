@@ -1,6 +1,7 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
@@ -42,7 +43,10 @@ export async function publishFolderOrDocument(
   return articleId;
 }
 
-const signOf = (notes: readonly object[]) => murmurHash3(JSON.stringify(notes));
+/** Who folds a line has changed nothing for others. */
+const folding: readonly string[] = [ZibFieldKeys.IS_COLLAPSED, ZibFieldKeys.PORTAL_EXPANDED_ZIB];
+const signOf = (notes: readonly object[]) =>
+  murmurHash3(JSON.stringify(notes, (field, value) => (folding.includes(field) ? undefined : value)));
 
 /** Also when nobody knows: the version may be from before. */
 export async function hasChangedSincePublished(document: ZibObject): Promise<boolean> {

@@ -6,6 +6,7 @@ import {
   readStoredFile,
   wordsFileOf,
 } from "#client/model/files/stored_files.ts";
+import { withoutErasedItems } from "#client/model/payloads/erased_items.ts";
 import type { ExportDepth } from "#client/model/references/export_closure.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
@@ -73,7 +74,7 @@ export async function writeJsonBackup({
         "quanta",
         zibs.map(({ _id }) => _id),
       );
-      await write("zib", withOnlyNames(stored, isOnlyNamed));
+      await write("zib", withoutPrivateParts(stored, isOnlyNamed));
       await write("cards", cardsOf(zibs.filter(({ _id }) => !isOnlyNamed(_id))));
     } else {
       await write("zib", pagesOf(knowledgeBaseId, "quanta"));
@@ -130,12 +131,13 @@ async function collectExportZibs(document: ZibObject) {
   return { zibs: [...zibs.values()], isOnlyNamed: (id: string) => handled.get(id) === "name" };
 }
 
-/** A named note may be somebody's phone number. */
-async function* withOnlyNames(
+/** A named note may be somebody's phone number, and what was erased from a canvas a password. */
+async function* withoutPrivateParts(
   pages: AsyncIterable<StoredDocument[]>,
   isOnlyNamed: (id: string) => boolean,
 ): AsyncGenerator<StoredDocument[]> {
-  for await (const page of pages) yield page.map((each) => (isOnlyNamed(each._id) ? onlyName(each) : each));
+  for await (const page of pages)
+    yield page.map((each) => (isOnlyNamed(each._id) ? onlyName(each) : withoutErasedItems(each)));
 }
 
 async function* withoutTexts(pages: AsyncIterable<StoredDocument[]>, name: string): AsyncGenerator<StoredDocument[]> {
