@@ -11,7 +11,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -261,14 +261,9 @@ async function rewrite(known: AskedNote, text: string, readsCards: boolean): Pro
 const changesBy = (reply: string, line: LineText, { text, zib }: AskedNote, readsCards: boolean) =>
   changesOfLine(
     line,
-    { shown: [text], sent: [reply] },
-    { knowledgeBaseId: zib.owner, readsCards: readsCards && cardIn(reply) !== undefined, readAdded },
+    { shown: richTextOfReply(text), sent: richTextOfReply(reply) },
+    { knowledgeBaseId: zib.owner, readsCards: readsCards && cardIn(reply) !== undefined },
   );
-
-function readAdded(words: string): RichText {
-  const [, before = "", text = "", after = ""] = /^(\s*)([\s\S]*?)(\s*)$/.exec(words)!;
-  return [before, ...richTextOfReply(text), after];
-}
 
 export interface AssistantReply {
   lines: readonly ReplyLine[];

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { changedLine, changesOfLine, wordsFor } from "./kept_marks.ts";
 
@@ -32,12 +33,16 @@ test.each<[string, RichText, string, RichText]>([
   ["a typo in a link", ["see ", link("Wikpedia")], "see Wikipedia", ["see ", link("Wikipedia")]],
   ["words between breaks", ["one\n  two\nthre"], "one two three", ["one\n  two\nthree"]],
   ["new words with a format", ["It is"], "It is **so**", ["It is ", bold("so")]],
+  [
+    "a format for known words",
+    ["A ", cloze("big"), " red 2*3*4 cell"],
+    "A **big red** 2*3*4 cell",
+    ["A ", { ...cloze("big"), ...bold("big") }, bold(" red"), " 2*3*4 cell"],
+  ],
 ])("a line with %s changed", (_, key, words, after) => {
-  const shown = [wordsFor(key, "kb").replace(/\s+/g, " ")];
-  const readAdded = (added: string): RichText =>
-    added.split(/(\*\*\w+\*\*)/).map((part) => (part.startsWith("**") ? bold(part.slice(2, -2)) : part));
-  const options = { knowledgeBaseId: "kb", readsCards: false, readAdded };
-  expect(changedLine({ key }, changesOfLine({ key }, { shown, sent: [words] }, options))).toEqual({ key: after });
+  const line = { shown: richTextOfReply(wordsFor(key, "kb").replace(/\s+/g, " ")), sent: richTextOfReply(words) };
+  const options = { knowledgeBaseId: "kb", readsCards: false };
+  expect(changedLine({ key }, changesOfLine({ key }, line, options))).toEqual({ key: after });
 });
 
 /** As Markdown, in which a line is read anew: signs may be gone that belong to its text. */

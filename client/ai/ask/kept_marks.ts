@@ -32,8 +32,6 @@ interface SentOptions {
   readsCards: boolean;
   /** An element of what was sent, as it goes into a note. */
   settle?(item: RichTextItem): RichTextItem;
-  /** Of what was sent as plain text: what new words say besides. */
-  readAdded?(words: string): RichText;
 }
 
 interface ChangedLine {
@@ -231,10 +229,9 @@ function changesOfText(text: RichText, line: SentLine, options: SentOptions): Co
       if (known.has(sent.words[from]!)) continue;
       let to = from + 1;
       while (to < end && !known.has(sent.words[to]!)) to++;
-      const pieces = piecesOf(sent.items, sent.words[from]!.from, sent.words[to - 1]!.to);
-      const read = (item: RichTextItem) =>
-        typeof item === "string" && options.readAdded ? options.readAdded(item) : [options.settle?.(item) ?? item];
-      for (const item of pieces.flatMap(read)) add(withMarks(item, place), "added");
+      for (const item of piecesOf(sent.items, sent.words[from]!.from, sent.words[to - 1]!.to)) {
+        add(withMarks(options.settle?.(item) ?? item, place), "added");
+      }
       from = to;
     }
     next = Math.max(next, end);
