@@ -355,7 +355,9 @@ function marksOfAdded(parts: readonly ComparedPart[], next: Marks): Marks {
 }
 
 function withSentMarks(item: RichTextItem, shown: Marks, sent: Marks): RichTextItem {
-  const changed = Object.values(RichTextMark).filter((mark) => sent[mark] !== shown[mark]);
+  // A cloze gets an id of its own each time that a text is read.
+  const valueIn = (marks: Marks, mark: RichTextMark) => (mark === CLOZE ? mark in marks : marks[mark]);
+  const changed = Object.values(RichTextMark).filter((mark) => valueIn(sent, mark) !== valueIn(shown, mark));
   if (changed.length === 0) return item;
   const gone = changed.filter((mark) => !sent[mark] && shownMarks.includes(mark));
   const come = changed.filter((mark) => sent[mark]);

@@ -14,6 +14,7 @@ afterAll(async () => {
 });
 
 const picture = { i: "i", url: "%LOCAL_FILE%heart.png" } as const;
+const recording = { i: "a", url: "%LOCAL_FILE%beat.mp3" } as const;
 const cloze = (text: string) => ({ i: "m", text, cId: "a" }) as const;
 
 async function openNotes() {
@@ -48,6 +49,8 @@ test("a corrected typo changes nothing else in a line", async () => {
     [["Causs of ", hidden, " in horses"], "Causs", "Causes", ["Causes of ", hidden, " in horses"]],
     [["roses are red\nviolets ar blue"], "ar blue", "are blue", ["roses are red\nviolets are blue"]],
     [["# of cels"], "cels", "cells", ["# of cells"]],
+    [["Teh beat", recording], "Teh", "The", ["The beat", recording]],
+    [["1. Fil {{name}} in"], "Fil", "Fill", ["1. Fill {{name}} in"]],
     [["2*3*4 and snake_case_nam"], "nam", "name", ["2*3*4 and snake_case_name"]],
     [["std::vector<int> hols >> 1"], "hols", "holds", ["std::vector<int> holds >> 1"]],
     [["See ", named], "See", "See also", ["See also ", named]],
@@ -58,7 +61,11 @@ test("a corrected typo changes nothing else in a line", async () => {
     expect(shown).not.toContain("Zebra");
     await writeSentLine("test", zib, (await readSentLine(zib, shown.replace(typo, right)))!);
     expect([zib.key, zib.value ?? undefined]).toEqual([after, undefined]);
+    await writeSentLine("test", zib, (await readSentLine(zib, `- ${await shownTo(zib)}`))!);
+    expect(zib.key).toEqual(after);
   }
+  const { findZibWithKey } = await import("#client/model/zib/zib_by_key.ts");
+  expect(await findZibWithKey([recording.url], undefined, "userA")).toBeUndefined();
 });
 
 test("a back that was not sent stays, a to-do is ticked, and new names and pictures come", async () => {

@@ -66,7 +66,10 @@ export async function readSentLine(
   const { text: markdown } = zib
     .portalContext(zib._id)
     .buildCopyMarkdown({ filterZib: () => false, hidesZib: hidesPrivate(zib.owner) });
-  const [shown, sent] = [rowsOf(await read(markdown)), rowsOf(await read(text))];
+  // The bullet belongs to the outline, and may be sent or not. Other signs behind it belong to the line.
+  const own = markdown.replace(/^- /, "");
+  const isWithBullet = text.startsWith(own.startsWith("- ") ? "- - " : "- ");
+  const [shown, sent] = [rowsOf(await read(own)), rowsOf(await read(isWithBullet ? text.slice(2) : text))];
   const hasBreaks = zib.getText().some((item) => textOfItem(item)?.includes("\n"));
   if (sent.length === 0 || (sent.length > 1 && !hasBreaks)) return undefined;
   const todo = sent[0]!.kind?.todo;
@@ -86,15 +89,25 @@ const inOne = (rows: readonly CopiedLine[]): RichText =>
 
 /** The line keeps what the model was not shown, and what was typed meanwhile. One step for undo. */
 export async function writeSentLine(name: string, zib: ZibObject, line: SentText): Promise<void> {
-  await findNamedNotes(namesIn([{ key: line.sent, children: [] }]), zib.owner);
+  const options = { knowledgeBaseId: zib.owner, readsCards: true };
+  const nameOf = (item: RichTextItem) => (isNamedText(item) ? JSON.stringify(item) : item);
+  const added = new Set<RichTextItem>();
+  const remember = (item: RichTextItem) => {
+    added.add(nameOf(item));
+    return item;
+  };
+  const { key, value } = zib;
+  changesOfLine({ key: key ?? [], ...(value && { value }) }, line, { ...options, settle: remember });
+  // What stands in the line already makes no notes: a link would get one for its page, and a recording one for its file.
+  const unsettled = line.sent.filter((item) => added.has(nameOf(item)));
+  await findNamedNotes(namesIn([{ key: unsettled, children: [] }]), zib.owner);
   await writeGuarantee(name, async () => {
-    const settled = await settleText(line.sent, { knowledgeBaseId: zib.owner });
-    const nameOf = (item: RichTextItem) => (isNamedText(item) ? JSON.stringify(item) : item);
-    const found = new Map(line.sent.map((item, i) => [nameOf(item), settled[i]!]));
+    const settled = await settleText(unsettled, options);
+    const found = new Map(unsettled.map((item, i) => [nameOf(item), settled[i]!]));
     const settle = (item: RichTextItem) => found.get(nameOf(item)) ?? (isNamedText(item) ? item.text : item);
     let sign: string | undefined;
     await replaceZibText(zib._id, (present) => {
-      const change = changesOfLine(present, line, { knowledgeBaseId: zib.owner, readsCards: true, settle });
+      const change = changesOfLine(present, line, { ...options, settle });
       sign = change.sign;
       return changedLine(present, change);
     });
