@@ -358,28 +358,30 @@ test("what two computers have of one day stands together, and what they have imp
   const line = (_id: string, parent: string, f: string, ...key: unknown[]) =>
     note(idOf(_id), { parent: idOf(parent), f, key });
   /** Capital letters are the same notes on the other computer. */
-  const file = (doc: string, [folder, one, below, two, rome]: string) => [
+  const file = (doc: string, [folder, one, below, two, rome, nero]: string, value?: string[]) => [
     note(idOf(folder!), { key: ["Bio"] }),
     note(idOf(doc), { parent: idOf(folder!), f: "a0", srcZibId: "file:Cells.md:1", key: ["Cells"] }),
     line(one!, doc, "a0", "one"),
-    line(below!, one!, "a0", "in ", to(idOf(rome!))),
+    line(below!, one!, "a0", "in ", to(idOf(rome!)), to(idOf(nero!))),
     line(two!, doc, "a1", "one"),
     note(idOf(rome!), { key: ["Rome"] }),
+    note(idOf(nero!), { key: ["Nero"], value }),
   ];
   const day = [
     own("a", { srcZibId: idOf("A"), key: ["day"] }),
     line("b", "a", "a0", "Meeting:"),
     line("c", "a", "a1", "Tom was late"),
   ];
-  await backups.replaceWithBackup(await backupOf({ zib: [...day, ...file("d", "efghi")] }), owner);
+  await backups.replaceWithBackup(await backupOf({ zib: [...day, ...file("d", "efghij")] }), owner);
   const otherDay = [
     note(idOf("A"), { key: ["day"] }),
     line("B", "A", "a0", "Morning:"),
     line("C", "A", "a1", "woke at six"),
   ];
   const more = line("J", "D", "a0V", "more");
-  const other = await backupOf({ zib: [...otherDay, ...file("D", "EFGHI"), more] });
-  expect(await backups.mergeBackup(other, owner)).toMatchObject({ added: 3 });
+  const other = await backupOf({ zib: [...otherDay, ...file("D", "EFGHIN", ["an emperor"]), more] });
+  // The lines of the day, the one more, and what only the other computer knows of Nero.
+  expect(await backups.mergeBackup(other, owner)).toMatchObject({ added: 4 });
   const textsBelow = async (letter: string) => {
     const lines = await (await zibs().findOneAsync(idOf(letter)))!.childrenZibAsync();
     return lines.map((each) => each.getKeyAsString());

@@ -87,7 +87,12 @@ export async function placeBesideKnown({
   for (const { id, texts } of [...lines.values()].flat()) if (texts) noteReferences(id, texts);
   if (referring.size > 0) {
     for await (const batch of backup.documents("zib.json")) {
-      for (const { _id, key } of batch as ZibDocument[]) if (referring.has(_id)) names.set(_id, nameOf(key));
+      for (const { _id, key, value } of batch as ZibDocument[]) {
+        if (!referring.has(_id)) continue;
+        names.set(_id, nameOf(key));
+        // The other one of that name lacks the words behind it: both stay.
+        if (value?.length) referring.delete(_id);
+      }
     }
   }
 
