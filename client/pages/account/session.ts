@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { holdsNotes } from "#client/import_export/backup/listed_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
@@ -12,7 +13,6 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { databaseNamePrefix, getKnowledgeBaseIdFromDatabaseName } from "#client/storage/ids/database_name.ts";
 import { getDatabasesFolderPath } from "#client/storage/ids/knowledge_base_folder.ts";
 import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
-import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { settingsPage } from "#client/ui/needs.ts";
@@ -60,7 +60,7 @@ export async function completeSignIn({ user, token }: SignIn): Promise<void> {
   const isFirst = !SignInStore.get();
   // Somebody may be in the middle of a first line when the browser hands the sign-in over.
   await storeEverything("completeSignIn");
-  const goesToOwn = isFirst && !(await areNotesShown());
+  const goesToOwn = isFirst && !(await holdsNotes(currentKnowledgeBaseId()));
   if (isFirst) {
     afterSignIn.tellsOfOtherNotes.set(currentKnowledgeBaseId());
     if (!(await wasAnAccountHere())) afterSignIn.bringsSettingsTo.set(user._id);
@@ -71,14 +71,6 @@ export async function completeSignIn({ user, token }: SignIn): Promise<void> {
   if (!goesToOwn) return reloadPage("completeSignIn", { alsoOtherWindows: true });
   refreshOtherTabs("completeSignIn");
   await beginAnewWith(user._id, "/", { force: false });
-}
-
-/** As the list of all notes counts them. */
-async function areNotesShown(): Promise<boolean> {
-  const graph = getTinygraphForCurrentKB();
-  await graph.waitUntilLoaded();
-  const notes = graph.getNoteRecords(graph.getDocumentAndTopLevelNumberIds());
-  return notes.some((note) => note.is_document || note.is_top_level);
 }
 
 /** Several people may sign in on one computer. The settings of its signed-out user belong to the first of them at most. */
