@@ -7,6 +7,7 @@ import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { lostKnowledgeBases } from "#client/window/open_knowledge_base.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { openSignUpPopup } from "#client/window/routes/ways_in.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
@@ -68,6 +69,8 @@ export async function acceptStoredInvitation(): Promise<void> {
 async function acceptInvitation(token: string): Promise<void> {
   try {
     await callServerApi("/invite_friend/accept", { method: "POST", data: { token } });
+    // It may lead back to a knowledge base that the account has left since the last start.
+    lostKnowledgeBases.keep([]);
     await getDatabaseCache().waitForSync("acceptInvitation");
     toast.success(translate("You have accepted the invitation."));
   } catch (error) {
