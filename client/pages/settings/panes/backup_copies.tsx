@@ -117,9 +117,12 @@ async function describe(name: string, path: string): Promise<Pick<Copy, "label" 
   const [, day] = /^Kessaro_Backup_(\d{4}-\d\d-\d\d)\.db(\.zip)?$/.exec(name) ?? [];
   if (day) {
     const status = await ipcStat(path);
-    // It is named by the day in Greenwich, where that of the evening may be tomorrow's.
-    const time = "changedAt" in status ? status.changedAt : Date.parse(`${day}T12:00`);
-    return { time, label: `${dayNear(new Date(time), new Date(currentTimeMs()))}, ${timeOfDay(time)}` };
+    const changedAt = "changedAt" in status ? status.changedAt : 0;
+    // It is named by the day in Greenwich, where that of the evening may be tomorrow's. One that was copied may only tell when.
+    const isOfThatDay = new Date(changedAt).toISOString().startsWith(day);
+    const time = isOfThatDay ? changedAt : Date.parse(`${day}T12:00`);
+    const label = dayNear(new Date(time), new Date(currentTimeMs()));
+    return { time, label: isOfThatDay ? `${label}, ${timeOfDay(time)}` : label };
   }
   const [, date, hours] = /^Before_Replacement_(\d{4}-\d\d-\d\d)T(\d\d-\d\d-\d\d)\.db(\.zip)?$/.exec(name) ?? [];
   if (!date || !hours) return undefined;
