@@ -1,14 +1,18 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ArticleError, messageOfFailure } from "./article_errors.ts";
-import type { Article } from "./fetch_article.ts";
+import { type Article, fetchArticle } from "./fetch_article.ts";
 import { renderArticle } from "./render_article.ts";
 import { findRange, type StoredRange } from "./text_ranges.ts";
 import { indexWebHighlights } from "./web_highlights.ts";
-import { fetchPageOf, replaceArticle } from "./web_source.ts";
+import { addressOfWebSource, keepArticle, loadArticle } from "./web_source.ts";
 
+const { Link } = BuiltInPowerupCode;
+const { FileURL, Title } = PowerupSlotCodes.Link;
 const UNDO_MS = 15_000;
 
 /**
@@ -18,7 +22,7 @@ const UNDO_MS = 15_000;
 export async function readAgain(source: ZibObject, shown: Element, show: (html: string) => unknown): Promise<void> {
   let article: Article;
   try {
-    article = await fetchPageOf(source);
+    article = await fetchArticle(addressOfWebSource(source) ?? "", source.owner, [source]);
   } catch (error) {
     console.warn("A page could not be read again", error);
     const kind = error instanceof ArticleError ? error.kind : "Incomplete";
@@ -49,6 +53,19 @@ export async function readAgain(source: ZibObject, shown: Element, show: (html: 
     autoClose: UNDO_MS,
     action: { label: translate("Undo"), run },
   });
+}
+
+/** Answers what brings the article of before back, and its text. */
+async function replaceArticle(source: ZibObject, article: Article): Promise<() => Promise<string>> {
+  const before = [FileURL, Title].map((slot) => [slot, source.getPowerupProperty(Link, slot) ?? ""] as const);
+  await keepArticle(source, article);
+  return async () => {
+    await writeGuarantee("takeArticleBack", { pauseUndoRedo: true }, async () => {
+      for (const [slot, value] of before)
+        await source.setPowerupProperty(Link, slot, [value], { storeInHistory: false });
+    });
+    return loadArticle(source);
+  };
 }
 
 /** Whether a marked passage is gone, or more than half of all words. */

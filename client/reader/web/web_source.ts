@@ -43,28 +43,11 @@ const bringArticle = async (url: string, owner: string): Promise<boolean> =>
 
 /** The page as it is now. Nobody is asked: there is no other text, or none in reach. */
 export async function refreshArticle(source: ZibObject): Promise<string> {
-  const article = await fetchPageOf(source);
-  await keepArticle(source, article);
-  return article.html;
-}
-
-export async function fetchPageOf(source: ZibObject): Promise<Article> {
   const address = addressOfWebSource(source);
   if (!address) throw new ArticleError("NotUrl");
-  return fetchArticle(address, source.owner, [source]);
-}
-
-/** Answers what brings the article of before back, and its text. */
-export async function replaceArticle(source: ZibObject, article: Article): Promise<() => Promise<string>> {
-  const before = [FileURL, Title].map((slot) => [slot, source.getPowerupProperty(Link, slot) ?? ""] as const);
+  const article = await fetchArticle(address, source.owner, [source]);
   await keepArticle(source, article);
-  return async () => {
-    await writeGuarantee("takeArticleBack", { pauseUndoRedo: true }, async () => {
-      for (const [slot, value] of before)
-        await source.setPowerupProperty(Link, slot, [value], { storeInHistory: false });
-    });
-    return loadArticle(source);
-  };
+  return article.html;
 }
 
 /** Whether it was fetched before, here or on another device. */
