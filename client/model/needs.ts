@@ -43,6 +43,11 @@ export const removalDialogs = service<{
   confirmLargeRemoval(zibs: readonly ZibObject[], count: number): Promise<boolean>;
   /** Which of the Zibs that would have no visible place any more go too. Nothing when the user gives up. */
   chooseAbandoned(knowledgeBaseId: string, zibIds: ReadonlySet<string>): Promise<ReadonlySet<string> | undefined>;
+  /**
+   * For notes that others may read, themselves or what stands below; with `alsoAround`, what they stand in too. Nothing where nobody
+   * does. Else it asks whether that shall end, and answers whether the notes may go.
+   */
+  unsharingQuestion?(zibs: readonly ZibObject[], alsoAround?: boolean): Promise<(() => Promise<boolean>) | undefined>;
 }>("removalDialogs", { confirmLargeRemoval: async () => false, chooseAbandoned: async () => undefined });
 
 /** What an active filter shows of a document or portal, in place of what is stored. Kept in memory, reactive. */

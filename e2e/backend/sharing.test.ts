@@ -86,6 +86,22 @@ test("a shared document that is deleted need not stay readable", async () => {
   await expect.poll(() => row.count()).toBe(0);
 });
 
+test("who makes a line of a shared document private is asked whether others may go on reading", async () => {
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "bank", "my PIN is 1234");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  await press(page, "Control+End", " /private");
+  await page.getByRole("option", { name: "Private" }).first().waitFor();
+  await press(page, "Enter");
+  await page.getByRole("dialog").getByText("“bank”").waitFor();
+  const unshared = page.waitForResponse((response) => response.url().endsWith("/unpublish"));
+  await page.getByRole("button", { name: "Unshare" }).click();
+  await unshared;
+});
+
 test("readers see what is drawn in a shared document, and open it large", async () => {
   await page.keyboard.press("Escape");
   await writeDocument(page, "sketch", "/drawing");

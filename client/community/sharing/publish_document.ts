@@ -6,19 +6,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { shareClassContentPublicly } from "#client/settings/experiments/feature_switches.ts";
-import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
-import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { notesToPublish } from "../articles/published_notes.ts";
 import { findArticleOf, PublishingLevel, publishVersion, unpublishArticle } from "../requests/article_requests.ts";
-
-/** By document: a sign of what others read, to be told from what stands there now. */
-const publishedVersions = createNestedSetting<number>({
-  key: "publishedDocumentVersions",
-  syncType: SettingSyncType.Sync,
-  defaultValue: {},
-});
+import { publishedVersions } from "./published_versions.ts";
 
 interface PublishOptions {
   publishingLevel: PublishingLevel;
@@ -53,10 +46,6 @@ export async function hasChangedSincePublished(document: ZibObject): Promise<boo
   return publishedVersions.getNested(document._id) !== signOf(await notesToPublish(document));
 }
 
-/** As far as the account's devices have heard of it. */
-export const isPublished = (document: ZibObject): boolean =>
-  typeof publishedVersions.getNested(document._id) === "number";
-
 /** False when the backend keeps it. */
 export async function unpublishDocument(document: ZibObject, articleId: string): Promise<boolean> {
   const isGone = await unpublishArticle(articleId, document._id);
@@ -74,6 +63,8 @@ export async function publishForClass(document: ZibObject, institutionId: string
 
 /** Why others would see nothing in it. */
 export async function reasonAgainstPublishing(document: ZibObject): Promise<string | undefined> {
+  // The first line may still be being typed.
+  await flushAllTextCaches();
   const hasContent = (await document.childrenZibAsync()).some((child) => !child.isTextEmpty() || child.hasChildren());
   return hasContent ? undefined : translate("This document needs some content before it can be shared.");
 }

@@ -1,10 +1,12 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
+import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { Accounts } from "#client/settings/account/accounts.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -13,7 +15,6 @@ import { classSharing } from "../needs.ts";
 import { findArticleOf, PublishingLevel } from "../requests/article_requests.ts";
 import {
   hasChangedSincePublished,
-  isPublished,
   publishFolderOrDocument,
   reasonAgainstPublishing,
   unpublishDocument,
@@ -85,24 +86,21 @@ export class DocumentSharing {
 
   /** The readers get what stands there now. */
   async update(): Promise<void> {
-    const { articleId, classId, level } = this.state;
+    const { articleId, level } = this.state;
     if (!articleId || !level) return;
-    if (classId) {
-      const isUpdated = await this.run("class", undefined, () =>
-        classSharing().update(this.document, classId, articleId),
-      );
-      if (isUpdated) this.change({ isChanged: false });
-      return;
-    }
-    const failure = translate("Failed to update the shared document.");
-    const updated = await this.run("publishing", failure, () => this.publish(level));
-    if (updated) toast.success(translate("Others see the new version now."));
+    await this.run("publishing", translate("Failed to update the shared document."), async () => {
+      const classId = await this.findClass(articleId);
+      if (!classId) {
+        if (await this.publish(level)) toast.success(translate("Others see the new version now."));
+      } else if (await classSharing().update(this.document, classId, articleId)) this.change({ isChanged: false });
+    });
   }
 
   async unshare(): Promise<void> {
-    const { articleId, classId } = this.state;
+    const { articleId } = this.state;
     if (!articleId || !(await confirmUser(translate("Do you want to unshare the document?")))) return;
     await this.run("publishing", translate("Failed to unshare this document."), async () => {
+      const classId = await this.findClass(articleId);
       if (classId) {
         await classSharing().unshare(classId, articleId);
         this.change({ classId: undefined });
@@ -123,6 +121,13 @@ export class DocumentSharing {
         classId,
         isChanged: false,
       });
+  }
+
+  /** It may not be known yet, or not have been when the document was opened. */
+  private async findClass(articleId: string): Promise<string | undefined> {
+    const classId = this.state.classId ?? (await classSharing().classOf(articleId));
+    this.change({ classId });
+    return classId;
   }
 
   private async publish(publishingLevel: PublishingLevel): Promise<string | undefined> {
@@ -154,27 +159,44 @@ export class DocumentSharing {
   }
 }
 
-/** Of a document that is about to be deleted, and that others would go on reading. Answers whether it may go. */
-export async function settleSharingOfDeleted(document: ZibObject): Promise<boolean> {
-  if (!isPublished(document)) return true;
-  const wantsToUnshare = await confirmUser(translate("Do you want to unshare the document as well?"), {
+const MOST_NAMED = 5;
+
+/** Of documents that others would go on reading once they are deleted or private. Answers whether that is settled. */
+export async function settleSharing(documents: readonly ZibObject[]): Promise<boolean> {
+  const isOne = documents.length === 1;
+  const names = documents.slice(0, MOST_NAMED).map((document) => `“${truncateTitle(titleOrUntitled(document))}”`);
+  const others = documents.length - names.length;
+  const question = isOne
+    ? translate("Do you want to unshare the document as well?")
+    : translate("Do you want to unshare {{count, number}} documents as well?", { count: documents.length });
+  const wantsToUnshare = await confirmUser(question, {
+    hint: names.join(", ") + (others > 0 ? ` ${translate("and {{count, number}} more", { count: others })}` : ""),
     acceptButtonLabel: translate("Unshare"),
-    cancelButtonLabel: translate("Keep it shared"),
+    cancelButtonLabel: isOne ? translate("Keep it shared") : translate("Keep them shared"),
   });
   if (!wantsToUnshare) return true;
   if (!onlineFlag.triggered) {
     toast.warning(translate("You are offline. Please unshare the document manually when you are back online."));
     return false;
   }
+  const failed: ZibObject[] = [];
+  for (const document of documents) if (!(await endSharing(document))) failed.push(document);
+  // Once it is gone, nobody finds the way to do it by hand.
+  for (const document of failed) {
+    const text = "There was an error unsharing “{{title}}”. Please unshare it manually.";
+    toast.error(translate(text, { title: truncateTitle(titleOrUntitled(document)) }));
+  }
+  return failed.length === 0;
+}
+
+async function endSharing(document: ZibObject): Promise<boolean> {
   try {
     const article = await findArticleOf(document._id, Accounts.userId()!);
     const classId = article && (await classSharing().classOf(article._id));
     if (classId) await classSharing().unshare(classId, article._id);
-    if (!article || (await unpublishDocument(document, article._id))) return true;
+    return !article || (await unpublishDocument(document, article._id));
   } catch (error) {
-    captureException(error, { extra: { what: "Unsharing a deleted document failed" } });
+    captureException(error, { extra: { what: "Unsharing a document failed" } });
+    return false;
   }
-  // Once it is gone, nobody finds the way to do it by hand.
-  toast.error(translate("There was an error unsharing this document. Please unshare it manually."));
-  return false;
 }

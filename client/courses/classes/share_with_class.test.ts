@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
 import { provide } from "#libs/shared/service.ts";
 import { contentSharing } from "../needs.ts";
-import { sharePlanWithClass, shareWithClass } from "./share_with_class.ts";
+import { classesJoined } from "./class_platform.ts";
+import { findClassWith, sharePlanWithClass, shareWithClass } from "./share_with_class.ts";
 
 const calls = vi.hoisted(() => ({ api: vi.fn(), prompt: vi.fn(), error: vi.fn(), confirm: vi.fn() }));
 vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
@@ -66,4 +68,19 @@ test("a class that gets the study plan of notes gets its outline, and not the no
   expect(publishArticle).not.toHaveBeenCalled();
   const sent = calls.api.mock.calls.flatMap(([, { data, method }]) => (method === "POST" ? [data] : []));
   expect(sent).toEqual([expect.objectContaining(outline)]);
+});
+
+test("a shared document is found behind a class that is gone, and not given up where a class is out of reach", async () => {
+  vi.spyOn(classesJoined, "getNonReactive").mockReturnValue(["gone", "c"]);
+  const answer = calls.api.getMockImplementation()!;
+  const failWith = (status: number) =>
+    calls.api.mockImplementation(async (path, options) => {
+      if (path.includes("gone")) throw new DomainError(status, "error", "no answer");
+      return answer(path, options);
+    });
+  failWith(404);
+  expect([await findClassWith("i"), await findClassWith("other")]).toEqual(["c", undefined]);
+  failWith(500);
+  expect(await findClassWith("i")).toBe("c");
+  await expect(findClassWith("other")).rejects.toThrow("no answer");
 });

@@ -12,6 +12,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { DomainError } from "#libs/shared/domain_error.ts";
 import { textOfSource } from "../files/text_of_source.ts";
 import { contentSharing } from "../needs.ts";
 import { joinClassOnce } from "./class_folder.ts";
@@ -90,12 +91,19 @@ export async function updateInClass(zib: ZibObject, classId: string, articleId: 
 export const removeFromClass = async (classId: string, articleId: string): Promise<void> =>
   void (await removeArticleFromClass(classId, articleId));
 
-/** Among the classes that the user attends. */
+/** Among the classes that the user attends. Fails where it may be in one that is out of reach. */
 export async function findClassWith(itemId: string): Promise<string | undefined> {
+  const failures: unknown[] = [];
   for (const classId of classesJoined.getNonReactive()) {
-    const { lectures } = await getClass(classId);
-    if (lectures.some(({ items }) => items?.some((item) => item.itemId === itemId))) return classId;
+    try {
+      const { lectures } = await getClass(classId);
+      if (lectures.some(({ items }) => items?.some((item) => item.itemId === itemId))) return classId;
+    } catch (error) {
+      const isDeleted = error instanceof DomainError && error.statusCode === 404;
+      if (!isDeleted) failures.push(error);
+    }
   }
+  if (failures.length > 0) throw failures[0];
   return undefined;
 }
 

@@ -1,3 +1,4 @@
+import { removalDialogs } from "#client/model/needs.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -20,6 +21,11 @@ const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
 const editLater = toggle(
   (zib) => zib.isInEditLater(),
   (zib, isOn) => zib.setEditLater(isOn, { withMessage: true }),
+);
+
+const privacy = toggle(
+  (zib) => zib.getDirectlyHasPrivatePowerup(),
+  (zib, isOn) => zib.setIsPrivate(isOn),
 );
 
 /** What is set on notes: their form, their kind, their cards. */
@@ -55,10 +61,15 @@ export const noteActions: CommandActions = {
     (zib) => zib.isExplicitFolder(),
     (zib, isOn) => zib.setIsFolder(isOn),
   ),
-  private: toggle(
-    (zib) => zib.getDirectlyHasPrivatePowerup(),
-    (zib, isOn) => zib.setIsPrivate(isOn),
-  ),
+  private: {
+    ...privacy,
+    async run(lookup) {
+      await privacy.run(lookup);
+      const hidden = lookup.zibs.filter((zib) => zib.getDirectlyHasPrivatePowerup());
+      const unshare = hidden.length > 0 && (await removalDialogs().unsharingQuestion?.(hidden, true));
+      if (unshare) await unshare();
+    },
+  },
   todo: { run: toggleTodos },
 
   typeInAnswer: toggle(

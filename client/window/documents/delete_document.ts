@@ -10,7 +10,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
-import { backendBaseUrl } from "#libs/shared/env.ts";
 import { router } from "../routes/page_router.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { contentOf } from "./open_document.ts";
@@ -22,12 +21,10 @@ export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
   if (!(await isWanted(zib))) return;
   const abandoned = await zib.getAbandonedZibIdsInToRemove();
   const alsoRemoved = abandoned.size > 0 ? await removalDialogs().chooseAbandoned(zib.owner, abandoned) : abandoned;
-  if (alsoRemoved && (await isSharingSettled(zib))) await deleteDocument(zib, alsoRemoved);
-}
-
-async function isSharingSettled(zib: ZibObject): Promise<boolean> {
-  if (!backendBaseUrl) return true;
-  return (await import("#client/community/sharing/share_state.ts")).settleSharingOfDeleted(zib);
+  if (!alsoRemoved) return;
+  const removed = [zib, ...(await getZibCollection(zib.owner).findManyAsync([...alsoRemoved]))];
+  const unshare = await removalDialogs().unsharingQuestion?.(removed);
+  if (!unshare || (await unshare())) await deleteDocument(zib, alsoRemoved);
 }
 
 /** For somebody who has said already that it may go. */

@@ -6,6 +6,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { runWithLoadingSpinnerPopup } from "#client/ui/popups/loading_popup.tsx";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 
 const choices = () => import("./note_choices.tsx");
@@ -16,6 +17,10 @@ export function provideNoteQuestions(): void {
   provide(removalDialogs, {
     confirmLargeRemoval,
     chooseAbandoned: async (...removal) => (await choices()).chooseAbandoned(...removal),
+    unsharingQuestion: async (...notes) =>
+      backendBaseUrl
+        ? (await import("#client/community/sharing/unsharing_question.ts")).unsharingQuestion(...notes)
+        : undefined,
   });
   provide(spinner, { during: runWithLoadingSpinnerPopup });
   provide(mergeDialogs, { chooseValue: async (zibs) => (await choices()).chooseValue(zibs) });

@@ -1,3 +1,4 @@
+import { removalDialogs } from "#client/model/needs.ts";
 import { confirmLargeRemoval, isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -59,8 +60,23 @@ export async function zibThatBlockDelete(zibs: readonly ZibObject[], rootId: str
   };
 }
 
-/** One question for all of them, and none where only what the user sees would go. */
+/** None where only what the user sees would go, and nobody else reads it. */
 export async function questionBeforeRemoval(
+  zibs: readonly ZibObject[],
+  shownIn: ShownIn,
+  reason: RemoveReason,
+): Promise<RemovalQuestion | undefined> {
+  const ask = await questionAboutImpact(zibs, shownIn, reason);
+  const unshare = await removalDialogs().unsharingQuestion?.(zibs);
+  if (!unshare) return ask;
+  return async () => {
+    const answer = ask ? await ask() : "remove";
+    return answer === "remove" && !(await unshare()) ? undefined : answer;
+  };
+}
+
+/** One question for all of them. */
+async function questionAboutImpact(
   zibs: readonly ZibObject[],
   { portalId, rootId }: ShownIn,
   reason: RemoveReason,
