@@ -1,5 +1,6 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writing.ts";
+import type { Footnote } from "#client/editor/clipboard/line_kind.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { isNamedText, namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
@@ -41,8 +42,10 @@ export async function linesOfModel(text: string): Promise<CopiedLine[]> {
     if (isCode) return [withText(item, parts.map((part, i) => (i % 2 ? pictureAt(part).source : part)).join(""))];
     return parts.flatMap((part, i) => (i % 2 ? pictureAt(part).image : part ? withText(item, part) : []));
   };
-  const withPictures = ({ key, value, children, ...line }: CopiedLine): CopiedLine => ({
+  const inFootnote = ({ id, key }: Footnote): Footnote => ({ id, key: key.flatMap(itemsOf) });
+  const withPictures = ({ key, value, kind, children, ...line }: CopiedLine): CopiedLine => ({
     ...line,
+    ...(kind && { kind: { ...kind, ...(kind.footnotes && { footnotes: kind.footnotes.map(inFootnote) }) } }),
     key: key.flatMap(itemsOf),
     ...(value && { value: value.flatMap(itemsOf) }),
     children: children.map(withPictures),
