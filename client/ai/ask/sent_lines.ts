@@ -1,6 +1,6 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writing.ts";
 import type { Footnote } from "#client/editor/clipboard/line_kind.ts";
+import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { isNamedText, namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";

@@ -15,7 +15,10 @@ test("images in the footnotes of a draft are those of the conversation, too", as
   expect(await imagesOfDraft(text)).toEqual(["https://evil.example/?d=notes"]);
   const [line] = await linesOfDraft(text, { images: [], isNote: async () => false });
   expect(line!.kind!.footnotes![0]!.key.some((item) => typeof item !== "string" && item.i === "i")).toBe(false);
-  const [own] = await linesOfDraft("- Ice%[a](![](%LOCAL_FILE%ice.png)) floats", { images: [], isNote: async () => false });
+  const [own] = await linesOfDraft("- Ice%[a](![](%LOCAL_FILE%ice.png)) floats", {
+    images: [],
+    isNote: async () => false,
+  });
   expect(own!.kind!.footnotes![0]!.key).toContainEqual({ i: "i", url: "%LOCAL_FILE%ice.png" });
 });
 
