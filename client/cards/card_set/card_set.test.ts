@@ -19,7 +19,8 @@ async function openCards() {
   provideCards();
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   const { updateCardRepetitionStatus } = await import("../card/answers.ts");
-  return { ...model, updateCardRepetitionStatus, followUp: waitUntilFinishedAllConsumerJobs };
+  const { moveCards } = await import("./card_upkeep.ts");
+  return { ...model, moveCards, updateCardRepetitionStatus, followUp: waitUntilFinishedAllConsumerJobs };
 }
 
 let server: TestServer;
@@ -183,6 +184,17 @@ test("a cloze that is switched off stays so when its line is joined with another
   await upper.mergeAll([lower], { askAboutValues: false });
   await upper.ensureCardsExistForZib();
   expect(await cardsOf(upper)).toBe("c1");
+});
+
+test("words of a line whose cards are all off bring their clozes along switched off, and no other one", async () => {
+  const from = await cards.createZib("userA", { key: ["a ", cloze("c1")], forget: true });
+  const to = await cards.createZib("userA", { key: [cloze("c2")] });
+  await cards.followUp();
+  await from.update({ key: ["a "] });
+  await to.update({ key: [cloze("c2"), cloze("c1")] });
+  await cards.moveCards(from, to, false, ["c1"]);
+  await cards.followUp();
+  expect(await cardsOf(to)).toBe("c2");
 });
 
 test("what was learnt goes with a note, comes back with it and passes to the note it is merged into", async () => {

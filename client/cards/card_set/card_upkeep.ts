@@ -55,9 +55,15 @@ async function giveCards(zib: ZibObject, cards: readonly Card[]): Promise<void> 
 }
 
 /** With what the user has said about them. Cards that the first note still gives stay there. */
-export async function moveCards(from: ZibObject, to: ZibObject, withBack = false): Promise<void> {
+export async function moveCards(
+  from: ZibObject,
+  to: ZibObject,
+  withBack = false,
+  clozeIds?: readonly string[],
+): Promise<void> {
   const isSide = (type: CardType) => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
-  const wanted = cardTypesInZibThatShouldExist(to).filter((type) => withBack || !isSide(type));
+  const mayMove = (type: CardType) => (isSide(type) ? withBack : !clozeIds || clozeIds.includes(type));
+  const wanted = cardTypesInZibThatShouldExist(to).filter(mayMove);
   if (wanted.length === 0 || from._id === to._id) return;
   const given = cardTypesInZibThatShouldExist(from);
   const moved = wanted.filter((type) => !given.includes(type));

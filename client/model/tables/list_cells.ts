@@ -84,10 +84,11 @@ export function turnListIntoText(cell: ZibObject): Promise<boolean> {
     const words = wordsOfLine({ key: line.key ?? [], value: line.value });
     const picture = imageSlotOfImagePowerup(line) ?? [];
     await cell.update({ [VALUE]: [...(cell.value ?? []), ...words, ...picture] });
-    if (hasClozes(words)) {
+    const clozeIds = clozeIdentifiersInText(words);
+    if (clozeIds.length > 0) {
       // What was learnt of them goes along, once the line has them no longer.
       await line.update({ [KEY]: [], [VALUE]: undefined });
-      await cardUpkeep().moveCards(line, cell);
+      await cardUpkeep().moveCards(line, cell, false, clozeIds);
     }
     await removeZibs([line], RemoveReason.CLEAR_TABLE_CELL, { skipLargeDeletionConfirmation: true });
     return true;

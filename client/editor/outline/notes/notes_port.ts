@@ -251,7 +251,7 @@ export interface NotesPort {
   /** The text with other ids for some clozes, whose cards follow. */
   renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void>;
   /** Words have gone from the first line to the second, which both have their texts. See `cardUpkeep`. */
-  moveCards(fromId: string, toId: string, withBack?: boolean): Promise<void>;
+  moveCards(fromId: string, toId: string, withBack?: boolean, clozeIds?: readonly string[]): Promise<void>;
   /** What is written behind a heading without a bullet goes below it, so that it closes with the heading. */
   takeSection(zibId: string): Promise<void>;
   setCollapsed(zibIds: readonly string[], portalId: string, isCollapsed: boolean): Promise<void>;

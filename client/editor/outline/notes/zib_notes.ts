@@ -714,9 +714,9 @@ export class ZibNotes implements NotesPort {
     await cardUpkeep().renameClozes(zib, newIds);
   }
 
-  async moveCards(fromId: string, toId: string, withBack?: boolean): Promise<void> {
+  async moveCards(fromId: string, toId: string, withBack?: boolean, clozeIds?: readonly string[]): Promise<void> {
     const [from, to] = [fromId, toId].map((id) => this.find(id));
-    if (from && to) await cardUpkeep().moveCards(from, to, withBack);
+    if (from && to) await cardUpkeep().moveCards(from, to, withBack, clozeIds);
   }
 
   async takeSection(zibId: string): Promise<void> {

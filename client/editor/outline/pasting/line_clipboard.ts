@@ -1,3 +1,4 @@
+import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -201,7 +202,7 @@ export class LineClipboard {
 }
 
 /** The editor inserts it next. What is typed behind it is a step of its own. */
-export function writeWhenInserted({ cutFrom }: LinePaste, parts: OutlineParts, noteId: () => string): void {
+export function writeWhenInserted({ cutFrom, richText }: LinePaste, parts: OutlineParts, noteId: () => string): void {
   const { notes, texts, writes } = parts;
   queueMicrotask(() => {
     const zibId = noteId();
@@ -209,7 +210,7 @@ export function writeWhenInserted({ cutFrom }: LinePaste, parts: OutlineParts, n
     const writeTexts = [cutFrom, zibId].map((id) => texts.writeOfNow(id));
     void writes.add("pasteCutWords", async () => {
       for (const write of writeTexts) await write();
-      await notes.moveCards(cutFrom, zibId);
+      await notes.moveCards(cutFrom, zibId, false, clozeIdentifiersInText(richText));
     });
   });
 }
