@@ -181,7 +181,7 @@ test("a cloze that is switched off stays so when its line is joined with another
     await cards.createZib("userA", { key: [cloze("c1"), cloze("c2")] }),
     await cards.createZib("userA", { key: [cloze("c2")], disabled_cloze_ids: ["c2"] }),
   ];
-  await upper.mergeAll([lower], { askAboutValues: false });
+  await upper.mergeAll([lower], { askAboutValues: false, textBefore: { key: [cloze("c1")] } });
   await upper.ensureCardsExistForZib();
   expect(await cardsOf(upper)).toBe("c1");
 });

@@ -39,11 +39,6 @@ export function keepCardsUpToDate(): void {
   beforeZibsAreRemoved((removed, numberIds) => removeCardsOfZibs(removed[0]!.owner, numberIds));
 
   whenZibsMerge(async (survivor, merged) => {
-    const own = new Set<string>((await allCardsOf(survivor)).map(({ cardType }) => cardType));
-    // Clozes that come along stay off.
-    const off = merged.flatMap((zib) => zib[DISABLED_CLOZE_IDS] ?? []).filter((id) => !own.has(id));
-    if (off.length > 0)
-      await survivor.update({ [DISABLED_CLOZE_IDS]: [...new Set([...off, ...(survivor[DISABLED_CLOZE_IDS] ?? [])])] });
     await giveCards(survivor, (await Promise.all(merged.map(allCardsOf))).flat());
   });
 }

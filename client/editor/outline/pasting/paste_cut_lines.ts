@@ -68,7 +68,7 @@ async function nameDocumentAfter(zibId: string, { notes, tree }: Pick<OutlinePar
   const document = { portalId: tree.rootId, parentId: tree.rootId };
   await notes.move(notes.allChildren(zibId).zibIds, document, { ...document, afterId: zibId });
   await notes.writeText(tree.rootId, { key });
-  await notes.merge(zibId, tree.rootId);
+  await notes.merge(zibId, tree.rootId, { key: [] });
 }
 
 /** Answers what puts copies of the deleted lines between the others, which stand at the place already. */
