@@ -9,6 +9,7 @@ import type { Picture } from "../payloads/pictures.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
+import { createChildZib } from "../zib/new_zib.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { endListOfOne, isOnlyWords, turnCellIntoList, turnListIntoText } from "./list_cells.ts";
 import { writeCellsOfTag } from "./row_writing.ts";
@@ -79,7 +80,9 @@ test("what is drawn on a picture comes along with its copy, and stays without th
   await saveLinkedDrawing(zib("cell"), "x", { changedItems: [stroke], deletedItemIds: [] });
   await zib("other").addTypeParent(zib("tag"));
   const text = zib("cell").value!;
-  await writeCellsOfTag(zib("tag"), [{ rowId: "other", columnId: "column", text }], new Set());
+  await createChildZib(await zib("other").getOrCreateSlotChildAsync("column"), { key: ["replaced"] });
+  const cell = { rowId: "other", columnId: "column" };
+  await writeCellsOfTag(zib("tag"), [{ ...cell, text, replacesLines: true }], new Set());
   await removeZibs([zib("row")], RemoveReason.TEST);
   const copy = await zib("other").getSlotChildAsync("column");
   const strokes = await readLinkedDrawing(copy!.owner, copy!.value![0] as Picture);

@@ -23,6 +23,7 @@ import { colorNewOptions } from "./table_options.ts";
 const {
   ENABLE_AI_AUTOFILL_FOR_COLUMN,
   GENERATE_CARDS_FOR_COLUMN,
+  IS_NOT_SHOWN_IN_EDITOR,
   KEY,
   PARENT,
   PARENT_FRACTIONAL_INDEX,
@@ -267,6 +268,7 @@ async function clearCell(cell: ZibObject | undefined, kept: ReadonlySet<string>,
 
 async function removeLinesOf(cell: ZibObject, kept: ReadonlySet<string>, reason: RemoveReason): Promise<void> {
   if (!cell.isCellInListMode()) return;
-  const lines = (await cell.childrenZibAsync()).filter(({ _id }) => !kept.has(_id));
+  // What is drawn on the pictures of its text lies beside them.
+  const lines = (await cell.childrenZibAsync()).filter((line) => !kept.has(line._id) && !line[IS_NOT_SHOWN_IN_EDITOR]);
   await removeZibs(lines, reason, { skipLargeDeletionConfirmation: true });
 }
