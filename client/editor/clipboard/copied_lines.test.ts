@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { zibTexts } from "#client/model/rich_text/zib_texts.ts";
+import { provide } from "#libs/shared/service.ts";
 import { type CopiedLine, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
-import { linesFromElsewhere } from "./foreign_lines.ts";
+import { linesFromElsewhere, originOf } from "./foreign_lines.ts";
 import { linesOfText } from "./line_nesting.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
@@ -62,5 +64,16 @@ test("lines from another knowledge base name the notes that are not here", () =>
   const origin = { knowledgeBaseId: "other", names: { a: "Cells" } };
   expect(linesFromElsewhere(readLines([line]), origin)).toEqual([
     { key: ["see ", "Cells", words], kind: { tags: [{ name: "Tag" }] }, children: [] },
+  ]);
+});
+
+test("the cells of a copied table name the notes that another knowledge base lacks", () => {
+  const cells = [["see ", { i: "q", _id: "a" }], ["plain"]];
+  const lines = readLines([{ key: [], kind: { table: [{ cells }] } }]);
+  const restore = provide(zibTexts, { find: () => ({ key: ["Cells"], aliases: [] }), load: async () => {} });
+  const origin = originOf(lines, "other");
+  restore();
+  expect(linesFromElsewhere(lines, origin)[0].kind?.table).toEqual([
+    { isHeader: false, cells: [["see ", "Cells"], ["plain"]] },
   ]);
 });

@@ -14,8 +14,8 @@ export interface LineOrigin {
 
 export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
   const names: Record<string, string> = {};
-  const read = ({ key, value = [], children }: CopiedLine) => {
-    for (const item of [...key, ...value])
+  const read = ({ key, value = [], kind, children }: CopiedLine) => {
+    for (const item of [...key, ...value, ...(kind?.table ?? []).flatMap(({ cells }) => cells.flat())])
       if (isRichTextZibReferenceItem(item)) names[item._id] = richTextToString([item], { knowledgeBaseId });
     children.forEach(read);
   };
@@ -43,6 +43,10 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
         ...kind,
         tags: kind.tags?.map(({ name }) => ({ name })),
         sidePicture: kind.sidePicture && textFromElsewhere(kind.sidePicture, origin),
+        table: kind.table?.map(({ cells, ...row }) => ({
+          ...row,
+          cells: cells.map((cell) => (typeof cell === "string" ? cell : textFromElsewhere(cell, origin))),
+        })),
       },
     }),
     children: linesFromElsewhere(children, origin),

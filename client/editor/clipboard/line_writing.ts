@@ -1,4 +1,5 @@
-import { keepImageData } from "#client/model/files/stored_images.ts";
+import { keepImageData, keepWebImage } from "#client/model/files/stored_images.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { makeSimpleTable, type TableRowText } from "#client/model/tables/new_tables.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
@@ -86,10 +87,19 @@ async function settleRows(rows: readonly TableRowText[], naming: Naming): Promis
   const settled: TableRowText[] = [];
   for (const row of rows) {
     const cells: RichText[] = [];
-    for (const cell of row.cells) cells.push(await settleText(typeof cell === "string" ? [cell] : cell, naming));
+    for (const cell of row.cells) {
+      const text = await settleText(typeof cell === "string" ? [cell] : cell, naming);
+      cells.push(await Promise.all(text.map((item) => ownPicture(item, naming.knowledgeBaseId))));
+    }
     settled.push({ ...row, cells });
   }
   return settled;
+}
+
+/** One of another knowledge base would go with that. */
+async function ownPicture(item: RichTextItem, knowledgeBaseId: string): Promise<RichTextItem> {
+  if (!isRichTextImageItem(item) || !item.url.startsWith("local:")) return item;
+  return { ...item, url: (await keepWebImage(item.url, knowledgeBaseId)) ?? item.url };
 }
 
 export async function addFootnotes(zib: ZibObject, footnotes: readonly Footnote[], naming: Naming): Promise<void> {
