@@ -400,6 +400,21 @@ test("a table whose rows another one shows too does not go without a question", 
   expect((await zibThatBlockDelete([view], "doc")).tableViews).toEqual([]);
 });
 
+test("tables and lines that are closed together are one step", async () => {
+  await createBlankTable(zib("doc"), 0, false);
+  await createBlankTable(zib("doc"), 0, false);
+  await shown();
+  const write = vi.spyOn(outline.notes, "write");
+  await outline.moves.toggleCollapse(outline.tree.root.childrenNodes, false, "collapse");
+  const isClosed = ({ zibId }: EditorTreeNode) =>
+    outline.notes.isFolded(zibId, "doc") ?? outline.notes.isClosed(zibId, "doc");
+  expect([outline.tree.root.childrenNodes.map(isClosed), write.mock.calls.length]).toEqual([
+    [true, true, true, false, false],
+    1,
+  ]);
+  write.mockRestore();
+});
+
 test("finished to-dos are left out for who wants that, but not the moment they are ticked", async () => {
   const isWanted = new ReactiveVar(false);
   vi.spyOn(settingsTable.collapseCompletedTodos, "get").mockImplementation(() => isWanted.get());

@@ -240,36 +240,38 @@ export class LineMoves {
     direction?: "collapse" | "expand",
   ): Promise<void> {
     const { notes, texts, tree, writes } = this.parts;
-    const folds: Promise<void>[] = [];
+    let closings: (() => Promise<void>)[] = [];
     const [opened, closed]: EditorTreeNode[][] = [[], []];
     for (const node of nodes) {
       const isFolded = node === tree.root ? undefined : notes.isFolded(node.zibId, node.portalId);
       const isClosed = () => this.isClosed(node) || (deep && this.isAnyClosedBelow(node));
-      if (isFolded !== undefined) folds.push(this.fold(node, direction ? direction === "collapse" : !isFolded));
+      if (isFolded !== undefined) closings.push(this.fold(node, direction ? direction === "collapse" : !isFolded));
       else if (direction ? direction === "expand" : isClosed()) opened.push(node);
       else closed.push(node);
     }
     texts.endTyping();
-    let closings: (() => Promise<void>)[] = [];
-    if (closed.length > 0) tree.patch(() => (closings = closed.flatMap((node) => this.collapseZib(node, deep) ?? [])));
+    // A table that unfolds is on screen only when that is written.
+    const isAtOnce = closings.length > 0;
+    const closeAll = () => closed.flatMap((node) => this.collapseZib(node, deep) ?? []);
+    if (closed.length > 0) tree.patch(() => (closings = [...closings, ...closeAll()]));
     const close = async () => {
       for (const write of closings) await write();
     };
     if (opened.length > 0) await this.expandZibs(opened, deep, close);
+    else if (isAtOnce) await writes.addAtOnce("foldLines", close);
     else if (closings.length > 0) await writes.add("collapseZib", close);
-    await Promise.all(folds);
   }
 
-  /** A table or a live list, of which the head stays. */
-  private async fold(node: EditorTreeNode, isFolded: boolean): Promise<void> {
-    const { focus, notes, sync, tree, writes } = this.parts;
+  /** A table or a live list, of which the head stays. Answers what writes it. */
+  private fold(node: EditorTreeNode, isFolded: boolean): () => Promise<void> {
+    const { focus, notes, sync, tree } = this.parts;
     const { zibId, portalId } = node;
     if (isFolded && isNodeWithin(focus.node, node)) focus.selectRange([zibId], portalId);
     if (isFolded) tree.remove(node.childrenNodes);
-    await writes.addAtOnce(isFolded ? "collapseZib" : "expandZib", () =>
-      notes.setCollapsed([zibId], portalId, isFolded),
-    );
-    sync.recheck([node]);
+    return async () => {
+      await notes.setCollapsed([zibId], portalId, isFolded);
+      sync.recheck([node]);
+    };
   }
 
   /** On screen. Answers what writes it. */
