@@ -79,7 +79,7 @@ function withoutAudio({ key, value }: { key: RichText; value?: RichText }, url: 
 }
 
 /** Whether something would be lost with the Zib besides its text. */
-export async function isNamedElsewhere(zib: ZibObject): Promise<boolean> {
+async function isNamedElsewhere(zib: ZibObject): Promise<boolean> {
   if (zib.hasAnyPowerups() || zib.isPowerup() || zib.isPortal() || zib.typeParentIds().length > 0) return true;
   const users = await Promise.all([
     zib.typeChildrenZibIdsAsync(),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { GenerateCards } from "#client/records/stored_codes.ts";
+import { GenerateCards, ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { readLinkedDrawing, saveLinkedDrawing } from "../payloads/linked_drawings.ts";
 import type { Picture } from "../payloads/pictures.ts";
@@ -29,6 +29,7 @@ test.each<[string, Partial<ZibDocument>, kind: object | undefined, isText: boole
   ["an answer of the column's card", having(MultiLineCard), { isCardItem: true, tags: [] }, true, "France"],
   ["a card", { value: ["Paris"] }, { cardDelimiter: ">>" }, false, "France → Paris"],
   ["a to-do", having(Todo), { todo: "open" }, false, "France"],
+  ["a concept", { type: ZibType.CONCEPT }, { type: "concept" }, false, "France"],
   ["a cloze", { key: [{ i: "m", text: "France", cId: "c" }] }, undefined, false, "France"],
   ["a tagged line", { type_parents: { tag: { t: true } } }, { tags: [{ name: "tag" }] }, false, undefined],
 ])(

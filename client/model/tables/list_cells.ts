@@ -1,6 +1,7 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
@@ -43,6 +44,16 @@ export function isOnlyWords({ key, value, kind = {}, children }: LineOnItsWay): 
 
 const hasClozes = (text: RichText | null | undefined) => clozeIdentifiersInText(text ?? []).length > 0;
 
+/** The same of a line that is stored, with none below it. `ignoredLook`: the code of one that doesn't count. */
+export function hasOnlyWords(line: ZibObject, ignoredLook?: string): boolean {
+  const looks = line.getAppliedPowerupCodes().filter((code) => code !== ignoredLook);
+  const isPlain = (line.type ?? ZibType.DEFAULT_TYPE) === ZibType.DEFAULT_TYPE;
+  return !line.value && !hasClozes(line.key) && looks.length === 0 && isPlain && !isNeededElsewhere(line);
+}
+
+const isNeededElsewhere = (line: ZibObject) =>
+  isNamedAnywhere(line) || line.typeParentIds().length > 0 || line.getAliases().length > 0;
+
 /** Both halves of a card, where there can be no card. */
 export const wordsOfLine = ({ key, value }: LineText): RichText =>
   value?.length ? [...trim(key), " → ", ...trim(value)] : key;
@@ -80,7 +91,7 @@ export async function askForLines(cell: ZibObject, lines: readonly ZibObject[]):
 export function turnListIntoText(cell: ZibObject): Promise<boolean> {
   return writeGuarantee("turnListCellToText", async () => {
     const line = await onlyLineOf(cell);
-    if (!line || isNamedAnywhere(line) || line.typeParentIds().length > 0) return false;
+    if (!line || isNeededElsewhere(line)) return false;
     const words = wordsOfLine({ key: line.key ?? [], value: line.value });
     const picture = imageSlotOfImagePowerup(line) ?? [];
     await cell.update({ [VALUE]: [...(cell.value ?? []), ...words, ...picture] });
@@ -98,9 +109,7 @@ export function turnListIntoText(cell: ZibObject): Promise<boolean> {
 /** Of several lines one is left: that is no list any longer, unless it is more than words. Answers whether the cell is a text now. */
 export async function endListOfOne(cell: ZibObject): Promise<boolean> {
   const line = cell.value?.length ? undefined : await onlyLineOf(cell);
-  if (!line || line.value || hasClozes(line.key)) return false;
-  const looks = line.getAppliedPowerupCodes().filter((code) => code !== BuiltInPowerupCode.MultiLineCard);
-  return looks.length === 0 && turnListIntoText(cell);
+  return !!line && hasOnlyWords(line, BuiltInPowerupCode.MultiLineCard) && turnListIntoText(cell);
 }
 
 async function onlyLineOf(cell: ZibObject): Promise<ZibObject | undefined> {

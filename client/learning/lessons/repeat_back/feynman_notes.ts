@@ -1,11 +1,10 @@
 import { dequal } from "dequal";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
-import { isNamedElsewhere } from "#client/model/payloads/inline_sounds.ts";
+import { hasOnlyWords } from "#client/model/tables/list_cells.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -69,14 +68,12 @@ export async function saveFeynmanNotes(
   });
 }
 
-const isPlain = ({ type = ZibType.DEFAULT_TYPE }: ZibObject) => type === ZibType.DEFAULT_TYPE;
-
 /** Answers whether the line is gone. One that somebody has made more of, or with something of their own below it, stays. */
 async function removeUntouched(zib: ZibObject, texts: Readonly<Record<string, string>>): Promise<boolean> {
   const gone = [];
   for (const child of await zib.childrenZibAsync()) gone.push(await removeUntouched(child, texts));
   // A cloze or a picture reads like the words themselves.
-  const isAsWritten = dequal(zib.key, [texts[zib._id]]) && !zib.value?.length && isPlain(zib);
-  if (gone.includes(false) || !isAsWritten || (await isNamedElsewhere(zib))) return false;
+  const isAsWritten = dequal(zib.key, [texts[zib._id]]) && hasOnlyWords(zib);
+  if (gone.includes(false) || !isAsWritten) return false;
   return zib.remove(RemoveReason.FEYNMAN_NOTES_REPLACED);
 }
