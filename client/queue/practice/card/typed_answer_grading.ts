@@ -76,6 +76,16 @@ export class TypedAnswerGrading {
     return isOpen(line) && this.asked.answersForAi().includes(line.correct);
   }
 
+  /** What a model may be told of it: nothing that was typed for such a line, which may say the same. Reactive. */
+  get answerForAi(): TypedAnswer | undefined {
+    const { answer } = this;
+    const known = this.asked.answersForAi();
+    if (!answer || answer.lines.every(({ correct }) => known.includes(correct))) return answer;
+    const withoutPrivate = (line: TypedLine) =>
+      known.includes(line.correct) ? line : { ...line, correct: "", typed: "" };
+    return { ...answer, lines: answer.lines.map(withoutPrivate) };
+  }
+
   /** The texts were compared, and nobody was asked whether they mean the same. Reactive. */
   get canGoByMeaning(): boolean {
     const { aiGradeUnavailable, isChecking } = this.answer ?? {};

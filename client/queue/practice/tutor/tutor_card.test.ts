@@ -50,6 +50,9 @@ test("a private note that an answer names stays private", async () => {
   const isPrivate = { [BuiltInPowerupCode.SuperPrivate]: { v: true } };
   await zib("Diary").update({ [ZibFieldKeys.APPLIED_POWERUPS]: isPrivate });
   expect(contextOfCard(card).text).toMatch(/BACK OF CARD:\nas in\n/);
+  // So does what was typed for it.
+  card.checkTypedAnswer(["as in a Diary"], { isOffline: true });
+  expect(JSON.stringify([contextOfCard(card).text, tutorCardOf(card).result])).not.toContain("Diary");
 });
 
 test("the tutor's small form reads the side that is shown", async () => {

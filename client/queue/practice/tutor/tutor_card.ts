@@ -31,7 +31,7 @@ interface PractisedCard extends TutorCard {
 export function tutorCardOf(card: SpacedRepetitionBase): PractisedCard {
   const { cardId, q } = card.item;
   const { face } = card;
-  const result = card.typedAnswer;
+  const result = card.typedGrading.answerForAi;
   const reading = readingOf(card);
   const studentAnswer = result?.lines.map(({ typed }) => typed.trim()).filter(Boolean);
   return {

@@ -10,6 +10,7 @@ test.each([
   [[rome], { verdict: "mismatch" }],
   [[half], { verdict: "partial", note: "Missing: the year" }],
   [[paris, { ...rome, typed: "" }], { verdict: "partial", missing: "Rome" }],
+  [[paris, { ...rome, correct: "", typed: "" }], { verdict: "partial" }],
 ])("of %j the tutor is told %j", (lines, told) => {
   expect(gradingOf({ lines, aiGradeUnavailable: false })).toEqual(told);
 });

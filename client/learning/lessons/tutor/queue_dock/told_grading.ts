@@ -3,7 +3,8 @@ import type { TutorResult } from "#client/ui/registries/tutor_card.ts";
 
 /** How an answer was judged, in the words in which the tutor is told of it. */
 export function gradingOf({ lines, aiGradeUnavailable }: TutorResult): TutorGrading {
-  const missing = lines.filter(({ typed }) => typed === "").map(({ correct }) => correct);
+  // What is private has no words here.
+  const missing = lines.flatMap(({ correct, typed }) => (typed === "" && correct) || []);
   const remarks = lines.flatMap(({ ai }) => ai?.remark ?? []);
   return {
     verdict: aiGradeUnavailable ? "unclear" : verdictOf(lines),
