@@ -22,6 +22,8 @@ const two = () =>
   card(line(["The ", cloze("a", "nucleus"), " holds the ", cloze("b", "DNA")]), { kind: "cloze", clozeId: "a" });
 /** The name of a private note has no words either. */
 const amid = () => card(line(["Causes of ", picture, " in horses"], [picture, " then ", picture]));
+const between = () =>
+  card(line([bold("Bank of England"), " and ", bold("Mint"), ": kinds of ", picture, " here"], ["two"]));
 const list = () => card(line(["Parts"]), { kind: "lines", lines: [line(["head"]), line(["foot"])] });
 
 test.each([
@@ -38,6 +40,13 @@ test.each([
     "What are the causes of in old horses?",
     "then",
     [["key", ["What are the causes of ", picture, " in old horses?"]]],
+  ],
+  [
+    "what has no words stands within no format",
+    between,
+    "What do the Mint and the Bank of England make?",
+    "two",
+    [["key", ["What do the ", bold("Mint"), " ", picture, " and the ", bold("Bank of England"), " make?"]]],
   ],
   [
     "words without their format are plain",

@@ -72,12 +72,13 @@ export function rebuildRichText(
 ): RichText | undefined {
   const kept: { start: number; end: number; items: readonly RichTextItem[] }[] = [];
   const isFree = (start: number, end: number) => kept.every((each) => end <= each.start || start >= each.end);
+  const anchors: Anchor[] = [];
   let place = 0;
   for (const [i, segment] of segments.entries()) {
     const { display, items, kind } = segment;
     if (kind === "anchor") {
       const [before, after] = [displayOf(segments.slice(0, i)), displayOf(segments.slice(i + 1))];
-      kept.push(anchorIn(text, { before, after, items, place }));
+      anchors.push({ before, after, items, place });
     } else if (kind !== "text") {
       const start = placesOf(display, text).find((each) => isFree(each, each + display.length));
       if (start !== undefined) {
@@ -86,6 +87,7 @@ export function rebuildRichText(
       } else if (kind === "blank" || items.some(hasCloze)) return undefined;
     }
   }
+  for (const anchor of anchors) kept.push(anchorIn(text, anchor, (at) => isFree(at, at)));
   // Where several begin, they come as they stood.
   kept.sort((a, b) => a.start - b.start || a.end - b.end);
   const result: RichTextItem[] = [];
@@ -97,19 +99,25 @@ export function rebuildRichText(
   return clean([...result, ...withFormulas(text.slice(done))]);
 }
 
-/** Behind the words that it stands behind now, set apart from them as it is now. */
-function anchorIn(
-  text: string,
-  { after, before, items, place }: { before: string; after: string; items: readonly RichTextItem[]; place: number },
-) {
+interface Anchor {
+  /** The texts around it. */
+  before: string;
+  after: string;
+  items: readonly RichTextItem[];
+  /** Where it goes if nothing is left of these. */
+  place: number;
+}
+
+/** Behind the words that it stands behind now, set apart from them as it is now. What else was kept is not cut for it. */
+function anchorIn(text: string, { after, before, items, place }: Anchor, isFree: (at: number) => boolean) {
   const [followsBlank, precedesBlank] = [/\s$/.test(before), /^\s/.test(after)];
   const words = before.trimEnd().split(/(?<=\s)(?=\S)/);
   const ends = [3, 2, 1].flatMap((count) => {
     const last = words.slice(-count).join("");
     return last ? placesOf(last, text).map((start) => start + last.length) : [];
   });
-  let at = after === "" ? text.length : (ends.find((end) => end >= place) ?? place);
-  if (followsBlank && !precedesBlank && text[at] === " ") at++;
+  let at = after === "" ? text.length : (ends.find((end) => end >= place && isFree(end)) ?? place);
+  if (followsBlank && !precedesBlank && text[at] === " " && isFree(at + 1)) at++;
   const isBlankMissing = (neighbour: string | undefined) => neighbour !== undefined && neighbour.trim() !== "";
   const blankBefore = followsBlank && isBlankMissing(text[at - 1]) ? [" "] : [];
   const blankAfter = precedesBlank && isBlankMissing(text[at]) ? [" "] : [];
