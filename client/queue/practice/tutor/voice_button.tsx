@@ -1,11 +1,13 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { isShared } from "#client/model/zib/shared_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
+import { readingOf } from "../card/spoken_card.ts";
 import { queueTutor, spokenAnswers } from "../needs.ts";
 
 interface VoiceButtonProps {
@@ -17,12 +19,15 @@ interface VoiceButtonProps {
 /** Speak the answer instead of typing it, or to the tutor where that can listen. */
 export function TypeInAnswerVoiceButton({ card, onListen }: VoiceButtonProps): ReactElement | null {
   const { isListening, isOffered, isTutorListening } = useReactive(
-    () => ({
-      isListening: FastSession.isListeningInQueue.get(),
-      // Its sound goes to a server.
-      isOffered: spokenAnswers().isOffered() && !card.item.q.getHasAncestorWithPrivatePowerup(),
-      isTutorListening: queueTutor().canListen(card.item.q),
-    }),
+    () => {
+      // The sound goes to a server, and what is said may be a private line of the answer.
+      const mayBeHeard = readingOf(card, true).about.every(isShared);
+      return {
+        isListening: FastSession.isListeningInQueue.get(),
+        isOffered: mayBeHeard && spokenAnswers().isOffered(),
+        isTutorListening: mayBeHeard && queueTutor().canListen(card.item.q),
+      };
+    },
     [card],
     "voiceButton",
   );
@@ -58,7 +63,7 @@ export function TypeInAnswerVoiceButton({ card, onListen }: VoiceButtonProps): R
       if (text && listening.current === controller) field.write(text);
     };
     try {
-      writeHeard(await spokenAnswers().listen([card.item.q], controller.signal, writeHeard));
+      writeHeard(await spokenAnswers().listen(readingOf(card, true).about, controller.signal, writeHeard));
     } catch (error) {
       if (!controller.signal.aborted) captureException(error);
     }
