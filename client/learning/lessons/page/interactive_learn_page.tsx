@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { studySession } from "#client/cards/needs.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -188,10 +189,11 @@ function LessonView({ opened, onLeave }: { opened: OpenedLesson; onLeave?(): voi
         onEnded={() => {
           countPhoneStep("SectionCompleted");
           void learnPdfPageSetSectionHasLearned(source.zib._id, source.section.sectionId);
-          const { title } = source.section;
-          studySession().appendActivity(translate("Lesson: {{title}}", { title }), {
-            sectionId: source.section.sectionId,
-          });
+          const { sectionId, title } = source.section;
+          // The tutor of a study session reads it.
+          const isPrivate = isAnyPrivate([source.zib]);
+          const text = isPrivate ? translate("Lesson") : translate("Lesson: {{title}}", { title });
+          studySession().appendActivity(text, { sectionId });
         }}
         onClose={onLeave ?? (() => void source.zib.zoomIntoZib())}
       />

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { studySession } from "#client/cards/needs.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExam } from "#client/records/practice_exam.ts";
@@ -11,6 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { ExamAttempt } from "../exam/exam_attempt.ts";
 import { areResultsShown, isQuestionAnswered } from "../exam/exam_progress.ts";
 import { type ExamScore, examScore } from "../exam/exam_score.ts";
+import { findSource } from "../exam/exam_store.ts";
 import { finishAttempt, type ProgressUpdateSummary } from "../exam/finish_attempt.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { plainQuestion } from "../questions/plain_question.ts";
@@ -80,7 +82,7 @@ export function useExamEnd({ attempt, exam, hasSection, isSession, questions, sc
     const taken = attempt.examNow();
     if (isSession && taken) {
       const final = examScore(taken, skipped);
-      noteInSession(taken, final, attempt.clock.elapsedMs());
+      void noteInSession(taken, final, attempt.clock.elapsedMs());
       // Study mode has counted and rewarded each answer when it came.
       const given = taken.questions.flatMap((each, i) =>
         each.needToUpdateMainMasteryTracking && !each.answerRevealed && isQuestionAnswered(each) ? i : [],
@@ -148,16 +150,22 @@ export function useExamEnd({ attempt, exam, hasSection, isSession, questions, sc
   };
 }
 
-/** What was done goes into the log of a study session that runs. */
-function noteInSession({ examName, questions }: PracticeExam, score: ExamScore, elapsedMs: number): void {
+/** What was done goes into the log of a study session that runs. Its tutor reads that: what is private has no name there. */
+async function noteInSession(
+  { examName, learnPdfZibId, questions }: PracticeExam,
+  score: ExamScore,
+  elapsedMs: number,
+): Promise<void> {
   if (!Tracker.nonreactive(() => studySession().current())) return;
+  const source = await findSource(learnPdfZibId);
+  const isPrivate = !source || isAnyPrivate([source]);
   const missed = questions
     .filter((_, i) => score.results[i] === "wrong")
     .map(({ question }) => plainQuestion(question));
   const text = translate("{{name}}: {{correct, number}}/{{total, number}} in {{minutes, number}} min.", {
-    ...{ name: examName, correct: score.correctCount, total: score.totalQuestions },
+    ...{ name: isPrivate ? translate("Quiz") : examName, correct: score.correctCount, total: score.totalQuestions },
     minutes: Math.max(1, Math.round(elapsedMs / 60_000)),
   });
   const detail = translate("Missed: {{questions}}", { questions: missed.slice(0, 3).join(" | ") });
-  studySession().appendActivity(text, missed.length > 0 ? { detail } : {});
+  studySession().appendActivity(text, missed.length > 0 && !isPrivate ? { detail } : {});
 }
