@@ -76,6 +76,8 @@ export interface ReadingTools {
   drawHighlightsInView(): void;
   setPage(pageNumber: number): void;
   marksOnPage(pageNumber: number): Promise<readonly PageMark[]>;
+  /** Whether something is written below the note of a marked area. */
+  hasNotes(zibId: string): boolean;
   /** The user has removed these areas from the canvas: their notes go too. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;
   /** Resolves when the file is no longer needed. */

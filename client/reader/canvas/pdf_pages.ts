@@ -89,7 +89,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
     },
     drawSharply: () => renderer.slowRepaintCanvasesAtCurrentScale(),
     drawAllInView: () => renderer.forceRerenderAllPagesInView(),
-    hasNotes: (zibId) => collection.findOne(zibId, { reactive: false })?.hasChildren() ?? false,
+    hasNotes: (zibId) => tools.hasNotes(zibId),
     async areasToKeep(zibIds) {
       const areas = await Promise.all(zibIds.map((zibId) => collection.findOneAsync(zibId)));
       const counts = await Promise.all(areas.map((area) => (area ? countNotes(area) : 0)));

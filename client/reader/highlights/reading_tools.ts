@@ -128,6 +128,11 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     return this.highlights.marksOnPage(pageNumber);
   }
 
+  /** An import or a long sync may have taken the note out of the memory: the index keeps it. */
+  hasNotes(zibId: string): boolean {
+    return this.highlights.index.ofZib(zibId)?.zib.hasChildren() ?? false;
+  }
+
   removeAreaHighlights(zibIds: readonly string[]): Promise<void> {
     return this.highlights.captureRemoveAreaHighlightZibs(zibIds);
   }
