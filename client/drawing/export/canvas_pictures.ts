@@ -1,4 +1,5 @@
 import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -21,8 +22,8 @@ export interface PictureOptions {
   hasFormulaStyles?: boolean;
   /** Else what they hide is seen. */
   hasCovers?: boolean;
-  /** Documents that lie on the canvas are left out, with their names: they may be private where the canvas is not. */
-  withoutDocuments?: boolean;
+  /** Without documents that lie on the canvas, and names of private notes: they may be private where the canvas is not. */
+  isForAi?: boolean;
   /** Without the pages of the PDF: they are put behind the pictures. Markers are told apart, to be seen through there. */
   onPdf?: "ink" | "markers";
 }
@@ -34,13 +35,13 @@ export interface PictureOptions {
 export async function picturesOfCanvas(
   controller: DrawingCanvasController,
   boxes: readonly Box[],
-  { isDark, hasCovers, hasFormulaStyles, onPdf, withoutDocuments }: PictureOptions,
+  { isDark, hasCovers, hasFormulaStyles, isForAi, onPdf }: PictureOptions,
 ): Promise<string[]> {
   const { store, options } = controller;
   const all = store
     .getItemsSortedByZIndex()
     .filter((item) => (hasCovers || !item.occlusionCard) && (!onPdf || isMarker(item) === (onPdf === "markers")))
-    .filter(({ type }) => !withoutDocuments || type !== "document_embed");
+    .filter(({ type }) => !isForAi || type !== "document_embed");
   const isSeen = (item: DrawingItem) => boxes.some((box) => doBoxesMeet(drawnBox(item), box));
   const seen = all.filter(isSeen);
   const [addresses, documents, pages] = await Promise.all([
@@ -64,6 +65,7 @@ export async function picturesOfCanvas(
         isDark,
         nodes,
         hasFormulaStyles,
+        hidesZib: isForAi ? hidesPrivate(options.knowledgeBaseId) : undefined,
         behind: paper,
         addressOf: (url) => addresses.get(url) ?? "",
         documentOf: (zibId) => documents.get(zibId),

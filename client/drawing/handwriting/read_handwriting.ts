@@ -28,7 +28,7 @@ export async function readHandwriting(request: HandwritingRequest): Promise<stri
   await controller.whenLoaded;
   const boxes = boxesToRead(controller, request.pages);
   if (boxes.length === 0) return "";
-  const svgs = await picturesOfCanvas(controller, boxes, { isDark: false, withoutDocuments: true });
+  const svgs = await picturesOfCanvas(controller, boxes, { isDark: false, isForAi: true });
   const imageUrls: string[] = [];
   for (const [i, svg] of svgs.entries()) {
     const picture = await toPng(svg, boxes[i]!, false, PIXELS_A_UNIT);

@@ -1,6 +1,7 @@
 import type { CoveredDrawingProps, CoveredPage } from "#client/editor/images/needs.ts";
 import { settingsAround } from "#client/model/payloads/cover_areas.ts";
 import "#client/model/payloads/drawing_holders.ts";
+import { hidesPrivate } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
 import { toDataUrl } from "#client/runtime/values/data_url.ts";
@@ -68,14 +69,15 @@ async function itemsByPage(pdf: ZibObject): Promise<Map<number, { rect: Box; ite
 
 export const drawnPagesOf = async (pdf: ZibObject): Promise<number[]> => [...(await itemsByPage(pdf)).keys()];
 
-/** One of these pages as it looks, as an address. Nothing for a page without anything on it. */
+/** One of these pages as it looks, as an address, for AI: without names of private notes. Nothing for a page without anything on it. */
 export async function pictureOfDrawnPage(pdf: ZibObject, pageNumber: number): Promise<string | undefined> {
   const page = (await itemsByPage(pdf)).get(pageNumber);
   if (!page) return undefined;
   const { rect, items } = page;
   const [images, behind] = await Promise.all([imageData(items, pdf.owner), pdfBehind(pdf, rect)]);
   const addressOf = (url: string) => images.get(url) ?? "";
-  const svg = itemsToSvg(items, rect, { isDark: false, nodes: mindMapNodes(items), addressOf, behind });
+  const hidesZib = hidesPrivate(pdf.owner);
+  const svg = itemsToSvg(items, rect, { isDark: false, nodes: mindMapNodes(items), addressOf, behind, hidesZib });
   return toDataUrl(await toPng(svg, rect, false, PIXELS_A_UNIT));
 }
 

@@ -29,6 +29,8 @@ export interface SvgOptions {
   behind?: string;
   /** The style sheets and fonts of formulas reach it. Else the browser draws them, less well. */
   hasFormulaStyles?: boolean;
+  /** Texts that name these leave the names out. */
+  hidesZib?(zibId: string): boolean;
   /** Of all mind maps, where the items are only a part of them. */
   nodes?: ReadonlyMap<string, MindMapNode>;
 }
@@ -118,7 +120,7 @@ function contentOf(item: DrawingItem, options: SvgOptions): string {
 
 /** As on the canvas: its title, then its first page or its lines, as far as there is room. */
 function documentToSvg(item: Extract<DrawingItem, { type: "document_embed" }>, options: SvgOptions): string {
-  const { isDark, hasFormulaStyles = false } = options;
+  const { isDark } = options;
   const { width, height } = item;
   const { title = [], lines = [], picture } = options.documentOf?.(item.zibId) ?? {};
   const ground = attributes({ width, height, rx: 8, fill: isDark ? "#18181c" : "#ffffff", stroke: "#cacad9" });
@@ -128,13 +130,13 @@ function documentToSvg(item: Extract<DrawingItem, { type: "document_embed" }>, o
   const shown = item.collapsed ? [] : lines;
   const bullets = shown.map(({ text, depth }) => {
     const style = `display:list-item;list-style:disc inside;margin:4px 0 0 ${24 * depth}px`;
-    return `<div style="${style}">${toXhtml(text, hasFormulaStyles)}</div>`;
+    return `<div style="${style}">${toXhtml(text, options)}</div>`;
   });
   const style = [
     `width:${width}px;height:${height}px;box-sizing:border-box;overflow:hidden;padding:20px 16px 0 24px`,
     `font:15px/1.6 ${FONT};color:${getColorToUse(0, isDark)};overflow-wrap:anywhere`,
   ].join(";");
-  const heading = `<div style="font-size:21px;font-weight:600;margin-bottom:12px">${toXhtml(title, hasFormulaStyles)}</div>`;
+  const heading = `<div style="font-size:21px;font-weight:600;margin-bottom:12px">${toXhtml(title, options)}</div>`;
   const content = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}">${heading}${image}${bullets.join("")}</div>`;
   return `<rect ${ground}/><foreignObject ${attributes({ width, height })}>${content}</foreignObject>`;
 }
@@ -190,23 +192,26 @@ function wordsToSvg(
   text: RichText | undefined,
   size: { x?: number; y?: number; width: number; height: number },
   { fontSize, look }: { fontSize: number; look: string },
-  { isDark, hasFormulaStyles = false }: SvgOptions,
+  options: SvgOptions,
 ): string {
   if (!text || !richTextToString(text).trim()) return "";
   const style = [
     `font:${fontSize}px/1.4 ${FONT}`,
-    `color:${getColorToUse(0, isDark)}`,
+    `color:${getColorToUse(0, options.isDark)}`,
     "white-space:pre-wrap;overflow-wrap:anywhere",
     look,
   ].join(";");
-  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div>${toXhtml(text, hasFormulaStyles)}</div></div>`;
+  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div>${toXhtml(text, options)}</div></div>`;
   return `<foreignObject ${attributes(size)}>${words}</foreignObject>`;
 }
 
 /** An SVG is read by stricter rules than a page. */
-const toXhtml = (text: RichText, hasFormulaStyles: boolean): string =>
+const toXhtml = (text: RichText, { hasFormulaStyles = false, hidesZib }: SvgOptions): string =>
   text
-    .map((item) => (isFormula(item) && formulaToXhtml(item, hasFormulaStyles)) || RichTextStore.toHTML([item]))
+    .map(
+      (item) =>
+        (isFormula(item) && formulaToXhtml(item, hasFormulaStyles)) || RichTextStore.toHTML([item], { hidesZib }),
+    )
     .join("")
     .replaceAll("<br>", "<br/>")
     .replace(/<img ([^>]*)>/g, "<img $1/>")

@@ -19,6 +19,8 @@ export interface HtmlOptions {
   knowledgeBaseId?: string;
   /** The address that a reference or link to a Zib becomes. Without one it becomes plain text. */
   addressOfZib?(zibId: string): string | undefined;
+  /** Nothing is written for references to these. */
+  hidesZib?(zibId: string): boolean;
   /** Images are as large as in the notes. */
   sizesImages?: boolean;
   /** Writes a formula as MathML. Without it, or where it can't, the source stands there. */
