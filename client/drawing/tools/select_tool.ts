@@ -229,7 +229,9 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     const { store, zoomModule } = this.options;
     const reach = REACH_PIXELS / zoomModule.zoomLevel;
     const around = { x: point.x - reach, y: point.y - reach, width: 2 * reach, height: 2 * reach };
-    const inFront = store.queryRect(around).sort((a, b) => compareZOrder(b, a));
+    // Below all ink, whatever their numbers: old ink has none.
+    const isArea = ({ type }: DrawingItem) => Number(type === "pdf_area_highlight");
+    const inFront = store.queryRect(around).sort((a, b) => isArea(a) - isArea(b) || compareZOrder(b, a));
     const items = inFront.filter(({ type }) => type !== "viewable_occlusion_area");
     return (
       items.find((item) => isPointOn(item, point, reach)) ??
