@@ -49,6 +49,7 @@ export function startAccount(): void {
 async function askForProviders(): Promise<void> {
   const { readSession } = await import("./browser_sign_in.ts");
   const { token } = SignInStore.get()!;
-  const known = await readSession(token);
-  if (known && SignInStore.get()?.token === token) SignInStore.set({ ...known, token });
+  const providers = (await readSession(token))?.user.providers;
+  const now = SignInStore.get();
+  if (providers && now?.token === token) SignInStore.set({ ...now, user: { ...now.user, providers } });
 }
