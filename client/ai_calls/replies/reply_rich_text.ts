@@ -17,12 +17,13 @@ export interface ReplyTextOptions {
   newClozeId?(): string;
 }
 
-/** Right before and behind a star that multiplies. */
-const TERM = "[\\p{Script=Latin}\\p{Script=Greek}\\d()[\\]{}]";
+/** What ends and what begins beside a star that multiplies. */
+const LETTERS = "\\p{Script=Latin}\\p{Script=Greek}\\d";
+const [END, BEGINNING] = [`(?<=[${LETTERS})\\]}])`, `(?=[${LETTERS}([{])`];
 /** Stars that would end a format here, too, stand within a sum. Around letters alone they are a format, as in "photo**syn**thesis". */
 const TIMES = [
-  `(?<=${TERM})\\*\\*(?=${TERM})(?!\\p{L}+\\*\\*)(?=(?:(?!\\*\\*).)+(?<=${TERM})\\*\\*(?=${TERM}))`,
-  `(?<=${TERM})\\*(?=${TERM})(?!\\p{L}{2,}\\*)(?=[^*\\n]+(?<=${TERM})\\*(?=${TERM}))`,
+  `${END}\\*\\*${BEGINNING}(?!\\p{L}+\\*\\*)(?=(?:(?!\\*\\*).)+${END}\\*\\*${BEGINNING})`,
+  `${END}\\*${BEGINNING}(?!\\p{L}{2,}\\*)(?=[^*\\n]+${END}\\*${BEGINNING})`,
 ].join("|");
 
 const PIECE = new RegExp(
