@@ -29,8 +29,11 @@ export interface FileDocument {
 
 export interface MadeDocument {
   id: string;
-  /** The page of a day may have some already, and links between files name them by their ids. */
-  lines: { id: string; text: string }[];
+  /**
+   * The page of a day may have some already, and links between files name them by their ids. `above`: the line that one stands
+   * below.
+   */
+  lines: { id: string; text: string; above?: string }[];
 }
 
 /** The documents without what the files bring: links between these need all of them first. */
@@ -51,7 +54,11 @@ export async function makeFileDocuments(
       await document.addTypeParent(await asyncGetOrCreateZibWithKey([tag], undefined, knowledgeBaseId));
     }
     const lines = await document.allDescendantsAsync();
-    made.push({ id: document._id, lines: lines.map((line) => ({ id: line._id, text: line.getKeyAsString() })) });
+    const texts = new Map(lines.map((line) => [line._id, line.getKeyAsString()]));
+    made.push({
+      id: document._id,
+      lines: lines.map(({ _id, parent }) => ({ id: _id, text: texts.get(_id)!, above: texts.get(parent ?? "") })),
+    });
   }
   return made;
 }

@@ -176,8 +176,8 @@ const headingRow = /^\s*(?:(?:[-*+]|\d+[.)]|>)\s+)*#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
 const nameOfPlace = (place: string) => (place.startsWith("^") ? place.toLowerCase() : headingNames()(place));
 
 /** The ids that headings and named lines will have, by the names that links use for them. Adds their words to `titles`. */
-function placesIn(
-  { body, documentId, title, lines }: ReadFile,
+export function placesIn(
+  { body, documentId, title, lines }: Pick<ReadFile, "body" | "documentId" | "title" | "lines">,
   lineNames: ReadonlySet<string>,
   titles: Map<string, string>,
 ): Map<string, string> {
@@ -186,6 +186,8 @@ function placesIn(
   const nameOfHeading = headingNames();
   const places = new Map<string, string>();
   const taken = new Set<string>();
+  /** The headings that the row stands below, by their levels. */
+  const headings: (string | undefined)[] = [];
   for (const [at, row] of rows.entries()) {
     if (inCode.has(at)) continue;
     const lineName = ownName.exec(row)?.[1]?.toLowerCase();
@@ -196,9 +198,16 @@ function placesIn(
     const text = RichTextStore.toString(lineOf([words], {}, READING).key);
     // The first one may only repeat the title, and is left out then.
     const isTitle = places.size === 0 && heading === title;
-    const known = isTitle ? undefined : lines.find((line) => line.text === text && !taken.has(line.id));
-    const id = isTitle ? documentId : (known?.id ?? generateId());
+    // None in a list, whose lines are looked for on the whole page.
+    const level = row.trimStart().search(/[^#]/);
+    if (level > 0) headings.length = level;
+    const above = headings.findLast(Boolean);
+    // Each day may have "Notes" below "Work" and below "Home".
+    const isSame = (line: (typeof lines)[number]) =>
+      line.text === text && (level === 0 || line.above === above) && !taken.has(line.id);
+    const id = isTitle ? documentId : (lines.find(isSame)?.id ?? generateId());
     taken.add(id);
+    if (level > 0) headings[level] = isTitle ? undefined : text;
     if (heading) places.set(nameOfHeading(heading), id);
     if (isNamed) places.set(lineName, id);
     if (!isTitle) titles.set(id, text);
