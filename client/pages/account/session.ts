@@ -20,7 +20,7 @@ import { makeKnowledgeBase } from "#client/window/knowledge_base_folders.ts";
 import { mayEndWork } from "#client/window/leaving/leaving.ts";
 import { storeEverything } from "#client/window/leaving/put_away.ts";
 import { reloadPage } from "#client/window/leaving/reload.ts";
-import { beginAnewWith } from "#client/window/open_knowledge_base.ts";
+import { beginAnewWith, lostKnowledgeBases } from "#client/window/open_knowledge_base.ts";
 import { Env } from "#libs/shared/env.ts";
 import { localStorageIfAny } from "#libs/shared/local_storage.ts";
 import { afterSignIn } from "./after_sign_in.ts";
@@ -65,6 +65,8 @@ export async function completeSignIn({ user, token }: SignIn): Promise<void> {
     afterSignIn.tellsOfOtherNotes.set(currentKnowledgeBaseId());
     if (!(await wasAnAccountHere())) afterSignIn.bringsSettingsTo.set(user._id);
   }
+  // Another account may have left what this one has.
+  lostKnowledgeBases.keep([]);
   SignInStore.set({ user, token });
   FastSession.signIn.password.set(undefined);
   TabSyncedSession.needToReAuthenticate.set(false);
