@@ -72,9 +72,11 @@ export async function planTemplate(template: ZibObject, instance: ZibObject): Pr
  */
 export async function isChangedTable(table: ZibObject): Promise<boolean> {
   const isBlankRow = (zib: ZibObject) =>
-    zib.typeParentIds().length > 0 && RichTextStore.empty(zib.key) && !zib.value?.length && !zib.hasChildren();
+    zib.typeParentIds().length > 0 && RichTextStore.empty(zib.key) && !zib.value?.length;
+  // Who opens a row as a document gets a list of what mentions it.
+  const isMadeByItself = (zib: ZibObject) => !!zib[EMBEDDED_SEARCH_ID] || isBlankRow(zib);
   return [table, ...(await table.allDescendantsAsync())].some(
-    (zib) => zib[TEMPLATE_ITEM_CHANGED_AFTER_CREATION] || (!zib[TEMPLATE_SOURCE_ID] && !isBlankRow(zib)),
+    (zib) => zib[TEMPLATE_ITEM_CHANGED_AFTER_CREATION] || (!zib[TEMPLATE_SOURCE_ID] && !isMadeByItself(zib)),
   );
 }
 

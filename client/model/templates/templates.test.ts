@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { EmbeddedSearchKind, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
@@ -146,6 +146,8 @@ test.each([true, false])(
     // An empty table gets its first row by itself.
     const tag = (await table()!.getTagForSearchPortalAsync())!;
     await createChildZib(tag, { type_parents: { [tag._id]: { t: true } } });
+    const [row] = await tag.typeChildrenZibAsync();
+    await row!.addEmbeddedSearch(EmbeddedSearchKind.TEXT_REFERENCE);
     await zib("Z").setTemplate(zib("T"), false);
     expect(zib("Z").childrenZibLazy()).toEqual([]);
   },
