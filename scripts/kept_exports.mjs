@@ -5,7 +5,7 @@ const names = {
   "Packing on macOS and Windows takes these": `
     mac windows`,
   "The host has these calls: each channel has its own function": `
-    ipcClearHttpCache ipcCopyFile ipcGetDataUrlFromPath ipcMaximize ipcMinimize ipcOpenFile ipcOpenPath ipcPathJoin ipcQuit
+    ipcClearHttpCache ipcGetDataUrlFromPath ipcMaximize ipcMinimize ipcOpenFile ipcOpenPath ipcPathJoin ipcQuit
     ipcShowFileInFolder`,
   "The phone's shell has these beside its own screens": `
     blockNativeSwitchFromSheet buildNativeDeckSummary closeMobileTranscriptMenuSheet mobileTranscriptMenuSheetOpen

@@ -1,7 +1,11 @@
 import { hostAddressOfFile } from "#client/model/files/stored_files.ts";
-import { isRichTextImageItem, isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
+import {
+  isRichTextAudioItem,
+  isRichTextImageItem,
+  isRichTextZibReferenceItem,
+} from "#client/model/rich_text/elements.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
-import { type RichText, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
+import { type RichText, type RichTextItem, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
@@ -14,13 +18,15 @@ export interface LineOrigin {
 
 export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
   const names: Record<string, string> = {};
-  const read = ({ key, value = [], kind, children }: CopiedLine) => {
-    for (const item of [...key, ...value, ...(kind?.table ?? []).flatMap(({ cells }) => cells.flat())])
-      if (isRichTextZibReferenceItem(item)) names[item._id] = richTextToString([item], { knowledgeBaseId });
-    children.forEach(read);
-  };
-  lines.forEach(read);
+  for (const item of lines.flatMap(itemsIn))
+    if (isRichTextZibReferenceItem(item)) names[item._id] = richTextToString([item], { knowledgeBaseId });
   return { knowledgeBaseId, names };
+}
+
+/** Of its text, its cells, and all that stands below it. */
+function itemsIn({ key, value = [], kind, children }: CopiedLine): RichTextItem[] {
+  const cells = (kind?.table ?? []).flatMap((row) => row.cells.flat());
+  return [...key, ...value, ...cells, ...children.flatMap(itemsIn)];
 }
 
 /** The clipboard can hold anything. */
@@ -51,6 +57,17 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
     }),
     children: linesFromElsewhere(children, origin),
   }));
+}
+
+/** Before the lines are there: nobody would look again for a sound that could not be played. */
+export async function bringSounds(
+  lines: readonly CopiedLine[],
+  origin: LineOrigin,
+  knowledgeBaseId: string,
+): Promise<void> {
+  const urls = lines.flatMap(itemsIn).flatMap((item) => (isRichTextAudioItem(item) && item.url) || []);
+  if (urls.length === 0) return;
+  await (await import("./foreign_sounds.ts")).copySounds(urls, origin.knowledgeBaseId, knowledgeBaseId);
 }
 
 function textFromElsewhere(text: RichText, { knowledgeBaseId, names }: LineOrigin): RichText {

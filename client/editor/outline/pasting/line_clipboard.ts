@@ -3,7 +3,7 @@ import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
-import { isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
+import { bringSounds, isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
 import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
@@ -83,7 +83,10 @@ export class LineClipboard {
     const cut = cutLines.find(cutId);
     // In another knowledge base they become copies.
     if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId)
-      this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
+      void holdingKeys(async () => {
+        await bringSounds(lines.flat(), origin, this.parts.notes.knowledgeBaseId);
+        this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
+      });
     else if (cut)
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
     else this.insertCopies(target, lines.flat());

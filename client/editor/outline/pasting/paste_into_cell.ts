@@ -5,7 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CopiedLine, rowsAsLines } from "../../clipboard/copied_lines.ts";
-import { linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
+import { bringSounds, type LineOrigin, linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
 import { countLines } from "../../clipboard/line_nesting.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
@@ -32,6 +32,7 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
   const place = new KeptPlace(line);
   void holdingKeys(async () => {
     const { pastePiece } = await loadPastedLines();
+    if (own?.origin) await bringSounds(own.lines, own.origin, notes.knowledgeBaseId);
     const lines = own ? own.lines : await pastePiece(paste, outline, place);
     const [first] = lines;
     if (!first) return;
@@ -97,10 +98,13 @@ export async function addLinesToCell(
 }
 
 /** Lines of an outline, and rows of tables, which no cell holds. Those of another knowledge base become copies. */
-function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): LinesForCell | undefined {
+function copiedLinesIn(
+  { entries }: LinePaste,
+  knowledgeBaseId: string,
+): (LinesForCell & { origin?: LineOrigin }) | undefined {
   const { cutId, lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
   if (!lines || !origin) return undefined;
   const copied = lines.flat().flatMap(rowsAsLines);
-  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(copied, origin) };
+  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(copied, origin), origin };
   return { lines: copied, cut: cutLines.find(cutId) };
 }
