@@ -7,6 +7,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
@@ -180,6 +181,16 @@ test("lines that stand in a portal alone take its place when it goes, and go wit
   await outline.notes.remove(["a1"], "doc");
   // Others lead to the second one.
   expect([zib("b"), zib("c")?.parent]).toEqual([undefined, null]);
+});
+
+test("what has a page of its own stays as it is when a portal to it goes", async () => {
+  await zib("b").addPowerupByCode(BuiltInPowerupCode.UsedAsTag);
+  await wrapInPortal(outline, [zib("b"), zib("c")], "doc");
+  await zib("c").update({ [ZibFieldKeys.REPRESENTS_POWERUP]: BuiltInPowerupCode.Quote });
+  await shown();
+  await outline.removeZibs(outline.tree.nodesOf(outline.focus.focusedPortalId));
+  await outline.writes.whenIdle();
+  expect([await shown(), zib("b").parent, zib("c").parent]).toEqual(["a\n  a1|", null, null]);
 });
 
 test("what a query finds stays where it lives", async () => {

@@ -664,8 +664,8 @@ export class ZibNotes implements NotesPort {
   private async linesOnlyIn(zibs: readonly ZibObject[]): Promise<Map<ZibObject, ZibObject[]>> {
     const portals = new Set(zibs.filter(isOrdinaryPortal));
     const isOnlyThere = async (zib: ZibObject) => {
-      if (zib.parent || zib.isTaggedAsDocument() || zib.isLearningSourceFile() || this.isReferredTo(zib._id))
-        return false;
+      const isPage = zib.isPowerup() || zib.shouldZoomIntoDirectly() || zib.isLearningSourceFile();
+      if (zib.parent || isPage || this.isReferredTo(zib._id)) return false;
       return (await zib.directlyIncludedPortalsInAsync()).every((portal) => portals.has(portal));
     };
     const found = new Map<ZibObject, ZibObject[]>();
