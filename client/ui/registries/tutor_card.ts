@@ -29,6 +29,8 @@ export interface TutorCard {
   hint: string;
   answer: string;
   answerLineCount: number;
+  /** Not where the answer has a private line, or names a private note: what is typed or said for it may say the same. */
+  isAnswerShared: boolean;
   /** Whether words can be compared with the answer. */
   isComparable: boolean;
   revealed: boolean;

@@ -1,4 +1,5 @@
 import { deepGetZibIdsFromRichText, toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { isShared } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -29,6 +30,9 @@ export function readingOf(card: SpacedRepetitionBase, isAnswer = card.revealedAn
     about: [card.item.q, ...notesIn(parts)] as const,
   };
 }
+
+/** Whether a server may hear or read answers: who is asked for a private line, or a private name, says just that. Reactive. */
+export const isAnswerShared = (card: SpacedRepetitionBase): boolean => readingOf(card, true).about.every(isShared);
 
 /** What a voice says of that side, one text after the other. Reactive. */
 export const spokenTexts = (card: SpacedRepetitionBase, isAnswer = card.revealedAnswer): string[] =>

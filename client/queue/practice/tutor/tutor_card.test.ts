@@ -47,9 +47,11 @@ test("a tutor sees what is asked and answered, and grades once, unless the user 
 test("a private note that an answer names stays private", async () => {
   const { card, zib } = await openCard(["as in ", { i: RichTextElementKind.ZIB, _id: "Diary" }]);
   expect(contextOfCard(card).text).toContain("Diary");
+  expect(tutorCardOf(card).isAnswerShared).toBe(true);
   const isPrivate = { [BuiltInPowerupCode.SuperPrivate]: { v: true } };
   await zib("Diary").update({ [ZibFieldKeys.APPLIED_POWERUPS]: isPrivate });
   expect(contextOfCard(card).text).toMatch(/BACK OF CARD:\nas in\n/);
+  expect(tutorCardOf(card).isAnswerShared).toBe(false);
   // So does what was typed for it.
   card.checkTypedAnswer(["as in a Diary"], { isOffline: true });
   expect(JSON.stringify([contextOfCard(card).text, tutorCardOf(card).result])).not.toContain("Diary");

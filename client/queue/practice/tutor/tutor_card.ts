@@ -12,7 +12,7 @@ import { ListCard } from "../card/list_card.ts";
 import { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { OutlineQueueCard } from "../card/outline_queue_card.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { readingOf } from "../card/spoken_card.ts";
+import { isAnswerShared, readingOf } from "../card/spoken_card.ts";
 import { isRight, type TypedAnswer } from "../card/typed_answer.ts";
 import { queueTutor } from "../needs.ts";
 
@@ -47,6 +47,7 @@ export function tutorCardOf(card: SpacedRepetitionBase): PractisedCard {
     hint: face.hint ?? "",
     answer: textForAi(q, answerOfFace(face)) || answerLinesOf(card).join("\n"),
     answerLineCount: card.numTypedAnswers,
+    isAnswerShared: isAnswerShared(card),
     isComparable: card.hasComparableAnswer,
     revealed: card.revealedAnswer,
     readAloud: reading.texts.length > 0 ? () => readingAloud().read(reading) : undefined,

@@ -1,13 +1,12 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { isShared } from "#client/model/zib/shared_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
-import { readingOf } from "../card/spoken_card.ts";
+import { isAnswerShared, readingOf } from "../card/spoken_card.ts";
 import { queueTutor, spokenAnswers } from "../needs.ts";
 
 interface VoiceButtonProps {
@@ -20,8 +19,8 @@ interface VoiceButtonProps {
 export function TypeInAnswerVoiceButton({ card, onListen }: VoiceButtonProps): ReactElement | null {
   const { isListening, isOffered, isTutorListening } = useReactive(
     () => {
-      // The sound goes to a server, and what is said may be a private line of the answer.
-      const mayBeHeard = readingOf(card, true).about.every(isShared);
+      // The sound goes to a server.
+      const mayBeHeard = isAnswerShared(card);
       return {
         isListening: FastSession.isListeningInQueue.get(),
         isOffered: mayBeHeard && spokenAnswers().isOffered(),

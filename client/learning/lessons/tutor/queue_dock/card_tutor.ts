@@ -100,7 +100,7 @@ export class CardTutor {
 
   private async isAnswer(card: PublishedCard, text: string): Promise<boolean> {
     // What is private is compared here.
-    if (!card.answer) return !text.endsWith("?");
+    if (!card.isAnswerShared) return !text.endsWith("?");
     this.isDeciding.set(true);
     try {
       const { payload } = await buildGradingPayload({
@@ -142,6 +142,10 @@ export class CardTutor {
   async startVoice(): Promise<void> {
     const { conversation } = this;
     if (conversation.isListening || this.isOver) return;
+    if (this.card?.isAnswerShared === false) {
+      conversation.notice.set(translate("Private notes are not given to AI."));
+      return;
+    }
     await conversation.startVoice();
     if (conversation.isListening && this.card && !this.card.revealed) await this.readQuestion(this.card);
   }
