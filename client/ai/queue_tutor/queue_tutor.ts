@@ -28,6 +28,7 @@ const seenFields = [
   "question",
   "answer",
   "answerLineCount",
+  "isAnswerShared",
   "revealed",
   "forgotScreen",
   "studentAnswer",

@@ -152,6 +152,10 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
   useEffect(() => {
     if (card.revealed) tutor.readAnswer();
   }, [card.revealed, tutor]);
+  useEffect(() => {
+    // After other lines of a list, a private one may be asked for.
+    if (!card.isAnswerShared && tutor.conversation.isListening) tutor.conversation.stopVoice();
+  }, [card.isAnswerShared, tutor]);
   return (
     <TutorBar
       tutor={tutor}
