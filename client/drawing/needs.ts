@@ -28,7 +28,7 @@ export interface PdfPages {
   drawSharply(): void;
   /** Undo has brought other pages. */
   drawAllInView(): void;
-  /** Whether something is written below the note of a marked area. */
+  /** Whether something is written below the picture of a marked area, or beside it. */
   hasNotes(zibId: string): boolean;
   /** Asks whether what is written below marked areas may go with them. Answers the areas that are to stay. */
   areasToKeep(zibIds: readonly string[]): Promise<readonly string[]>;

@@ -76,7 +76,7 @@ export interface ReadingTools {
   drawHighlightsInView(): void;
   setPage(pageNumber: number): void;
   marksOnPage(pageNumber: number): Promise<readonly PageMark[]>;
-  /** Whether something is written below the note of a marked area. */
+  /** Whether something is written below the picture of a marked area, or beside it. */
   hasNotes(zibId: string): boolean;
   /** The user has removed these areas from the canvas: their notes go too. */
   removeAreaHighlights(zibIds: readonly string[]): Promise<void>;

@@ -5,6 +5,7 @@ import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
@@ -130,7 +131,8 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
 
   /** An import or a long sync may have taken the note out of the memory: the index keeps it. */
   hasNotes(zibId: string): boolean {
-    return this.highlights.index.ofZib(zibId)?.zib.hasChildren() ?? false;
+    const zib = this.highlights.index.ofZib(zibId)?.zib;
+    return zib !== undefined && (zib.hasChildren() || toStringWithoutMedia(zib.getText()).trim() !== "");
   }
 
   removeAreaHighlights(zibIds: readonly string[]): Promise<void> {
