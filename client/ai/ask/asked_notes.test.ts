@@ -80,3 +80,19 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
   }))!;
   expect(aboutLater.wholeReply("<selection>a</selection> [1]")).toBe("- the cat and a dog [1]");
 });
+
+test("a model gets the names of notes that nobody has looked at since the start", async () => {
+  const { createZib } = await openModel(server);
+  const valve = await createZib("userA", { key: ["Valve"] });
+  const document = await createZib("userA", { key: ["Heart"] });
+  const line = await createZib("userA", { key: ["See ", { i: "q", _id: valve._id }] });
+  await line.setParent(document);
+  const { getZibCollection } = await openModel(server);
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const { outlineTextOf } = await import("#client/ai/cards/outline_text.ts");
+  const read = await getZibCollection("userA").findOneAsync(document._id);
+  expect(await outlineTextOf(await read!.childrenZibAsync())).toBe("See Valve");
+  const again = await openModel(server);
+  const asked = await again.getZibCollection("userA").findOneAsync(line._id);
+  expect((await AskedNotes.read([asked!]))!.input).toBe("- See Valve [1]");
+});

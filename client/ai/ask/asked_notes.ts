@@ -7,6 +7,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -182,6 +183,7 @@ export class AskedNotes {
   private async add(notes: readonly ZibObject[], depth = 0): Promise<void> {
     for (const zib of notes) {
       if (Tracker.nonreactive(() => zib.getHasAncestorWithPrivatePowerup())) continue;
+      await loadReferencedZibs(zib.getText(), zib.owner);
       this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) });
       if (this.selectedWords) return;
       await this.add(await zib.childrenZibAsync(), depth + 1);

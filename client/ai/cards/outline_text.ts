@@ -1,4 +1,5 @@
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { sharedName, sharedText } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
@@ -13,6 +14,7 @@ export async function outlineTextOf(notes: readonly ZibObject[], images?: ImageE
   const lines: string[] = [];
   for (const note of notes) {
     if (Tracker.nonreactive(() => note.getHasAncestorWithPrivatePowerup())) continue;
+    await loadReferencedZibs(note.getText(), note.owner);
     const texts = Tracker.nonreactive(() => [sharedName(note), sharedText(note, note.value)]);
     const written = texts.map((text) => text.trim()).filter(Boolean);
     const indent = "  ".repeat(depth);
