@@ -63,6 +63,10 @@ test("a knowledge base is found after its home folder was moved or copied", () =
   const folder = path.join(root, "new home", "kessaro", "kessaro-local-1");
   mkdirSync(folder);
   expect(copied.getDatabasePath("kessaro-local-1")).toBe(folder);
+  // Somebody has moved the notes there, and left the rest of the folder.
+  const choose = "UPDATE local_stored_data SET doc = json_set(doc, '$.value[0].isChosenFolder', json('true'))";
+  copied.getDb("kessaro-browser").exec(choose);
+  expect(copied.getDatabasePath("kessaro-local-1")).toBe(former);
   copied.closeAll();
 });
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync, statfsSync, statSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
-import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
+import { isNotedInFormerHome, type NotedFolder } from "#libs/shared/moved_home.ts";
 import { QueryRunner } from "#libs/shared/query_runner.ts";
 import { FILE_MISSING, FOLDER_MISSING, NEW_DATABASE_FILE, type OpenTransaction } from "#libs/shared/sqlite_wire.ts";
 import { missesBackup } from "./backup_retention.ts";
@@ -82,8 +82,8 @@ export class SQLiteDatabaseDirectory {
     if (!name) throw new Error("DatabaseName could not be undefined");
     const folder = path.join(this.rootFolder, name.replace(/[\s/]/g, "_"));
     if (name.startsWith(LOCAL_KNOWLEDGE_BASE)) {
-      const chosen = this.findLocalKnowledgeBaseFolder(name);
-      if (chosen && !(isNotedInFormerHome(chosen, folder) && existsSync(folder))) return chosen;
+      const listed = this.findLocalKnowledgeBase(name);
+      if (listed?.directory && !(isNotedInFormerHome(listed, folder) && existsSync(folder))) return listed.directory;
     }
     if (path.dirname(folder) !== path.normalize(this.rootFolder)) throw new Error(`Invalid database name: ${name}`);
     return folder;
@@ -268,13 +268,13 @@ export class SQLiteDatabaseDirectory {
     } else this.closeDb(name);
   }
 
-  private findLocalKnowledgeBaseFolder(name: string): string | undefined {
+  private findLocalKnowledgeBase(name: string): NotedFolder | undefined {
     try {
       const rows = this.getDb(BROWSER_DATASTORE_NAME).prepare("SELECT doc FROM local_stored_data").all();
       const records = (rows as { doc: string }[]).map((row) => JSON.parse(row.doc));
-      const knowledgeBases: { _id: string; directory?: string }[] =
+      const knowledgeBases: ({ _id: string } & NotedFolder)[] =
         records.find((record) => record.key === "localKnowledgeBases")?.value ?? [];
-      return knowledgeBases.find(({ _id }) => _id === databaseNameToKnowledgeBaseId(name))?.directory;
+      return knowledgeBases.find(({ _id }) => _id === databaseNameToKnowledgeBaseId(name));
     } catch (error) {
       throw new Error(`Cannot open local knowledge base: ${name} Error: ${(error as Error).message}`, { cause: error });
     }

@@ -28,7 +28,7 @@ export function getLocalKnowledgeBaseDirectory(id: KnowledgeBaseId | undefined):
 }
 
 /** The folder of a knowledge base that is only on this computer, also after the home folder has got another name. */
-export function getListedFolder({ _id, directory, isChosenFolder }: KnowledgeBaseRecord): string {
-  const usualFolder = getKnowledgeBaseFolderPath(getDatabaseName(_id));
-  return !directory || (!isChosenFolder && isNotedInFormerHome(directory, usualFolder)) ? usualFolder : directory;
+export function getListedFolder(record: KnowledgeBaseRecord): string {
+  const usualFolder = getKnowledgeBaseFolderPath(getDatabaseName(record._id));
+  return !record.directory || isNotedInFormerHome(record, usualFolder) ? usualFolder : record.directory;
 }

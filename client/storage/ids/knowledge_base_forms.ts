@@ -1,3 +1,5 @@
+import type { NotedFolder } from "#libs/shared/moved_home.ts";
+
 /**
  * The text id of a knowledge base. An account's own knowledge base has the user's id; other kinds begin with one of the
  * prefixes below. Two ids name no knowledge base: "browser" owns what belongs to the device, "null" stands for none.
@@ -11,15 +13,11 @@ export const KnowledgeBaseKind = {
   PUBLISHED_OR_ARTICLE: "published_or_article",
 } as const;
 
-export interface KnowledgeBaseRecord {
+export interface KnowledgeBaseRecord extends NotedFolder {
   _id: KnowledgeBaseId;
   name?: string;
   /** One of `KnowledgeBaseKind`. */
   type?: string;
-  /** The folder of a local-only knowledge base. */
-  directory?: string;
-  /** The user has pointed at that folder since the notes lie there. */
-  isChosenFolder?: boolean;
   /** Stands for it in place of the first letter of its name. */
   emoji?: string;
 }

@@ -2,7 +2,7 @@ import { constants, existsSync } from "node:fs";
 import { access, copyFile, mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { isNotedInFormerHome } from "#libs/shared/moved_home.ts";
+import { isNotedInFormerHome, type NotedFolder } from "#libs/shared/moved_home.ts";
 
 export const DATABASE_FILE = "kessaro.db";
 const LOCAL_KNOWLEDGE_BASE = "kessaro-local";
@@ -16,11 +16,12 @@ export async function getDatabasePath(rootFolder: string, databaseName: string):
   const usualFolder = path.join(rootFolder, databaseName.replace(/[\s/]/g, "_"));
   if (!databaseName.startsWith(LOCAL_KNOWLEDGE_BASE)) return usualFolder;
   const id = databaseName.replace("kessaro-", "");
-  const chosen = (await readLocalKnowledgeBases(rootFolder)).find((entry) => entry._id === id)?.directory;
-  return !chosen || (isNotedInFormerHome(chosen, usualFolder) && existsSync(usualFolder)) ? usualFolder : chosen;
+  const listed = (await readLocalKnowledgeBases(rootFolder)).find((entry) => entry._id === id);
+  if (!listed?.directory || (isNotedInFormerHome(listed, usualFolder) && existsSync(usualFolder))) return usualFolder;
+  return listed.directory;
 }
 
-export async function readLocalKnowledgeBases(rootFolder: string): Promise<{ _id: string; directory?: string }[]> {
+export async function readLocalKnowledgeBases(rootFolder: string): Promise<({ _id: string } & NotedFolder)[]> {
   const settings = path.join(rootFolder, BROWSER_DATABASE, DATABASE_FILE);
   const rows = await readColumn<string>(settings, "SELECT doc FROM local_stored_data");
   return rows.map((row) => JSON.parse(row)).find(({ key }) => key === "localKnowledgeBases")?.value ?? [];
