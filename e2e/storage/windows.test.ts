@@ -377,6 +377,42 @@ test("a full disk holds up only the knowledge base that lies on it", async () =>
   expect(await ids("full")).toEqual(["before", "waits", "waits too"]);
 });
 
+test("what is stored while the disk of another knowledge base is full comes back neither with a new worker nor with the next page", async () => {
+  const window = await browser.openWindow();
+  const stored = () => server.query("kessaro-roomy2", "SELECT _id FROM notes");
+  await window.evaluate(async () => {
+    await storage.notes.lookup("full2").insert({ _id: "before" });
+    await storage.waitUntilChangesAreStored("test");
+  });
+  await server.query("kessaro-full2", "PRAGMA max_page_count = 1");
+  await window.evaluate(async () => {
+    const [full, roomy] = [storage.notes.lookup("full2"), storage.notes.lookup("roomy2")];
+    await roomy.hasInitialized.waitUntilTrue();
+    await full.insert({ _id: "waits", text: "x".repeat(1_000_000) });
+    await storage.writeGuarantee("both", async () => {
+      await full.insert({ _id: "waits too" });
+      await roomy.insert({ _id: "deleted" });
+    });
+    await storage.keepWaitingChanges();
+  });
+  await expect.poll(stored).toEqual([{ _id: "deleted" }]);
+  await window.evaluate(() => storage.notes.lookup("roomy2").remove("deleted"));
+  await expect.poll(stored).toEqual([]);
+  await window.evaluate(async () => {
+    const { link } = await storage.getHeavyWorker();
+    const { generation } = link.debugInfo();
+    new BroadcastChannel("heavy-worker").postMessage("die");
+    while (link.debugInfo().generation === generation) await new Promise((resolve) => setTimeout(resolve, 50));
+    await storage.notes.lookup("roomy2").insert({ _id: "later" });
+  });
+  await expect.poll(stored).toEqual([{ _id: "later" }]);
+  await window.evaluate(() => storage.keepWaitingChanges());
+  await window.close();
+  const next = await browser.openWindow();
+  await next.evaluate(() => storage.notes.lookup("roomy2").hasInitialized.waitUntilTrue());
+  expect(await stored()).toEqual([{ _id: "later" }]);
+});
+
 test("without shared workers the newest window stores everything itself, and goes on where the last one was", async () => {
   const browserWithout = { hasSharedWorkers: false };
   const first = await browser.openWindow(browserWithout);

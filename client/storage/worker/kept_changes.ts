@@ -26,18 +26,26 @@ const keysOfThisPage = new Set<string>();
  * knowledge base again, and the page that holds the lock `heldBy` has ended. Fails when the browser has no room for it.
  */
 export async function keepChanges(all: MadeChanges[], heldBy?: string): Promise<void> {
+  const stored = new Set(keysOfThisPage);
   for (const owner of new Set(all.map(({ knowledgeBaseId }) => knowledgeBaseId))) {
     const madeChanges = all.filter(({ knowledgeBaseId }) => knowledgeBaseId === owner);
     const key = `${owner} ${thisPage}`;
     keysOfThisPage.add(key);
+    stored.delete(key);
     await store.put({ key, madeChanges, heldBy });
   }
+  // Handed over later, it would undo what was written since.
+  await forget(stored);
 }
 
 /** All of it is stored after all. */
-export async function forgetOwnKeptChanges(): Promise<void> {
-  for (const key of keysOfThisPage) await store.delete(key);
-  keysOfThisPage.clear();
+export const forgetOwnKeptChanges = () => forget(keysOfThisPage);
+
+async function forget(keys: ReadonlySet<string>): Promise<void> {
+  for (const key of [...keys]) {
+    keysOfThisPage.delete(key);
+    await store.delete(key);
+  }
 }
 
 /**

@@ -156,7 +156,7 @@ class HandOver {
 
   constructor(
     readonly name: string,
-    readonly madeChanges: MadeChanges[],
+    public madeChanges: MadeChanges[],
   ) {}
 }
 
@@ -203,10 +203,15 @@ async function storeHandOvers(reason: string): Promise<void> {
 function forgetStored(stored: StoredBatch | undefined): void {
   if (!stored) return;
   const { electionValue, number, behind } = stored;
-  const isStored = ({ takenBy, madeChanges }: HandOver) =>
-    takenBy?.electionValue === electionValue &&
-    madeChanges.every(({ knowledgeBaseId }) => takenBy.number <= (behind[knowledgeBaseId] ?? number));
-  unstored = unstored.filter((handOver) => !isStored(handOver));
+  for (const handOver of unstored) {
+    const { takenBy } = handOver;
+    if (takenBy?.electionValue !== electionValue) continue;
+    // The rest may wait for its disk for hours. A new worker that got all of it again would undo what was written since.
+    handOver.madeChanges = handOver.madeChanges.filter(
+      ({ knowledgeBaseId }) => takenBy.number > (behind[knowledgeBaseId] ?? number),
+    );
+  }
+  unstored = unstored.filter(({ madeChanges }) => madeChanges.length > 0);
   if (!isSomeKept || unstored.length > 0) return;
   isSomeKept = false;
   // Taken in twice, changes give the same documents.
