@@ -1,3 +1,5 @@
+import { mkdirSync, rmdirSync, rmSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { StorageBrowser } from "./storage_browser.ts";
@@ -411,6 +413,45 @@ test("what is stored while the disk of another knowledge base is full comes back
   const next = await browser.openWindow();
   await next.evaluate(() => storage.notes.lookup("roomy2").hasInitialized.waitUntilTrue());
   expect(await stored()).toEqual([{ _id: "later" }]);
+});
+
+test("what a page has left for a knowledge base that cannot be opened holds up no other", async () => {
+  const first = await browser.openWindow();
+  await first.evaluate(async () => {
+    await storage.notes.lookup("shut").insert({ _id: "before" });
+    await storage.waitUntilChangesAreStored("test");
+  });
+  await server.query("kessaro-shut", "PRAGMA wal_checkpoint(TRUNCATE)");
+  await server.query("kessaro-shut", "PRAGMA max_page_count = 1");
+  await first.evaluate(() =>
+    storage.notes
+      .lookup("shut")
+      .insert({ _id: "left", text: "x".repeat(1_000_000) })
+      .then(() => {}),
+  );
+  await expect.poll(() => first.evaluate(() => storage.refusedDatabases())).toHaveLength(1);
+  await server.kill();
+  await first.evaluate(async () => {
+    await storage.keepUnstoredChanges();
+    new BroadcastChannel("heavy-worker").postMessage("die");
+  });
+  await first.close();
+  // The engine finds no place for its log.
+  const log = path.join(server.homeFolder, "kessaro", "kessaro-shut", "kessaro.db-wal");
+  rmSync(log, { force: true });
+  mkdirSync(log);
+  await server.restart();
+
+  const [onShut, other] = [await browser.openWindow(), await browser.openWindow()];
+  await onShut.evaluate(() => void storage.notes.lookup("shut"));
+  await expect.poll(() => onShut.evaluate(() => storage.refusedDatabases())).toEqual([["kessaro-shut", "unwritable"]]);
+  await other.evaluate(async () => {
+    await storage.notes.lookup("open").insert({ _id: "a" });
+    await storage.waitUntilChangesAreStored("test");
+  });
+  rmdirSync(log);
+  const stored = () => server.query("kessaro-shut", "SELECT _id FROM notes ORDER BY _id").catch(() => []);
+  await expect.poll(stored).toEqual([{ _id: "before" }, { _id: "left" }]);
 });
 
 test("without shared workers the newest window stores everything itself, and goes on where the last one was", async () => {

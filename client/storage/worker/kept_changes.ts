@@ -50,11 +50,12 @@ async function forget(keys: ReadonlySet<string>): Promise<void> {
 
 /**
  * Gives `handOver` what was kept for the knowledge base, and forgets it when that has resolved. One window at a time. Answers
- * what could not be handed over: it stays kept.
+ * what could not be handed over: it stays kept. If there is anything, `prepare` comes first.
  */
 export async function takeKeptChanges(
   owner: KnowledgeBaseId,
   handOver: (madeChanges: MadeChanges[]) => Promise<void>,
+  prepare?: () => Promise<unknown>,
 ): Promise<MadeChanges[]> {
   return navigator.locks.request(`kept_changes_${owner}`, async () => {
     const keys = await store.keysWithPrefix(`${owner} `);
@@ -65,6 +66,7 @@ export async function takeKeptChanges(
         Math.abs(Date.now() - refusedAt) > RETRY_REFUSED_MS && !held.some(({ name }) => name === heldBy),
     );
     if (wanted.length === 0) return [];
+    await prepare?.();
     const refused = await handOverWhatCanBe(
       wanted.flatMap(({ madeChanges }) => madeChanges),
       handOver,

@@ -12,6 +12,7 @@ import {
   getNumOngoingWriteGuarantees,
   waitUntilFinishedAllWriteGuarantees,
 } from "../locks/write_guarantee.ts";
+import { getOrCreateSQLiteDatabase } from "../sqlite/databases.ts";
 import {
   askUntilAnswered,
   getHeavyWorker,
@@ -98,7 +99,7 @@ export async function keepUnstoredChanges(): Promise<void> {
 /** Before a window reads a knowledge base: stores what earlier pages could not. */
 export async function handOverKeptChanges(database: Database): Promise<void> {
   if (ownsLocalStore) return onlyWindow().follow(database);
-  const taking = takeKeptChanges(database.owner, async (kept) => {
+  const handOverKept = async (kept: MadeChanges[]) => {
     const handOver = new HandOver(
       "kept",
       kept.map((changes) => ({ ...changes, isLate: true })),
@@ -117,7 +118,10 @@ export async function handOverKeptChanges(database: Database): Promise<void> {
     } finally {
       forget();
     }
-  });
+  };
+  // A full disk may keep it from being opened. The heavy worker would wait for that, and take in nothing of the others.
+  const open = () => getOrCreateSQLiteDatabase(database.databaseName, "keptChanges");
+  const taking = takeKeptChanges(database.owner, handOverKept, open);
   await taking.then((refused) => refused.length > 0 && refusedChanges().tell(refused), captureException);
 }
 
