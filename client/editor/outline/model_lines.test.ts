@@ -7,6 +7,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -466,6 +467,7 @@ test("of cut lines those that were deleted since come back as copies, and the ot
 });
 
 test("the first of the lines that are cut into an empty title is the title, with all that hangs on it", async () => {
+  await zib("a").update({ [ZibFieldKeys.TYPE]: ZibType.CONCEPT });
   const cut = copied(["a", "b"], true);
   await zib("c").updateZibProperties({ key: [{ i: "q", _id: "a" }] });
   await zib("doc").updateZibProperties({ key: [] });

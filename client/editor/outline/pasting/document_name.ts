@@ -19,8 +19,8 @@ export function takeDocumentName(
   const [first, ...others] = pasted;
   if (!first || target !== tree.root || !texts.isEmpty(target.zibId)) return undefined;
   const { key, value, kind = {}, children } = first;
-  const isPlain =
-    !value && Object.entries(kind).every(([name, is]) => name === "headingLevel" || (is ?? false) === false);
+  const { headingLevel: _, type: __, ...looks } = kind;
+  const isPlain = !value && Object.values(looks).every((is) => (is ?? false) === false);
   if (!isPlain || !richTextToString(key, { excludeImages: true }).trim()) return undefined;
   return { name: key, lines: [...children, ...others] };
 }
