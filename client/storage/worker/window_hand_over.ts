@@ -76,12 +76,16 @@ export async function keepWaitingChanges(): Promise<void> {
 
 /** Those of earlier pages are still kept. */
 async function keepUnstored(heldBy?: string): Promise<void> {
-  const last = unstored.at(-1);
-  await keepChanges(
-    unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate),
-    heldBy,
-  );
-  lastKept = last;
+  lastKept = unstored.at(-1);
+  try {
+    await keepChanges(
+      unstored.flatMap((handOver) => handOver.madeChanges).filter(({ isLate }) => !isLate),
+      heldBy,
+    );
+  } catch (error) {
+    lastKept = undefined;
+    throw error;
+  }
 }
 
 /**
@@ -211,9 +215,12 @@ function forgetStored(stored: StoredBatch | undefined): void {
     const { takenBy } = handOver;
     if (takenBy?.electionValue !== electionValue) continue;
     // The rest may wait for its disk for hours. A new worker that got all of it again would undo what was written since.
-    handOver.madeChanges = handOver.madeChanges.filter(
+    const rest = handOver.madeChanges.filter(
       ({ knowledgeBaseId }) => takenBy.number > (behind[knowledgeBaseId] ?? number),
     );
+    // The browser keeps more than that.
+    if (rest.length < handOver.madeChanges.length) lastKept = undefined;
+    handOver.madeChanges = rest;
   }
   unstored = unstored.filter(({ madeChanges }) => madeChanges.length > 0);
   if (!isSomeKept || unstored.length > 0) return;
