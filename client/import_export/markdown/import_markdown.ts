@@ -199,7 +199,7 @@ export function placesIn(
     // The first one may only repeat the title, and is left out then.
     const isTitle = places.size === 0 && heading === title;
     // None in a list, whose lines are looked for on the whole page.
-    const level = row.trimStart().search(/[^#]/);
+    const level = heading ? row.trimStart().search(/[^#]/) : 0;
     if (level > 0) headings.length = level;
     const above = headings.findLast(Boolean);
     // Each day may have "Notes" below "Work" and below "Home".
