@@ -55,7 +55,9 @@ export async function listFolder(folder: string, name?: string): Promise<Knowled
   const known = localKnowledgeBases.getNonReactive();
   const _id = known.find((record) => getListedFolder(record) === folder)?._id ?? (await idOfNotes(folder));
   const listed = known.find((record) => record._id === _id);
-  const record = { _id, directory: folder, isChosenFolder: true };
+  // The usual place moves along with the home folder.
+  const isChosenFolder = folder !== getKnowledgeBaseFolderPath(getDatabaseName(_id));
+  const record = { _id, directory: folder, isChosenFolder };
   if (!listed) {
     const [folderName = ""] = folder.split(desktopFolders().separator).slice(-1);
     // Names that the application gives to folders say nothing.
