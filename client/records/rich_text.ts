@@ -120,6 +120,8 @@ export interface ZibElement extends Element<"q">, RichTextMarks {
   pin?: boolean;
   /** Shown since the Zib was removed. */
   textOfDeletedZib?: RichText;
+  /** That text is the name of a note that was private when it was removed. */
+  wasPrivate?: boolean;
   /** How a search portal hides the column that this reference names. */
   _hct?: number | string;
 }

@@ -30,6 +30,6 @@ export async function keepWordsOfAlias(zib: ZibObject, aliasId: string): Promise
 
 /** What the reference shows, as a text with the same marks. */
 export function wordsOfReference(reference: ZibElement, knowledgeBaseId: string): TextElement {
-  const { _id, aliasId, pin, textOfDeletedZib, ...marks } = reference;
+  const { _id, aliasId, pin, textOfDeletedZib, wasPrivate, ...marks } = reference;
   return { ...marks, i: RichTextElementKind.TEXT, text: richTextToString([reference], { knowledgeBaseId }) };
 }

@@ -6,6 +6,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { removalDialogs } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
+import { sharedName } from "../zib/shared_text.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import { beforeZibsAreRemoved } from "./clean_ups.ts";
 import { removeZibs } from "./removal.ts";
@@ -39,6 +40,15 @@ test("references to what is removed keep its name, and links keep their text", a
   ]);
   expect(zib("D").value).toEqual([{ i: RichTextElementKind.TEXT, text: "see" }]);
   expect(idsOf(cleanUp.mock.calls[0]![0 as never])).toEqual(["A", "B", "E"]);
+});
+
+test("the name that a private note leaves behind is for the user alone", async () => {
+  const zib = await openOutline("P\n  A\nT\n  C", {
+    P: { [ZibFieldKeys.APPLIED_POWERUPS]: { k: { v: true } } },
+    C: { key: ["on ", to("A")] },
+  });
+  await zib("A").remove(RemoveReason.TEST);
+  expect([zib("C").getKeyAsString(), sharedName(zib("C"))]).toEqual(["on P | A", "on "]);
 });
 
 test("the page of a day stays while other notes name that day, without what stood on it", async () => {

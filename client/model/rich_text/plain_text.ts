@@ -119,6 +119,7 @@ function referenceText(reference: ZibElement, options: NameOptions): string {
   if (checkedZib.includes(reference._id) || names.written++ > MOST_NAMES) return "";
   if (options.hidesZib?.(reference._id)) return "";
   const zib = zibTexts().find(reference._id, knowledgeBaseId || currentKnowledgeBaseId());
+  if (options.hidesZib && !zib && reference.wasPrivate) return "";
   if (options.mapDateReferenceToISOString && zib?.isoDate) return zib.isoDate;
   const text = shownText(zib, reference.aliasId) ?? reference.textOfDeletedZib;
   const inside: NameOptions = { ...options, checkedZib: [...checkedZib, reference._id], names };
