@@ -6,11 +6,12 @@ import type { LineEditor } from "#client/editor/line/line_editor.ts";
 import type { LineEditorPlugin } from "#client/editor/line/line_inputs.ts";
 import type { AnswerItem } from "#client/editor/line/needs.ts";
 import { getActiveOrFirstHierarchyEditorTree } from "#client/editor/outline/outlines_on_screen.ts";
+import { awaitedNotes, whenFound } from "#client/editor/references/awaited_notes.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { hidesPrivate, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -117,7 +118,18 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
       : translate("{{key}} to AI-write answer", { key });
   };
 
-  async function ask(back: EmptyBack, isAwaited: boolean): Promise<void> {
+  /** Until it is known which note was chosen in the front, nobody knows either whether its name may go to a model. */
+  async function askOnceFound(back: EmptyBack, isAwaited: boolean): Promise<void> {
+    const awaited = line.core.text.flatMap((item) =>
+      item.i === RichTextElementKind.ZIB && awaitedNotes.has(item._id) ? [item._id] : [],
+    );
+    if (awaited.length === 0) return ask(back, isAwaited);
+    await Promise.all(awaited.map(whenFound));
+    const found = line.isDisposed || !line.view.hasNativeFocus ? undefined : offered();
+    if (found) ask(found, isAwaited);
+  }
+
+  function ask(back: EmptyBack, isAwaited: boolean): void {
     const asked = JSON.stringify(back);
     if (running?.asked === asked) running.isAwaited ||= isAwaited;
     else {
@@ -165,7 +177,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
     const back = offered();
     if (!back || back.columnId || back.others?.length || sameConcept(back) || !navigator.onLine) return;
     const wasAsked = last?.asked === JSON.stringify(back) || suggestionFor(back) !== undefined;
-    if (!wasAsked) void ask(back, false);
+    if (!wasAsked) void askOnceFound(back, false);
   }
 
   async function lookForSameConcept(): Promise<void> {
@@ -223,7 +235,7 @@ export function backCompletion(line: LineEditor, readItem: () => AnswerItem | un
         void holdingKeys(async () => (await import("./same_concept.ts")).mergeIntoConcept(zibId, concept));
       }
       if (suggestion) void holdingKeys(() => write(back, suggestion));
-      else if (!concept) void ask(back, true);
+      else if (!concept) void askOnceFound(back, true);
       return true;
     },
     onBlur() {
