@@ -5,7 +5,6 @@ import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
-import { isShared } from "../zib/shared_text.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { isReferredTo } from "./leaving_zibs.ts";
 
@@ -40,8 +39,8 @@ export async function keepTextOfRemoved(
         const alias = element.aliasId && removedById.get(element._id)?.getAliasById(element.aliasId)?.alias;
         // A sentence goes on saying what it said.
         const textOfDeletedZib = alias?.length ? (typeof alias === "string" ? [alias] : alias) : path;
-        if (!path) return element;
-        return { ...element, textOfDeletedZib, ...(!isShared(removedById.get(element._id)!) && { wasPrivate: true }) };
+        const wasPrivate = removedById.get(element._id)?.getHasAncestorWithPrivatePowerup();
+        return path ? { ...element, textOfDeletedZib, ...(wasPrivate && { wasPrivate }) } : element;
       }
       const { [RichTextMark.INLINE_LINK]: link, ...unlinked } = element;
       return link && textById.has(link) ? unlinked : element;
