@@ -1,3 +1,4 @@
+import { nameToPublish, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { distinctConceptNames, normalizeConceptName } from "../text/concept_names.ts";
@@ -17,10 +18,9 @@ async function conceptsInNotes(source: ZibObject): Promise<ZibObject[]> {
   return notes.filter(({ type }) => type === ZibType.CONCEPT);
 }
 
-/** For a model: those of private notes are none of its business. */
+/** For a model: private notes are none of its business, nor are their names within others. */
 export async function conceptNamesInNotes(source: ZibObject): Promise<string[]> {
-  const shared = (await conceptsInNotes(source)).filter((concept) => !concept.getHasAncestorWithPrivatePowerup());
-  return distinctConceptNames(shared.map((concept) => concept.getKeyAsString())).slice(0, MOST_NOTE_CONCEPTS);
+  return distinctConceptNames((await conceptsInNotes(source)).map(sharedName)).slice(0, MOST_NOTE_CONCEPTS);
 }
 
 export interface ConceptCards {
@@ -36,7 +36,8 @@ export async function findFlashcards(
 ): Promise<Map<string, ConceptCards>> {
   const found = new Map<string, ConceptCards>();
   for (const note of await conceptsInNotes(source)) {
-    const noteKey = normalizeConceptName(note.getKeyAsString());
+    // As the model knows it.
+    const noteKey = normalizeConceptName(nameToPublish(note));
     const named = names.filter((name) =>
       [name, noteNameByConcept.get(name) ?? name].some((each) => normalizeConceptName(each) === noteKey),
     );
