@@ -1,3 +1,4 @@
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
@@ -14,7 +15,8 @@ export function openJoinClass(course: ZibObject): void {
     await closePopup();
     toast.success(translate("You joined {{name}}", { name: formatClassLabel(classRecord) }));
   };
-  setPopupContent(<ClassChoice courseName={course.getKeyAsString()} onChoose={join} />, {
+  // Classes of that name are looked for at once, on the server.
+  setPopupContent(<ClassChoice courseName={sharedName(course)} onChoose={join} />, {
     title: translate("Join a class"),
     size: "sm",
   });
