@@ -1,4 +1,5 @@
 import { createCalendarEvent } from "#client/model/daily/calendar_events.ts";
+import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -18,8 +19,9 @@ export function scheduleLearningSession({ course, date, minutes, time }: Planned
   const { Calendar } = BuiltInPowerupCode;
   return writeGuarantee("scheduleLearningSession", async () => {
     const event = await createCalendarEvent({
+      // As plain words it may go to AI: names of private notes would no longer be known as such.
       title: course
-        ? translate("Learning session: {{course}}", { course: course.getKeyAsString() })
+        ? translate("Learning session: {{course}}", { course: nameToPublish(course) })
         : translate("Learning session"),
       parent: course,
       owner: course?.owner,

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
+import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { answersOf, configOf, type ExamAnswers, learningConfigOf, slideAfter, slidesOf } from "./exam_answers.ts";
-import { chosenIdsOf, sourceIdsOf } from "./exam_content.ts";
+import { chosenIdsOf, defaultExamName, sourceIdsOf } from "./exam_content.ts";
 
 const today = new Date(2029, 11, 1);
 const answers: ExamAnswers = { ...answersOf(undefined, today), examDate: new Date(2030, 0, 1) };
@@ -81,4 +86,13 @@ test("of an exam that exists, what the user had chosen stands as chosen", () => 
   const sourceIds = sourceIdsOf(["book", "first"], lectures);
   expect(sourceIds).toEqual(["book", "first", "slides"]);
   expect(chosenIdsOf(sourceIds, lectures)).toEqual(["book", "first"]);
+});
+
+test("an exam is named after its folder, without the name of a private note in that", async () => {
+  registerBuiltInPowerups([]);
+  const zib = await openOutline("folder\nZebra", {
+    folder: { [ZibFieldKeys.KEY]: ["Care for ", { i: RichTextElementKind.ZIB, _id: "Zebra" }] },
+    Zebra: { [ZibFieldKeys.APPLIED_POWERUPS]: { [BuiltInPowerupCode.SuperPrivate]: { v: true } } },
+  });
+  expect(defaultExamName(zib("folder"), false)).toBe("Care for Final Exam");
 });

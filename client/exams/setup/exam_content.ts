@@ -1,5 +1,6 @@
 import { getStartOfDay } from "#client/cards/learning_days.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
+import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -93,9 +94,12 @@ export function chosenIdsOf(sourceIds: readonly string[], lectures: readonly Exa
   return sourceIds.filter((id) => !materialIds.includes(id));
 }
 
-/** What an exam is called unless the user has a better name. */
+/**
+ * What an exam is called unless the user has a better name. As plain words it may go to AI: names of private notes would no longer be known
+ * as such.
+ */
 export function defaultExamName(folder: ZibObject, isOnSomeDocuments: boolean): string {
-  const folderName = folder.getKeyAsString().trim();
+  const folderName = nameToPublish(folder).trim();
   const exams = [folder, ...folder.childrenZibLazy()].filter((zib) => zib.getExamDate()).length;
   const name = isOnSomeDocuments
     ? translate("{{folderName}} Exam {{examNumber, number}}", { folderName, examNumber: exams + 1 })

@@ -3,7 +3,7 @@ import type { ExamPlan } from "#client/courses/needs.ts";
 import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
 import { stylesOfAnyText } from "#client/learning/quizzes/writing/quiz_options.ts";
-import { sharedText } from "#client/model/zib/shared_text.ts";
+import { isShared, sharedName, sharedText } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -18,6 +18,10 @@ const MOST_TEXT = 250_000;
 
 const nameOfExam = (exam: ZibObject) => exam.getExamName() || titleOrUntitled(exam);
 
+/** For a quiz, which has a document of its own: its title goes along with its questions. */
+const sharedNameOfExam = (exam: ZibObject) =>
+  (isShared(exam) && exam.getExamConfig()?.examName) || sharedName(exam).trim() || translate("Exam");
+
 /** Questions like those of an exam, about all that it covers. */
 export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: ExamPlan): void {
   const create = async (options: QuizGenerationOptions) => {
@@ -27,7 +31,7 @@ export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: E
     const text = texts.map((each) => each.slice(0, share)).join("\n\n");
     if (!text.trim()) throw new Error(translate("No text content found in file"));
     await createExamFromText({
-      examName: `${nameOfExam(examZib)} · ${coverageLabel}`,
+      examName: `${sharedNameOfExam(examZib)} · ${coverageLabel}`,
       options,
       sourceZibs: materials,
       text,
@@ -67,7 +71,7 @@ export async function startMissedCardsQuiz(examZib: ZibObject, missed: readonly 
   const lines = await Promise.all(
     shared.map(async (zib) => `- ${[sharedText(zib, zib.key), await answerOf(zib)].filter(Boolean).join(" – ")}`),
   );
-  const examName = translate("Missed cards of {{exam}}", { exam: nameOfExam(examZib) });
+  const examName = translate("Missed cards of {{exam}}", { exam: sharedNameOfExam(examZib) });
   try {
     await createExamFromText({ examName, options: {}, sourceZibs: [examZib], text: lines.join("\n") });
   } catch (error) {
