@@ -343,8 +343,10 @@ async function questionsLeftToWrite(
   const source = await findSource(sourceId);
   const keys = exam.bulletKeysByNumber;
   if (!source || missing <= 0 || !canBeWrittenAgain(exam)) return undefined;
+  // A quiz on notes is a document of its own, and keeps their text: they may have become private since.
+  const notes = exam.sourceText ? await source.getSourcesAsync() : [];
   // Nobody has pressed anything who could be asked to sign up.
-  if (isSignedOut() || !(await mayWriteQuiz([source]))) return undefined;
+  if (isSignedOut() || !(await mayWriteQuiz([source, ...notes]))) return undefined;
 
   const wanted = {
     ...{ practiceExamId, source, sectionId: exam.learnPdfSectionId, topicScopeInstruction: options.topicFocusText },
