@@ -1,6 +1,10 @@
+import { askGraph } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+
+const { AIPracticeExam, SuperPrivate } = BuiltInPowerupCode;
 
 /**
  * The notes from which what is sent comes: texts, pictures, files or sound. It can't be left empty by mistake. "no note" is for what
@@ -13,8 +17,12 @@ export function mayUseAi(zibs: readonly ZibObject[], feature?: AiFeature): boole
   return enableAIFeatures(feature) && !isAnyPrivate(zibs);
 }
 
-/** What stands below a private note is given to no model. */
+/** What stands below a private note is given to no model, nor is a quiz on it: its questions say what stands there. */
 export function isAnyPrivate(zibs: readonly ZibObject[] | "no note"): boolean {
   if (zibs === "no note") return false;
-  return Tracker.nonreactive(() => zibs.some((zib) => zib.getHasAncestorWithPrivatePowerup()));
+  return Tracker.nonreactive(() => zibs.some((zib) => zib.getHasAncestorWithPrivatePowerup() || isOnPrivateNotes(zib)));
 }
+
+const isOnPrivateNotes = (quiz: ZibObject) =>
+  quiz.hasPowerup(AIPracticeExam) &&
+  askGraph(quiz, false, (graph, id) => graph.anySourceIsBelowPowerup(id, SuperPrivate));

@@ -26,6 +26,7 @@ const documentWith = (privateNotes: number, isPrivate = false) =>
   ({
     createdAt: 1,
     getHasAncestorWithPrivatePowerup: () => isPrivate,
+    hasPowerup: () => false,
     key: ["My  Notes"],
     getNumberOfPrivateChildrenAsync: async () => privateNotes,
     isLearningSourceFile: () => false,

@@ -276,6 +276,14 @@ export class NoteQuestions extends GraphUpdates {
     return ancestors.some((ancestor) => hasPowerup(this.graph.kind(ancestor), code));
   }
 
+  /** Whether one of its sources, or anything above one, has the powerup. */
+  anySourceIsBelowPowerup(zib: number, code: string): boolean {
+    const sources = this.graph.linkedZibs(zib, LinkType.SOURCE);
+    return sources.some((source) =>
+      this.graph.forest.path(source).some((each) => hasPowerup(this.graph.kind(each), code)),
+    );
+  }
+
   // Documents and portals
 
   getDescendantDocumentNumberIds(zib: number): number[] {

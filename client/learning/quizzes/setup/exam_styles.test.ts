@@ -37,6 +37,7 @@ test("exams that lie in the same course are an example, without a search", () =>
       _id,
       [ZibFieldKeys.LEARN_PDF_CLASSIFICATION]: { classification },
       getHasAncestorWithPrivatePowerup: () => isPrivate,
+      hasPowerup: () => false,
     }) as unknown as ZibObject;
   const source = file("source", "PAST_EXAM");
   const files = [source, file("notes", "LECTURE_NOTES"), file("diary", "PAST_EXAM", true)];
