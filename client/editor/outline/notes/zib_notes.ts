@@ -66,6 +66,7 @@ import type {
   Place,
   ShownIn,
 } from "./notes_port.ts";
+import { questionBeforeRemoval } from "./removal_question.ts";
 import { isWrittenBesideTable, loadTagPage, tableOnPageOf } from "./tag_page.ts";
 import { whenEditsAreWritten } from "./write_queue.ts";
 import { ZibCreation } from "./zib_creation.ts";
@@ -632,8 +633,7 @@ export class ZibNotes implements NotesPort {
 
   async questionBeforeRemoval(zibIds: readonly string[], shownIn: ShownIn, reason = reasonToRemove(zibIds)) {
     const zibs = await this.collection.findManyAsync([...zibIds]);
-    if (zibs.length === 0) return undefined;
-    return (await import("./removal_question.ts")).questionBeforeRemoval(zibs, shownIn, reason);
+    return zibs.length > 0 ? questionBeforeRemoval(zibs, shownIn, reason) : undefined;
   }
 
   async remove(
