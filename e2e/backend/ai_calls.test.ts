@@ -204,7 +204,11 @@ test("a decision of a feature that is switched off is not asked for", async () =
 
 test("an answer is graded first and explained then, and one that is equal is not sent at all", async () => {
   const { explainFlashcardAnswer } = await import("#client/ai_calls/grading/grading.ts");
-  const contextZib = { getHasAncestorWithPrivatePowerup: () => false, getAncestorsAsync: async () => [] };
+  const contextZib = {
+    getHasAncestorWithPrivatePowerup: () => false,
+    hasPowerup: () => false,
+    getAncestorsAsync: async () => [],
+  };
   backend.reply("compare_queue_answer", {
     assessment: { choice: "PARTIAL" },
     core: { choice: "conflicting" },
