@@ -1,10 +1,11 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { PortalHiddenState, PortalType, SearchPortalViewType, ZibType } from "#client/records/stored_codes.ts";
+import { PortalHiddenState, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { shownChildren } from "../portals/portal_context.ts";
 import { placeAmongItems } from "../portals/portal_writing.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { inSiblingOrder } from "./outline_levels.ts";
 import { canMoveTo } from "./tree_moves.ts";
 
 export interface MoveOptions {
@@ -38,16 +39,14 @@ export interface OutlineMoves {
   shiftZibsRelative(zibIds: readonly string[], distance: number): Promise<Map<string, number>>;
   /** Behind their parent. With `followingGoAlong`, the siblings behind them become children of the last one. */
   outdentZib(zibIds: readonly string[], options?: { followingGoAlong?: boolean }): Promise<Map<string, number>>;
-  canIndentZib(zibIds: readonly string[]): boolean;
-  canOutdentZib(zibIds: readonly string[]): boolean;
 }
 
 declare module "../zib/zib_object.ts" {
   interface ZibObject extends OutlineMoves {}
 }
 
-const { PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, PORTAL_TYPE, VIEW_TYPE } = ZibFieldKeys;
-const { Document, MultiLineCard, PDFPageNumber, SingleColumn } = BuiltInPowerupCode;
+const { PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE, PORTAL_TYPE } = ZibFieldKeys;
+const { Document, MultiLineCard } = BuiltInPowerupCode;
 const { EXPLICITLY_INCLUDED, HIDDEN, NONE, ROOT_INCLUDED_IN_FLAT_LIST } = PortalHiddenState;
 
 defineZibMethods<OutlineMoves>(
@@ -127,25 +126,6 @@ defineZibMethods<OutlineMoves>(
       }
       return result;
     },
-
-    canIndentZib(zibIds) {
-      const [first] = inSiblingOrder(getZibCollection(this.owner).findMany([...zibIds]));
-      if (!first) return false;
-      const view = first.portalContext(this._id);
-      const above = view.visibleSiblingZib()[view.positionAmongstVisibleSiblings() - 1];
-      if (!above || above.type === ZibType.PORTAL) return false;
-      return above.isSourceHighlight() || !above.portalContext(this._id).renderAsNoBullet();
-    },
-
-    canOutdentZib(zibIds) {
-      const [first] = inSiblingOrder(getZibCollection(this.owner).findMany([...zibIds]));
-      const parent = first?.parentZib();
-      if (!parent || parent._id === this._id) return false;
-      if (parent.hasPowerup(PDFPageNumber) || parent.hasPowerup(SingleColumn)) return false;
-      if (first!.portalContext(this._id).isRowInTableOrFlatList()) return false;
-      const isTable = this[VIEW_TYPE] === SearchPortalViewType.TABLE;
-      return !isTable || !parent.portalContext(this._id).isRowInTableOrFlatList();
-    },
   },
 );
 
@@ -161,12 +141,6 @@ const idsOf = (zibs: readonly ZibObject[]) => zibs.map((zib) => zib._id);
 async function holdsOtherAnswers(parent: ZibObject | null | undefined, moved: readonly ZibObject[]): Promise<boolean> {
   if (!parent?.anyChildHasPowerup(MultiLineCard)) return false;
   return (await parent.childrenZibAsync()).some((child) => child.getIsCardItem() && !moved.includes(child));
-}
-
-/** Selections can be made upwards. */
-function inSiblingOrder(zibs: readonly ZibObject[]): ZibObject[] {
-  const keyOf = (zib: ZibObject | undefined) => zib?.getDirectFractionalIndex() ?? "";
-  return keyOf(zibs[0]) > keyOf(zibs.at(-1)) ? zibs.toReversed() : [...zibs];
 }
 
 /** Where to insert so that the moved ones pass `distance` visible siblings. Nothing when there are not as many. */

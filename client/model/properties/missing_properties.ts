@@ -12,8 +12,6 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 export interface MissingProperties {
   /** `tags` stand in for those of the Zib. */
   potentialSlotsAsync(tags?: ZibObject[], options?: { onlyFirstLevelSlots?: boolean }): Promise<ZibObject[]>;
-  /** From the overview that is kept of the Zib's properties. */
-  potentialSlots(): ZibObject[];
   /** Gives the Zib a child for each of them, and those children theirs. */
   addAllSlots(tags?: ZibObject[]): Promise<void>;
   /**
@@ -43,9 +41,6 @@ defineZibMethods<MissingProperties>(
       const isMissing = (slot: ZibObject) =>
         !presentIds.has(slot._id) && !isPowerupSlotHidden(slot[DEPRECATED_REPRESENTS_POWERUP_SLOT] ?? "");
       return [...new Map(slots.filter(isMissing).map((slot) => [slot._id, slot])).values()];
-    },
-    potentialSlots() {
-      return this.slotsFromTemplatesInfoAsyncReactive().missingSlots;
     },
 
     async addAllSlots(tags) {

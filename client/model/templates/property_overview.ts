@@ -18,6 +18,8 @@ export interface SlotsFromTemplatesInfo {
 export interface PropertyOverview {
   /** Worked out in the background, once until something about the properties changes. Empty until then. */
   slotsFromTemplatesInfoAsyncReactive(): SlotsFromTemplatesInfo;
+  /** The missing ones of them. */
+  potentialSlots(): ZibObject[];
   /** For changes that tell nobody of themselves. */
   invalidateSlotsFromTemplatesInfo(): void;
 }
@@ -56,6 +58,9 @@ defineZibMethods<PropertyOverview>(
         presentSlotsInstances: read(ids?.presentSlotsInstances),
         slotsInstancesWithMissingTypeParents: read(ids?.slotsInstancesWithMissingTypeParents),
       };
+    },
+    potentialSlots() {
+      return this.slotsFromTemplatesInfoAsyncReactive().missingSlots;
     },
     invalidateSlotsFromTemplatesInfo() {
       propertiesChanged.dispatchEvent({ owner: this.owner, zibId: this._id });

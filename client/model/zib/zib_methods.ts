@@ -22,7 +22,7 @@ import "../lines/typed_text.ts";
 import "../merging/aliases.ts";
 import "../merging/known_duplicates.ts";
 import "../merging/merge_history.ts";
-import "../moves/outline_moves.ts";
+import "../moves/outline_levels.ts";
 import "../moves/tree_moves.ts";
 import "../payloads/drawing_items.ts";
 import "../payloads/media.ts";
@@ -34,7 +34,6 @@ import "../portals/portal_context.ts";
 import "../portals/portal_items.ts";
 import "../portals/portal_writing.ts";
 import "../powerups/powerup_reading.ts";
-import "../properties/missing_properties.ts";
 import "../properties/property_reading.ts";
 import "../properties/slots.ts";
 import "../references/reference_reading.ts";
@@ -58,6 +57,7 @@ import { announceZibMethods } from "./zib_object.ts";
 announceZibMethods(
   [
     "_innerSetDrawingItemsDirectly",
+    "addAllSlots",
     "addEmbeddedSearch",
     "addOrReplaceInlineAudio",
     "addPowerupByCode",
@@ -99,6 +99,8 @@ announceZibMethods(
     "getOrCreateSlotChildAsync",
     "getOrderedDueCardDependenciesAsync",
     "hasDuplicateChildrenWithKeyAsync",
+    "inferSlotsOnCreation",
+    "inferredValueForSlotPointingAtTag",
     "makeVisibleInDocumentOrCreatePortal",
     "merge",
     "mergeAll",
@@ -106,8 +108,11 @@ announceZibMethods(
     "mergeWithConceptsOrSiblingsWithMatchingKey",
     "mergeWithConceptsWithMatchingKey",
     "mergeWithSiblingsWithMatchingKey",
+    "moveZibs",
     "notYetLearnedCardCountInDeck",
     "notYetLearnedCardIdsInDeck",
+    "outdentZib",
+    "potentialSlotsAsync",
     "practicedTodayCounts",
     "pullSiblingsBelowUnderneathOnCollapse",
     "remove",
@@ -127,6 +132,7 @@ announceZibMethods(
     "setPowerupPropertyAsId",
     "setSlotValue",
     "setZibTypeAndCardDirectionForSlotInstance",
+    "shiftZibsRelative",
     "siblingZibsWithMatchingKey",
     "sortChildren",
     "togglePowerup",
