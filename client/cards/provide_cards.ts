@@ -13,7 +13,7 @@ import { provide } from "#libs/shared/service.ts";
 import "./card/card_collection.ts";
 import { recomputeCardStatus } from "./card/card_history.ts";
 import { historyMerged } from "./card/unheard_answers.ts";
-import { keepCardsUpToDate, moveCards, renameClozes } from "./card_set/card_upkeep.ts";
+import { keepCardsUpToDate } from "./card_set/card_upkeep.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 import { getEndOfDay, getQueueCutoffSeconds } from "./learning_days.ts";
 import { examSimulation } from "./needs.ts";
@@ -63,7 +63,11 @@ export function provideCards(): void {
     endOfDay: () => getEndOfDay().getTime(),
     queueCutoffSeconds: getQueueCutoffSeconds,
   });
-  provide(cardUpkeep, { ensureCardsExistForZib, moveCards, renameClozes });
+  provide(cardUpkeep, {
+    ensureCardsExistForZib,
+    moveCards: async (...words) => (await import("./card_set/moved_cards.ts")).moveCards(...words),
+    renameClozes: async (...clozes) => (await import("./card_set/moved_cards.ts")).renameClozes(...clozes),
+  });
   provide(cardUpgrades, { load: () => import("./upgrades/card_steps.ts") });
   provide(examPlans, {
     removeExamDate: async (deck) => (await import("./exams/exam_dates.ts")).removeExamWithinWrite(deck),

@@ -19,7 +19,7 @@ async function openCards() {
   provideCards();
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   const { updateCardRepetitionStatus } = await import("../card/answers.ts");
-  const { moveCards } = await import("./card_upkeep.ts");
+  const { moveCards } = await import("./moved_cards.ts");
   return { ...model, moveCards, updateCardRepetitionStatus, followUp: waitUntilFinishedAllConsumerJobs };
 }
 

@@ -1,21 +1,13 @@
 import { whenZibsMerge } from "#client/model/merging/merge_history.ts";
 import { beforeZibsAreRemoved } from "#client/model/removal/clean_ups.ts";
-import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
-import type { Card } from "../card/card_object.ts";
 import { removeCard, removeCardsOfZibs } from "../card/card_removal.ts";
-import { cardTypesInZibThatShouldExist } from "./card_types.ts";
-import { allCardsOf, ensureCardsExistForZib, ensureCardsExistForZibs } from "./ensure_cards.ts";
-
-const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, TYPE } = ZibFieldKeys;
+import { allCardsOf, ensureCardsExistForZibs } from "./ensure_cards.ts";
 
 /**
  * Keeps the cards of all notes up to date: a second or two after a note was written, where the database is written. So a
@@ -39,51 +31,8 @@ export function keepCardsUpToDate(): void {
   beforeZibsAreRemoved((removed, numberIds) => removeCardsOfZibs(removed[0]!.owner, numberIds));
 
   whenZibsMerge(async (survivor, merged) => {
+    const { giveCards } = await import("./moved_cards.ts");
     await giveCards(survivor, (await Promise.all(merged.map(allCardsOf))).flat());
-  });
-}
-
-async function giveCards(zib: ZibObject, cards: readonly Card[]): Promise<void> {
-  for (const card of cards) await card.update({ zibId: zib._id });
-  const areToBeLearned = cards.some((card) => card.notYetLearned);
-  if (areToBeLearned && !zib.is_or_was_need_to_learn_card) await zib.update({ is_or_was_need_to_learn_card: true });
-}
-
-/** With what the user has said about them. Cards that the first note still gives stay there. */
-export async function moveCards(
-  from: ZibObject,
-  to: ZibObject,
-  withBack = false,
-  clozeIds?: readonly string[],
-): Promise<void> {
-  const isSide = (type: CardType) => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
-  const mayMove = (type: CardType) => (isSide(type) ? withBack : !clozeIds || clozeIds.includes(type));
-  const wanted = cardTypesInZibThatShouldExist(to).filter(mayMove);
-  if (wanted.length === 0 || from._id === to._id) return;
-  const given = cardTypesInZibThatShouldExist(from);
-  const moved = wanted.filter((type) => !given.includes(type));
-  const areOff = moved.filter((type) => !isSide(type) && (from[FORGET] || !from.isClozeIdEnabled(type)));
-  if (areOff.length > 0) await to.update({ [DISABLED_CLOZE_IDS]: [...areOff, ...(to[DISABLED_CLOZE_IDS] ?? [])] });
-  if (moved.some(isSide)) {
-    const isTyped = from.type === ZibType.CONCEPT || from.type === ZibType.DESCRIPTOR;
-    await to.update({
-      [FORGET]: from[FORGET],
-      [ENABLE_BACK_SR]: from[ENABLE_BACK_SR],
-      [DISABLE_FORWARD_CARD]: from[DISABLE_FORWARD_CARD],
-      ...(isTyped && { [TYPE]: from.type }),
-    });
-    if (isTyped) await from.update({ [TYPE]: ZibType.DEFAULT_TYPE });
-  }
-  const cards = (await allCardsOf(from)).filter(({ cardType }) => moved.includes(cardType));
-  if (cards.length === 0) return;
-  await undoHistory.includingCards(() => giveCards(to, cards));
-  await ensureCardsExistForZib(to);
-}
-
-export async function renameClozes(zib: ZibObject, newIds: ReadonlyMap<string, string>): Promise<void> {
-  const cards = (await allCardsOf(zib)).filter(({ cardType }) => newIds.has(cardType));
-  await undoHistory.includingCards(async () => {
-    for (const card of cards) await card.update({ cardType: newIds.get(card.cardType)! });
   });
 }
 

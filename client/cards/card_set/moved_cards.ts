@@ -1,0 +1,54 @@
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { Card } from "../card/card_object.ts";
+import { cardTypesInZibThatShouldExist } from "./card_types.ts";
+import { allCardsOf, ensureCardsExistForZib } from "./ensure_cards.ts";
+
+const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, TYPE } = ZibFieldKeys;
+
+export async function giveCards(zib: ZibObject, cards: readonly Card[]): Promise<void> {
+  for (const card of cards) await card.update({ zibId: zib._id });
+  const areToBeLearned = cards.some((card) => card.notYetLearned);
+  if (areToBeLearned && !zib.is_or_was_need_to_learn_card) await zib.update({ is_or_was_need_to_learn_card: true });
+}
+
+/** With what the user has said about them. Cards that the first note still gives stay there. */
+export async function moveCards(
+  from: ZibObject,
+  to: ZibObject,
+  withBack = false,
+  clozeIds?: readonly string[],
+): Promise<void> {
+  const isSide = (type: CardType) => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
+  const mayMove = (type: CardType) => (isSide(type) ? withBack : !clozeIds || clozeIds.includes(type));
+  const wanted = cardTypesInZibThatShouldExist(to).filter(mayMove);
+  if (wanted.length === 0 || from._id === to._id) return;
+  const given = cardTypesInZibThatShouldExist(from);
+  const moved = wanted.filter((type) => !given.includes(type));
+  const areOff = moved.filter((type) => !isSide(type) && (from[FORGET] || !from.isClozeIdEnabled(type)));
+  if (areOff.length > 0) await to.update({ [DISABLED_CLOZE_IDS]: [...areOff, ...(to[DISABLED_CLOZE_IDS] ?? [])] });
+  if (moved.some(isSide)) {
+    const isTyped = from.type === ZibType.CONCEPT || from.type === ZibType.DESCRIPTOR;
+    await to.update({
+      [FORGET]: from[FORGET],
+      [ENABLE_BACK_SR]: from[ENABLE_BACK_SR],
+      [DISABLE_FORWARD_CARD]: from[DISABLE_FORWARD_CARD],
+      ...(isTyped && { [TYPE]: from.type }),
+    });
+    if (isTyped) await from.update({ [TYPE]: ZibType.DEFAULT_TYPE });
+  }
+  const cards = (await allCardsOf(from)).filter(({ cardType }) => moved.includes(cardType));
+  if (cards.length === 0) return;
+  await undoHistory.includingCards(() => giveCards(to, cards));
+  await ensureCardsExistForZib(to);
+}
+
+export async function renameClozes(zib: ZibObject, newIds: ReadonlyMap<string, string>): Promise<void> {
+  const cards = (await allCardsOf(zib)).filter(({ cardType }) => newIds.has(cardType));
+  await undoHistory.includingCards(async () => {
+    for (const card of cards) await card.update({ cardType: newIds.get(card.cardType)! });
+  });
+}
