@@ -12,15 +12,14 @@ const LISTED = /^export (?:type )?\{([^}]+)\}/gm;
 
 /** Answers what is wrong, one line each. */
 export function findUnusedExports(texts) {
-  const unused = listUnusedExports(texts);
-  const names = new Set(unused.map(({ name }) => name));
+  const unused = new Set(listUnusedExports(texts).map(({ file, name }) => `${file}: ${name}`));
   return [
-    ...unused
-      .filter(({ name }) => !keptExports.has(name))
-      .map(({ file, name }) => `${file}: nothing outside uses "${name}". Remove it, or its "export".`),
+    ...[...unused]
+      .filter((each) => !keptExports.has(each))
+      .map((each) => `${each}: nothing outside uses it. Remove it, or its "export".`),
     ...[...keptExports]
-      .filter((name) => !names.has(name))
-      .map((name) => `scripts/kept_exports.mjs: "${name}" is in use now, or gone. Take it from the list.`),
+      .filter((each) => !unused.has(each))
+      .map((each) => `scripts/kept_exports.mjs: "${each}" is in use now, or gone. Take it from the list.`),
   ];
 }
 

@@ -1,3 +1,4 @@
+import { type HighlightColorName, HighlightColorNumbers } from "./highlight_colors.ts";
 import { FieldLocation, FieldType, SelectSourceType } from "./stored_codes.ts";
 
 /** A powerup is a kind that a Zib can carry, like a built-in tag: a document, a to-do, a deck. An absent option counts as false. */
@@ -54,6 +55,11 @@ interface BuiltInPowerup {
   slots?: Record<string, Omit<PowerupSlotDefinition, "hidden"> & { hidden?: boolean }>;
 }
 
+/** RED: "Red", and so on. */
+const highlightColors = Object.fromEntries(
+  Object.values(HighlightColorNumbers).map((name) => [name.toUpperCase(), name]),
+) as { [Name in HighlightColorName as Uppercase<Name>]: Name };
+
 /** What somebody plans for an exam is nothing for the readers of the notes. */
 const ofExam = { allowInNoTextGraphExport: true, dontPublishToSharedArticle: true } as const;
 
@@ -73,17 +79,7 @@ const powerups = {
         name: "Color",
         onlyProgrammaticModifying: true,
         allowInNoTextGraphExport: true,
-        enumValues: {
-          RED: "Red",
-          ORANGE: "Orange",
-          YELLOW: "Yellow",
-          GREEN: "Green",
-          BLUE: "Blue",
-          PURPLE: "Purple",
-          GRAY: "Gray",
-          BROWN: "Brown",
-          PINK: "Pink",
-        },
+        enumValues: highlightColors,
         defaultEnumValue: "Orange",
       },
     },

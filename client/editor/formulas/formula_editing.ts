@@ -69,7 +69,7 @@ async function showPopupFor(line: LineEditor, elementId: string): Promise<void> 
     const left = line.core.text[path];
     const isEmpty = isFormula(left) && !left.text.trim();
     const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
-    if (path >= 0) line.core.selection = new LinearEditorSelection(place);
+    if (path >= 0) line.core.setSelection(new LinearEditorSelection(place));
     if (isEmpty) deleteNode(line.core, path);
     if (!line.isDisposed) line.focus();
   };

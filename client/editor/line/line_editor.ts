@@ -93,8 +93,8 @@ export class LineEditor {
   }
 
   focus(offsets?: { anchor: number; focus: number }): void {
-    if (offsets) this.core.selection = this.core.selectionAt(offsets.anchor, offsets.focus);
-    this.core.selection ??= new LinearEditorSelection(endOfText(this.core));
+    if (offsets) this.core.setSelection(this.core.selectionAt(offsets.anchor, offsets.focus));
+    if (!this.core.selection) this.core.setSelection(new LinearEditorSelection(endOfText(this.core)));
     const { selection } = this.core;
     this.element.focus({ preventScroll: true });
     this.core.setSelection(selection);
@@ -104,7 +104,7 @@ export class LineEditor {
   focusVisualLine(row: TextRow, left: number): void {
     const edge = row === "first" ? { path: 0, offset: 0 } : endOfText(this.core);
     const point = this.view.getNearestHorizontalPointOnEditor(this.indexOfRow(row) + 1, left) ?? edge;
-    this.core.selection = new LinearEditorSelection(point);
+    this.core.setSelection(new LinearEditorSelection(point));
     this.focus();
   }
 

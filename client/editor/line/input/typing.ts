@@ -139,7 +139,7 @@ function replaceWord(line: LineEditor, event: InputEvent): void {
   const target = targetRange(line, event) ?? core.selection!;
   const text = event.data ?? event.dataTransfer?.getData("text/plain");
   if (!text || target.isCollapsed() || !isWithinOneText(line, target.start, target.end)) return;
-  core.selection = target;
+  core.setSelection(target);
   replaceSelection(core, text);
 }
 

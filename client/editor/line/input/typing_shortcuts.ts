@@ -92,7 +92,7 @@ function coverAgain({ commands, core }: LineEditor, items: readonly LinearItem[]
   const start = pointToOffset(core, core.selection!.anchor);
   commands.insertNodes(items);
   const end = core.selectionOffsets()!.focus;
-  core.selection = core.selectionAt(start, end);
+  core.setSelection(core.selectionAt(start, end));
   commands.insertClozeCard();
   setSelectionOffset(core, end);
   // The user writes on behind it.

@@ -44,7 +44,7 @@ export interface VisualLine {
  */
 export class LinearEditor implements LinearText {
   text: readonly LinearItem[];
-  selection?: LinearEditorSelection;
+  private selected?: LinearEditorSelection;
   view?: LinearEditorView;
   /** Ids of texts that were marked as a whole. What is typed behind them is no part of them. */
   readonly endedItems = new Set<string>();
@@ -58,12 +58,17 @@ export class LinearEditor implements LinearText {
     this.text = normalizeText(text).items;
   }
 
+  /** Changed by `setSelection` alone, which has the caret stand in a text. */
+  get selection(): LinearEditorSelection | undefined {
+    return this.selected;
+  }
+
   setText(given: readonly LinearItem[], { selection, dontOnChange }: SetTextOptions = {}): void {
     const { items, place } = normalizeText(given);
     const kept = selection ? undefined : this.selectionOffsets();
     this.text = items;
-    if (selection) this.selection = this.settle(place(selection.anchor), place(selection.focus));
-    else if (kept) this.selection = this.selectionAt(kept.anchor, kept.focus);
+    if (selection) this.selected = this.settle(place(selection.anchor), place(selection.focus));
+    else if (kept) this.selected = this.selectionAt(kept.anchor, kept.focus);
     this.view?.drawText();
     this.view?.drawSelection();
     if (!dontOnChange) this.onChange();
@@ -79,7 +84,7 @@ export class LinearEditor implements LinearText {
   }
 
   setSelection(selection: LinearEditorSelection | undefined): void {
-    this.selection = selection && this.settle(selection.anchor, selection.focus);
+    this.selected = selection && this.settle(selection.anchor, selection.focus);
     this.view?.drawSelection();
   }
 
@@ -91,7 +96,7 @@ export class LinearEditor implements LinearText {
 
   /** What the browser has selected. */
   captureBrowserSelection({ anchor, focus }: LinearEditorSelection): void {
-    this.selection = this.settle(anchor, focus);
+    this.selected = this.settle(anchor, focus);
   }
 
   /**
