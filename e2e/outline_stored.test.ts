@@ -5,6 +5,8 @@ import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { clickNewDocument, indentedLines } from "./written_notes.ts";
 
+declare const waitUntilChangesAreStored: (reason: string) => Promise<void>;
+
 let application: Application;
 let page: Page;
 beforeAll(async () => {
@@ -96,8 +98,7 @@ test("undo brings back what was written over or deleted right after it was typed
 test("after a restart portals and tags are filled, and a document shows who refers to it", async () => {
   const type = async (text: string) => {
     await press(page, text);
-    // Until the list of notes is there.
-    await page.waitForTimeout(800);
+    await page.getByRole("option").first().waitFor();
     await press(page, "Enter");
   };
   await clickNewDocument(page);
@@ -107,11 +108,13 @@ test("after a restart portals and tags are filled, and a document shows who refe
   await type("[[cells");
   await press(page, "Enter");
   await type("((three");
-  await page.waitForTimeout(3000);
+  const shown = () => page.locator(".outline-portal .outline-text").allTextContents();
+  await expect.poll(shown).toEqual(["three"]);
+  await page.evaluate(() => waitUntilChangesAreStored("test"));
   await application.restart();
   page = await application.window();
   await page.getByText("lab notes").first().click();
-  await expect.poll(() => page.locator(".outline-portal .outline-text").allTextContents()).toEqual(["three"]);
+  await expect.poll(shown).toEqual(["three"]);
   await expect.poll(() => page.locator(".outline-tag").allTextContents()).toEqual(["Organelle"]);
 
   await page.getByText("cells").first().click();
@@ -130,7 +133,7 @@ test("after a restart portals and tags are filled, and a document shows who refe
 test("undo of a reference leads to where it stood, not into the list that it has left", async () => {
   await page.locator(".outline-text", { hasText: "about cells!" }).click();
   await press(page, "End", "Enter", "more [[cells");
-  await page.waitForTimeout(800);
+  await page.getByRole("option").first().waitFor();
   await press(page, "Enter");
   await page.waitForTimeout(700);
   await page.getByText("cells").first().click();

@@ -157,7 +157,7 @@ test.each(seeds)(
 test("two people may write in one line", async () => {
   const [here, there] = windows as [Page, Page];
   await writeDocument(here, "shared", "middle");
-  await here.waitForTimeout(1500);
+  await here.evaluate(() => waitUntilChangesAreStored("test"));
   await there.goto(here.url());
   const lineIn = (page: Page) => page.locator(".outline-text", { hasText: "middle" });
   await lineIn(there).click();
