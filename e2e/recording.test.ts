@@ -116,6 +116,34 @@ test("who plays a sound or a film within the notes goes on writing them", async 
   await expect.poll(async () => (await indentedLines(page)).at(-1)).toBe("abc");
 });
 
+test("a sound is recorded where the caret was, also in the answer of a card, and one that is discarded leaves no trace", async () => {
+  application = await Application.start(withMicrophone());
+  const page = await application.window();
+  await writeDocument(page, "Spanish", "la mesa >> the table ");
+  const record = async () => {
+    await press(page, "/sound", "Enter");
+    await page.getByRole("dialog").getByText("Record", { exact: true }).click();
+    await page.getByRole("button", { name: "Start Recording" }).click();
+    await page.getByRole("dialog").getByRole("button", { name: "Finish" }).waitFor();
+  };
+  const line = page.locator(".outline-text").first();
+  const sound = line.locator(".line-audio");
+  await record();
+  await expect.poll(() => line.textContent()).toMatch(/^la mesa → the table .*Recording/);
+  await press(page, "Escape");
+  await press(page, "or the board");
+  await page.getByRole("button", { name: "Finish" }).click();
+  await sound.getByRole("button", { name: "Play" }).waitFor();
+  await expect.poll(() => line.textContent()).toMatch(/the table .*0:0\d.*or the board$/);
+
+  await press(page, "End", " ");
+  await record();
+  await expect.poll(() => sound.count()).toBe(2);
+  await page.getByRole("dialog").getByRole("button", { name: "Discard" }).click();
+  await page.getByRole("button", { name: "OK" }).click();
+  await expect.poll(() => sound.count()).toBe(1);
+});
+
 test("a recording that can't start leaves nothing behind", async () => {
   application = await Application.start();
   const page = await application.window();

@@ -55,10 +55,10 @@ export const settingsPage = service<{
 
 /** Records a sound for a line. Without a microphone there is no such view. */
 // Filled in client/start/feature_places/recorder_place.ts
-export const inlineRecorder = service<{ View?: ComponentType<{ lineId: string; onDone?(): void }> }>(
-  "inlineRecorder",
-  {},
-);
+export const inlineRecorder = service<{
+  /** `onStart`: sound comes in. */
+  View?: ComponentType<{ lineId: string; onStart?(): void; onDone?(): void }>;
+}>("inlineRecorder", {});
 
 export interface FolderQuestion {
   initialFolder?: ZibObject;

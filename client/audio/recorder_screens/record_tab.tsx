@@ -160,8 +160,14 @@ function UploadAudio({ document }: { document: ZibObject }): ReactElement {
   );
 }
 
+interface InlineRecordTabProps {
+  lineId: string;
+  onStart?(): void;
+  onDone?(): void;
+}
+
 /** Records sound for a line, without any documents. */
-export function InlineRecordTab({ lineId, onDone }: { lineId: string; onDone?(): void }): ReactElement | null {
+export function InlineRecordTab({ lineId, onDone, onStart }: InlineRecordTabProps): ReactElement | null {
   const state = LectureRecordingSession.useRecordingState("InlineRecordTab");
   const isRecorded = state.isSessionActive && state.lineId === lineId;
   const isElsewhere = state.isSessionActive && !isRecorded;
@@ -180,7 +186,9 @@ export function InlineRecordTab({ lineId, onDone }: { lineId: string; onDone?():
     const hasStarted = await GlobalAudioRecordingController.startRecording({
       zibToStoreInlineAudioInAfterUpload: lineId,
     });
-    if (hasStarted) recordStartedRecordingUsage();
+    if (!hasStarted) return;
+    onStart?.();
+    recordStartedRecordingUsage();
   };
   return <RecordingPanel onStartRecording={() => void start()} />;
 }

@@ -1,5 +1,6 @@
 import { fileKept, LOCAL_FILE_PLACEHOLDER, removeStoredFile, wordsFileOf } from "#client/model/files/stored_files.ts";
-import { openLines } from "#client/model/lines/needs.ts";
+import { type LineText, openLines } from "#client/model/lines/needs.ts";
+import { isAudioPlaceholder } from "#client/model/payloads/inline_sounds.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -109,15 +110,25 @@ async function findPlace(entry: QueuedRecording): Promise<ZibObject | undefined>
   return id ? getZibCollection(entry.knowledgeBaseId).findOneAsync(id) : undefined;
 }
 
-/** Answers whether it was there. */
+/** Answers whether it was there. Else only a place was kept for it. */
 async function takeOutOfLine(entry: QueuedRecording): Promise<boolean> {
   const url = urlOfAudioFile(entry.audioFileName);
   const line = await findPlace(entry);
-  if (!line || !isShownBy(line, url)) return false;
-  const strip = (text: RichText) =>
-    text.filter((item) => !(RichTextStore.isRichTextAudioItem(item) && item.url === url));
-  await openLines().rewrite(line, ({ key, value }) => ({ key: strip(key), ...(value && { value: strip(value) }) }));
-  return true;
+  if (!line) return false;
+  const without =
+    (isSound: (item: RichText[number]) => boolean) =>
+    ({ key, value }: LineText): LineText => {
+      const strip = (text: RichText) => text.filter((item) => !isSound(item));
+      return { key: strip(key), ...(value && { value: strip(value) }) };
+    };
+  const wasShown = isShownBy(line, url);
+  if (wasShown) {
+    await openLines().rewrite(
+      line,
+      without((item) => RichTextStore.isRichTextAudioItem(item) && item.url === url),
+    );
+  } else await openLines().complete(line, without(isAudioPlaceholder));
+  return wasShown;
 }
 
 const isShownBy = ({ key, value }: ZibObject, url: string) => JSON.stringify([key, value]).includes(url);

@@ -11,7 +11,7 @@ import { drawFormula } from "../formulas/draw_formula.ts";
 import { copyImagesAlong } from "../images/copied_images.ts";
 import { drawImage } from "../images/draw_image.ts";
 import { copiedImages, itemDrawings } from "../line/needs.ts";
-import { replaceZibText } from "../line/zib_text_cache.ts";
+import { completeZibText, replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";
 import { DuplicateBadge } from "./badges/duplicate_badge.ts";
 import { ReferenceBadges } from "./badges/reference_badges.ts";
@@ -31,7 +31,10 @@ export function provideOutline(): void {
     // The clipboard holds something else from now on. Lines that are cut mark themselves afterwards.
     for (const type of ["copy", "cut"]) document.addEventListener(type, () => cutLines.clearCutData(), true);
   }
-  provide(openLines, { rewrite: (zib, change) => replaceZibText(zib._id, change) });
+  provide(openLines, {
+    rewrite: (zib, change) => replaceZibText(zib._id, change),
+    complete: (zib, change) => completeZibText(zib._id, change),
+  });
   provide(undoFocus, undoFocusOfOutlines);
   provide(outlineViews, { filteredView: (contextId) => lineFilters.get(contextId), isPracticeQueue: () => false });
   provide(richTextParser, { load: async () => (await import("../clipboard/rich_text_parser.ts")).richTextParser });

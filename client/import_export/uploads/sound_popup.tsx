@@ -20,9 +20,9 @@ const { Upload, Record, Link } = UploadPopupTab;
 export function openSoundPopup({ line, outline }: CommandLookup): void {
   if (!line || !outline) return;
   const place = new KeptPlace(line);
-  const insert = async (url: string) => {
+  const insert = async (url?: string) => {
     outline.texts.endTyping();
-    await place.insert([{ i: RichTextElementKind.AUDIO, url }]);
+    await place.insert([{ i: RichTextElementKind.AUDIO, ...(url && { url }) }]);
     outline.texts.endTyping();
   };
   const lineToRecordIn = async () => {
@@ -31,7 +31,10 @@ export function openSoundPopup({ line, outline }: CommandLookup): void {
     if (notes.isDraft?.(place.zibId)) await notes.writeText(place.zibId, texts.textOf(place.zibId));
     return place.zibId;
   };
-  askForSound({ lineToRecordIn, knowledgeBaseId: outline.notes.knowledgeBaseId, onSound: insert });
+  const { knowledgeBaseId } = outline.notes;
+  // The recording fills it when it ends. What is typed meanwhile stands behind it.
+  const keepPlace = () => void insert();
+  askForSound({ lineToRecordIn, knowledgeBaseId, onRecording: keepPlace, onSound: insert });
 }
 
 export function askForSound({ onSound, ...props }: SoundPopupProps): void {
@@ -52,10 +55,12 @@ const closeSoundPopup = () => void closePopup();
 interface SoundPopupProps {
   lineToRecordIn(): Promise<string | undefined>;
   knowledgeBaseId: string;
+  /** It comes in now. */
+  onRecording?(): void;
   onSound(url: string): Promise<unknown>;
 }
 
-function SoundPopup({ lineToRecordIn, knowledgeBaseId, onSound }: SoundPopupProps): ReactElement {
+function SoundPopup({ lineToRecordIn, knowledgeBaseId, onRecording, onSound }: SoundPopupProps): ReactElement {
   const { View: Recorder } = inlineRecorder();
   const offered = Recorder ? [Upload, Record, Link] : [Upload, Link];
   const [tab, showTab] = useUploadTab(offered);
@@ -69,7 +74,9 @@ function SoundPopup({ lineToRecordIn, knowledgeBaseId, onSound }: SoundPopupProp
       <UploadTabs offered={offered} shown={tab} onShow={showTab} />
       {tab === Upload && <SoundFile knowledgeBaseId={knowledgeBaseId} onSound={onSound} />}
       {tab === Link && <SoundLink onSound={onSound} />}
-      {tab === Record && Recorder && lineId && <Recorder lineId={lineId} onDone={closeSoundPopup} />}
+      {tab === Record && Recorder && lineId && (
+        <Recorder lineId={lineId} onStart={onRecording} onDone={closeSoundPopup} />
+      )}
     </div>
   );
 }

@@ -33,11 +33,18 @@ defineZibMethods<InlineSounds>(
   },
   {
     addOrReplaceInlineAudio(url) {
-      const isPlaceholder = (item: RichText[number]) => RichTextStore.isRichTextAudioItem(item) && !item.url;
+      const fill = (text: RichText) =>
+        text.some(isAudioPlaceholder) ? RichTextStore.addOrReplaceAudioElement(text, url) : text;
+      if ([...(this.key ?? []), ...(this.value ?? [])].some(isAudioPlaceholder)) {
+        return openLines().complete(this, ({ key, value }) => ({
+          key: fill(key),
+          ...(value && { value: fill(value) }),
+        }));
+      }
       // The key of a value names its property.
       const isValue = this.getSlotThisRepresentsId() !== undefined;
       return openLines().rewrite(this, ({ key, value }) =>
-        !key.some(isPlaceholder) && (isValue || value?.some(isPlaceholder))
+        isValue
           ? { key, value: RichTextStore.addOrReplaceAudioElement(value ?? [], url) }
           : { key: RichTextStore.addOrReplaceAudioElement(key, url), ...(value && { value }) },
       );
@@ -72,6 +79,9 @@ defineZibMethods<InlineSounds>(
     },
   },
 );
+
+/** Kept for a recording that is under way. */
+export const isAudioPlaceholder = (item: RichText[number]) => RichTextStore.isRichTextAudioItem(item) && !item.url;
 
 function withoutAudio({ key, value }: { key: RichText; value?: RichText }, url: string) {
   const strip = (text: RichText) => text.filter((item) => !isAudio(url)(item));

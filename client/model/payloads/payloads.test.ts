@@ -139,10 +139,10 @@ test("a picture is changed where it stands by then", async () => {
   const line = (await openOutline("a", { a: { key } as object }))("a");
   const place = placeOfPicture(line, "b")!;
   const shown: RichText[] = [];
+  const before = openLines();
   const rewrite = async (_: unknown, change: (text: { key: RichText }) => { key: RichText }) =>
     void shown.push(...["typed", ""].map((words) => change({ key: words ? [words, ...key] : [key[1]!] }).key));
-  const before = openLines();
-  provide(openLines, { rewrite });
+  provide(openLines, { ...before, rewrite });
   await changePicture(line, place, () => ({ title: "changed" }));
   provide(openLines, before);
   const changed = { ...image("b"), title: "changed" };
