@@ -43,7 +43,7 @@ export interface ScheduleByHand {
 
 /** What the user decides stands in the history, so that it outlasts every new computation of the next time. */
 export function scheduleByHand(card: Card, { nextDate, ease }: ScheduleByHand): Promise<void> {
-  return rewriteHistory(card, (history) => {
+  const addTo = (history: History) => {
     const date = currentTimeMs();
     const added: RepetitionInteraction[] = [];
     if (ease !== undefined) added.push({ date, score: RepetitionScore.MANUAL_EASE, forceEase: ease });
@@ -51,7 +51,8 @@ export function scheduleByHand(card: Card, { nextDate, ease }: ScheduleByHand): 
     const forceNextRevealDate = nextDate ?? (added.length > 0 ? history.at(-1)?.forceNextRevealDate : undefined);
     if (forceNextRevealDate) added.push({ date, score: RepetitionScore.MANUAL_DATE, forceNextRevealDate });
     return added.length > 0 ? [...history, ...added] : undefined;
-  });
+  };
+  return rewriteHistory(card, addTo, { keepsDate: nextDate === undefined });
 }
 
 export function removeLastInteraction(card: Card): Promise<void> {
@@ -81,11 +82,17 @@ export async function recomputeCardStatusAndCheckDisabled(card: Card): Promise<v
 }
 
 /** Nothing is written when `change` answers nothing, or when no next time can be found. */
-function rewriteHistory(held: Card, change: (history: History) => History | undefined): Promise<void> {
+function rewriteHistory(
+  held: Card,
+  change: (history: History) => History | undefined,
+  { keepsDate = false } = {},
+): Promise<void> {
   return withHistoryOf(held, async (card) => {
     const history = change(card.history);
     if (!history) return;
-    const { changes } = await statusAfter(card, history, await contextOfCard(card));
+    const { nextTime: nextDate, nextTimeExplanation } = card;
+    const next = keepsDate && nextDate ? { nextDate, explanation: nextTimeExplanation ?? undefined } : undefined;
+    const { changes } = await statusAfter(card, history, await contextOfCard(card), { next });
     await card.update(changes);
   });
 }

@@ -6,7 +6,7 @@ import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/d
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { ExamOfCard, NextDate, NextSpacingDateArgs } from "./schedule_request.ts";
 
-const { AGAIN, EASY, GOOD, HARD } = RepetitionScore;
+const { AGAIN, EASY, GOOD, HARD, MANUAL_EASE } = RepetitionScore;
 
 /**
  * Brings a card forward for the exams it is in. In the days before an exam, its last review, every card is asked once
@@ -18,6 +18,8 @@ export function adjustNextDateForExams(
   args: NextSpacingDateArgs | undefined,
 ): NextDate {
   const newest = history.at(-1);
+  // It counts from the next answer on, and takes no card out of an exam.
+  if (newest?.score === MANUAL_EASE) return adjustNextDateForExams(result, history.slice(0, -1), args);
   if (!args || !newest || !isGradeScore(newest.score)) return result;
   let isReviewed = false;
   for (const exam of args.examsThisCardIsIn) {

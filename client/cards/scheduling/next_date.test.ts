@@ -139,6 +139,7 @@ test.each([
     7 * DAY,
     "normal",
   ],
+  ["a new ease leaves a card in the last review", [GOOD, GOOD, GOOD, MANUAL_EASE], exam(), 9.5 * DAY, "before_exam"],
   ["a card that comes back before the review stays", [GOOD], exam(), DAY, "normal"],
   ["known just again", [AGAIN, GOOD], exam(inReview), 2.5 * DAY, "not_good_enough"],
   ["known well", [GOOD, GOOD, GOOD], exam(inReview), 7 * DAY, "more_practice_before_exam"],
