@@ -13,7 +13,7 @@ import { runJob } from "#client/storage/jobs/run_job.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
-import { getStartOfDay } from "../learning_days.ts";
+import { atNextDayStartHour, getStartOfDay } from "../learning_days.ts";
 import { upgradeExamLearningPlanIfNeeded } from "../learning_plan/plan_building.ts";
 import { computeExamBehindWarning } from "./behind_warning.ts";
 import type { UpcomingExam } from "./exam_dates.ts";
@@ -138,7 +138,7 @@ async function computeExamProgressSnapshot(deck: ZibObject, configKey: string): 
   const answers = cards.flatMap((card) =>
     historySinceLastReset(card.history).filter(({ score }) => isGradeScore(score)),
   );
-  const startOfToday = getStartOfDay().getTime();
+  const startOfToday = atNextDayStartHour(getStartOfDay()).getTime();
   const { documents } = await (await getTinyGraphAsync(deck.owner)).getLearningProjectDocuments(deck._id);
   const toLearn = documents.flatMap((document) => document.cards);
   const learned = toLearn.filter((card) => card.isLearned).length;

@@ -11,7 +11,7 @@ import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { Cards } from "../card/card_collection.ts";
-import { getDateBucket, getDaysFromToday, getStartOfDay } from "../learning_days.ts";
+import { atNextDayStartHour, getDateBucket, getDaysFromToday, getStartOfDay } from "../learning_days.ts";
 import { getLearningPlan } from "../learning_plan/plan_record.ts";
 import { getLearningProjectCards } from "../learning_plan/project_cards.ts";
 import { schedulerOf } from "../schedulers/scheduling_context.ts";
@@ -151,7 +151,7 @@ async function prepareExam(deck: ZibObject, config: ExamConfig, options: ExamPla
   const expected = Array.from({ length: missing }, (_, index) => {
     return prepareCard({ _id: `expected ${index}`, history: [], nextTime: now, notYetLearned: true }, scheduler);
   });
-  const startOfToday = getStartOfDay(now).getTime();
+  const startOfToday = atNextDayStartHour(getStartOfDay(now)).getTime();
   return {
     examId: deck._id,
     config,
@@ -206,7 +206,7 @@ async function countLearningCards(deck: ZibObject, options: ExamPlanOptions): Pr
 function pastPractice(cards: readonly PreparedCard[], { firstConfiguredAt }: ExamConfig): CountsPerDay {
   const counts: CountsPerDay = {};
   if (!firstConfiguredAt) return counts;
-  const start = getStartOfDay(firstConfiguredAt).getTime();
+  const start = atNextDayStartHour(getStartOfDay(firstConfiguredAt)).getTime();
   for (const { run } of cards) {
     for (const { date, score } of run) {
       if (date < start || !isGradeScore(score) || getDaysFromToday(getStartOfDay(date)) >= 0) continue;

@@ -1,4 +1,4 @@
-import { getStartOfDay } from "#client/cards/learning_days.ts";
+import { atNextDayStartHour, getStartOfDay } from "#client/cards/learning_days.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -45,7 +45,7 @@ export async function findExamContent(deck: ZibObject): Promise<ExamContent> {
 }
 
 export async function countCardsFor(decks: readonly ZibObject[]): Promise<ExamCards> {
-  const start = getStartOfDay().getTime();
+  const start = atNextDayStartHour(getStartOfDay()).getTime();
   const sumOf = async (options: Parameters<ZibObject["allCramItemsCount"]>[0]) =>
     (await Promise.all(decks.map((deck) => deck.allCramItemsCount(options)))).reduce((sum, count) => sum + count, 0);
   const [allCards, practisedCards, overdueCards] = await Promise.all([

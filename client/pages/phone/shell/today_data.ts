@@ -1,6 +1,6 @@
 import { getActionsInQueueCounter, getTodaysDailyGoalInfo } from "#client/cards/goals/daily_goal.ts";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
-import { getDateBucket } from "#client/cards/learning_days.ts";
+import { getDateBucket, getStartOfDay } from "#client/cards/learning_days.ts";
 import { getCurrentStreakDays, isDailyGoalMetOn, isStreakCreditedOn } from "#client/cards/streaks/streak_credit.ts";
 import { addDays } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -52,7 +52,7 @@ export async function getFlashcardHomeTodayData() {
 /** The week until today. */
 function lastDays(kbId: KnowledgeBaseId) {
   return Array.from({ length: 7 }, (_, index) => {
-    const day = getDateBucket(addDays(new Date(currentTimeMs()), index - 6));
+    const day = addDays(getStartOfDay(), index - 6).toDateString();
     return { day, hitDailyGoal: isDailyGoalMetOn(day, kbId), hitStreakGoal: isStreakCreditedOn(day, kbId) };
   });
 }
