@@ -1,25 +1,30 @@
-import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { historySinceLastReset } from "#client/records/card_rules.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { isGradeScore } from "#client/records/repetition_scores.ts";
-import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
-import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
-import { getUpcomingExamDecks } from "../decks/exam_decks.ts";
-import { atNextDayStartHour, getStartOfDay } from "../learning_days.ts";
+import { Cards } from "../card/card_collection.ts";
+import type { Card } from "../card/card_object.ts";
+import { hasNewContentLearnt } from "../card/need_to_learn.ts";
+import { examOfCards, getUpcomingExamDecks } from "../decks/exam_decks.ts";
+import { atNextDayStartHour, getDaysFromToday, getStartOfDay } from "../learning_days.ts";
 import { upgradeExamLearningPlanIfNeeded } from "../learning_plan/plan_building.ts";
+import { adjustNextDateForExams } from "../scheduling/exam_adjustment.ts";
+import { orderHistoryByDate } from "../scheduling/graded_history.ts";
+import { resetAndComputeTodaysDailyGoalParts } from "../todays_goal/todays_goal.ts";
 import { computeExamBehindWarning } from "./behind_warning.ts";
-import type { UpcomingExam } from "./exam_dates.ts";
+import { hasHeardOfOthers, type UpcomingExam } from "./exam_dates.ts";
 import { computeExamSchedulerScheduleReturnInfo } from "./exam_plans.ts";
 import { type BehindWarning, type NewContentWarning, setExamWarningsOfType } from "./exam_warnings.ts";
-import { listUpcomingExam } from "./exam_writes.ts";
+import { listUpcomingExam, releaseCardsToLearn, saveScheduleOfExam } from "./exam_writes.ts";
 import { computeExamNewContentWarning } from "./new_content_warning.ts";
 
 /** How far an exam has come. Counts of answers unless they say otherwise. */
@@ -46,6 +51,7 @@ export interface ExamProgressSnapshot {
   totalInvalidCards: number;
 }
 
+const AT_ONCE = 500;
 const SNAPSHOT_LIFE_MS = 12 * ONE_HOUR_MS;
 
 const running = new Map<string, { again: boolean; done: Promise<void> }>();
@@ -64,7 +70,8 @@ export function refreshExams(owner: string): Promise<void> {
     try {
       do {
         run.again = false;
-        await runJob("Exam Scheduler", "refreshExamSchedulerDerivedDataAndWarnings", () => refresh(owner));
+        const options = { dontSetDatabaseErrors: true };
+        await runJob("Exam Scheduler", "refreshExamSchedulerDerivedDataAndWarnings", options, () => refresh(owner));
       } while (run.again);
     } finally {
       running.delete(owner);
@@ -82,9 +89,14 @@ async function refresh(owner: string): Promise<void> {
   const newContent: NewContentWarning[] = [];
   const snapshots: [ZibObject, ExamProgressSnapshot][] = [];
   const decks = await getUpcomingExamDecks(owner);
-  await listMissingExams(decks);
+  const isUpToDate = hasHeardOfOthers(owner);
+  if (isUpToDate) {
+    await releaseStrayCards(decks, owner);
+    await listMissingExams(decks);
+  }
   for (const deck of decks) {
     await upgradeExamLearningPlanIfNeeded(deck);
+    if (isUpToDate) await placeCardsInLastReview(deck);
     const config = deck.getExamConfigOrThrow();
     const ofContent = await computeExamNewContentWarning(deck);
     if (ofContent) newContent.push(ofContent);
@@ -100,22 +112,59 @@ async function refresh(owner: string): Promise<void> {
   });
 }
 
+/**
+ * Cards that were to be learnt first for an exam, and have left it since: they wait for a plan that knows nothing of them. A deck
+ * that covers them may be about to get its date.
+ */
+async function releaseStrayCards(decks: readonly ZibObject[], owner: string): Promise<void> {
+  const graph = await getTinyGraphAsync(owner);
+  const found = await Promise.all(decks.filter(hasNewContentLearnt).map((deck) => deck.notYetLearnedCardIdsInDeck()));
+  const planned = new Set(found.flat());
+  const ids = (await graph.getNotYetLearnedCardIdsInDeck()).filter((id) => !planned.has(id));
+  const idsByExam = new Map<string, string[]>();
+  for (const slices = new TimeSlices(); ids.length > 0; await slices.pause()) {
+    for (const { _id, learntFirstForExam } of await Cards(owner).findManyAsync(ids.splice(0, AT_ONCE))) {
+      if (!learntFirstForExam) continue;
+      idsByExam.set(learntFirstForExam, [...(idsByExam.get(learntFirstForExam) ?? []), _id]);
+    }
+  }
+  for (const [examId, learntForIt] of idsByExam) {
+    const deck = await getZibCollection(owner).findOneAsync(examId);
+    const covered = new Set(await deck?.notYetLearnedCardIdsInDeck());
+    const stray = learntForIt.filter((id) => !covered.has(id));
+    if (stray.length > 0) await releaseCardsToLearn(examId, owner, stray);
+  }
+}
+
+/** Cards that have joined an exam since its plan was made, or rested then, are to come up before it like all others. */
+async function placeCardsInLastReview(deck: ZibObject): Promise<void> {
+  const exam = examOfCards(deck);
+  if (!exam?.examConfig.enableRetrievabilityPeriod || getDaysFromToday(exam.examDate) <= 0) return;
+  const graph = await deck.getTinyGraphAsync();
+  const { examDate, retrievabilityPeriodStartDate } = exam;
+  // A plan takes long. Cards that were asked in the last review rightly come after the exam.
+  const ids = await graph.getCardIdsOfDeckAfter(deck[X_NUMBER_ID] ?? 0, examDate, retrievabilityPeriodStartDate);
+  const cards = await Cards(deck.owner).findManyAsync(ids);
+  const args = { examsThisCardIsIn: [exam], dontTriggerDayBeforeExamMode: true };
+  const isMoved = ({ history, nextTime }: Card) => {
+    const answers = orderHistoryByDate(historySinceLastReset(history));
+    return adjustNextDateForExams({ nextDate: nextTime }, answers, args).nextDate !== nextTime;
+  };
+  if (!cards.some(isMoved)) return;
+  await saveScheduleOfExam(deck);
+  const parts = { examIds: [deck._id], nonExam: true, reason: "cards_joined_exam" };
+  await resetAndComputeTodaysDailyGoalParts(parts, deck.owner);
+}
+
 /** Those that came with a backup are on no list yet. */
 async function listMissingExams(decks: readonly ZibObject[]): Promise<void> {
   const listed = new Set((coreUserSettings.upcomingExams.getNonReactive() as UpcomingExam[]).map(({ zibId }) => zibId));
   const missing = decks.filter(({ _id }) => !listed.has(_id));
-  if (missing.length === 0 || !Tracker.nonreactive(isListOfAccountHere)) return;
+  if (missing.length === 0) return;
   for (const deck of missing) {
     const exam = deck.getDeckExamData();
     if (exam) await listUpcomingExam(deck, exam.examDate, deck.getExamConfigOrThrow(), exam);
   }
-}
-
-/** The list is written as a whole: an old one would take away what other devices have added since. */
-function isListOfAccountHere(): boolean {
-  const [account] = accountKnowledgeBases();
-  const status = account && syncStatusOf(account._id);
-  return !status || (!status.trouble && status.lastSyncedTime !== undefined);
 }
 
 async function computeExamProgressSnapshotIfStale(

@@ -1,18 +1,22 @@
+import { addDays } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { getDecksWithPassedExamDate, isExamDatePassed } from "../decks/exam_decks.ts";
-import { getDaysFromToday } from "../learning_days.ts";
+import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import { resetAndComputeTodaysDailyGoalParts } from "../todays_goal/todays_goal.ts";
 
 const { Deck } = BuiltInPowerupCode;
@@ -136,10 +140,29 @@ export async function allCardsOfExam(deck: ZibObject | undefined): Promise<strin
   return deck ? deck.allCardIdsInDeck(all) : [];
 }
 
+/**
+ * Whether this device has heard of what others have written until then, or until now: what it writes by itself would take that
+ * back, being newer. The list of coming exams lies with the account's own notes.
+ */
+export function hasHeardOfOthers(owner: string, until?: number): boolean {
+  const isUpToDate = (knowledgeBaseId: string) => {
+    const status = syncStatusOf(knowledgeBaseId);
+    if (!status) return true;
+    const { lastSyncedTime, trouble } = status;
+    return lastSyncedTime !== undefined && (until === undefined ? !trouble : lastSyncedTime >= until);
+  };
+  const [account] = accountKnowledgeBases();
+  return Tracker.nonreactive(() => isUpToDate(owner) && (!account || isUpToDate(account._id)));
+}
+
+/** The exam may have been put off on another device. */
+const hasHeardOfOthersSinceExam = (owner: string, examDate: number | Date): boolean =>
+  hasHeardOfOthers(owner, atNextDayStartHour(addDays(new Date(examDate), 1)).getTime());
+
 /** Answers whether the exam was over, and its plan gone with it. */
 export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
   const examDate = deck.getExamDate();
-  if (!examDate || !isExamDatePassed(deck)) return false;
+  if (!examDate || !isExamDatePassed(deck) || !hasHeardOfOthersSinceExam(deck.owner, examDate)) return false;
   await removeExamDate(deck);
   await recentlyPassedExamDateDecks.setNested(
     deck._id,
@@ -151,7 +174,8 @@ export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
 
 export async function removeExamDateFromDecksIfItHasPassed(owner = currentKnowledgeBaseId()): Promise<void> {
   for (const deck of await getDecksWithPassedExamDate(owner)) await removePassedExamDate(deck);
-  const isOver = ({ examDate }: UpcomingExam) => getDaysFromToday(examDate) < 0;
+  const isOver = ({ examDate }: UpcomingExam) =>
+    getDaysFromToday(examDate) < 0 && hasHeardOfOthersSinceExam(owner, examDate);
   if (!coreUserSettings.upcomingExams.getNonReactive().some(isOver)) return;
   await coreUserSettings.upcomingExams.set(
     (exams: UpcomingExam[]) => exams.filter((exam) => !isOver(exam)),
@@ -164,6 +188,7 @@ export async function cleanupUpcomingExams(owner = currentKnowledgeBaseId()): Pr
   const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
   const zibs = getZibCollection(owner);
   await zibs.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  if (!hasHeardOfOthers(owner)) return;
   const exams: UpcomingExam[] = coreUserSettings.upcomingExams.getNonReactive();
   const own = exams.filter((exam) => exam.owner === owner).map(({ zibId }) => zibId);
   const present = new Set((await zibs.findManyAsync(own)).map(({ _id }) => _id));

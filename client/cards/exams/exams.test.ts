@@ -279,6 +279,14 @@ test("the day after the exam its plan goes, and of the account's list only what 
   expect(over.getExamDate()).toBeDefined();
   // Before four at night, yesterday is still the day that counts.
   await moveTo(-2);
+  // It may have been put off on another device, of which this one has heard nothing yet.
+  const { serverSync } = await import("#client/storage/needs.ts");
+  const { provide } = await import("#libs/shared/service.ts");
+  const withoutServer = serverSync();
+  provide(serverSync, { ...withoutServer, isConfigured: true });
+  await exams.removeExamDateFromDecksIfItHasPassed("userA");
+  expect(over.getExamDate()).toBeDefined();
+  provide(serverSync, withoutServer);
   await exams.removeExamDateFromDecksIfItHasPassed("userA");
   await exams.cleanupUpcomingExams("userA");
   expect([over.getExamDate(), over.getDeckStatus()]).toEqual([undefined, DeckStatus.Active]);
@@ -294,4 +302,25 @@ test("the day after the exam its plan goes, and of the account's list only what 
   // As after the import of a backup.
   await (await import("./exam_check.ts")).refreshExams("userA");
   expect(entryOf()).toEqual(before);
+});
+
+test("each look at the exams asks cards before one that have joined it, and frees those that have left it to be learnt", async () => {
+  const { refreshExams } = await import("./exam_check.ts");
+  const exam = await makeDeck([3, 3]);
+  const elsewhere = await makeDeck([]);
+  const newLine = await exams.createZib("userA", { key: ["new"], value: ["answer"], parent: exam._id });
+  await newLine.ensureCardsExistForZib();
+  await exams.followUp();
+  const config = normalizeExamConfig({ treatNewStateCardsAsNeedToLearnForPreview: true }, inDays(20));
+  await exams.setExamDateForDeck(exam, inDays(20), { ...config, learningScheduleType: "self_studying_exam" });
+  const known = await makeDeck([200]);
+  await known.setParent(exam, 0);
+  await newLine.setParent(elsewhere, 0);
+  await exams.followUp();
+  const [fresh] = await newLine.getCards({ includeDisabled: true });
+  expect(fresh!.isNotYetLearned()).toBe(true);
+
+  await refreshExams("userA");
+  expect((await datesOf(known))[0]).toBeLessThan(inDays(20).getTime());
+  expect((await exams.findCards([fresh!._id]))[0]!.isNotYetLearned()).toBe(false);
 });

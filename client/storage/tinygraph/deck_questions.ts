@@ -170,8 +170,22 @@ export class DeckQuestions extends NoteQuestions {
     return nextPracticeTime(this.graph, this.scopeOf(deck), alreadyDue);
   }
 
-  async getNotYetLearnedCardIdsInDeck(deck: number): Promise<string[]> {
+  /** Those of all decks without one. */
+  async getNotYetLearnedCardIdsInDeck(deck?: number): Promise<string[]> {
     return this.cardIds(this.notYetLearnedCardsIn(deck), "G");
+  }
+
+  /** Cards that come back only then, and were last answered before the other time. */
+  getCardIdsOfDeckAfter(deck: number, time: Time, answeredBefore: Time): Promise<string[]> {
+    const { cards } = this.graph;
+    const [start, end] = [toSeconds(time), toSeconds(answeredBefore)];
+    const isMeant = (card: number) =>
+      cards.isActive(card) &&
+      !cards.has(card, CardFlag.NOT_YET_LEARNED) &&
+      cards.nextTime[card]! >= start &&
+      cards.lastRepetitionTime[card]! > 0 &&
+      cards.lastRepetitionTime[card]! < end;
+    return this.cardIds(cardsWhere(this.graph, this.scopeOf(deck), isMeant), "H");
   }
 
   getNotYetLearnedCardCountInDeck(deck: number): number {
@@ -326,8 +340,9 @@ export class DeckQuestions extends NoteQuestions {
     return extra.length > 0 ? scope.with(extra) : scope;
   }
 
-  private notYetLearnedCardsIn(deck: number): number[] {
-    return cardsWhere(this.graph, this.scopeOf(deck), (card) => this.graph.cards.has(card, CardFlag.NOT_YET_LEARNED));
+  private notYetLearnedCardsIn(deck?: number): number[] {
+    const scope = deck === undefined ? undefined : this.scopeOf(deck);
+    return cardsWhere(this.graph, scope, (card) => this.graph.cards.has(card, CardFlag.NOT_YET_LEARNED));
   }
 
   private cardTest(onlyDue: boolean, includeNeedToLearn: boolean, times: DueTimes, includeDisabled = false) {
