@@ -71,6 +71,7 @@ export function provideCards(): void {
   provide(cardUpgrades, { load: () => import("./upgrades/card_steps.ts") });
   provide(examPlans, {
     removeExamDate: async (deck) => (await import("./exams/exam_dates.ts")).removeExamWithinWrite(deck),
+    bringBack: async (deck) => (await import("./exams/exam_dates.ts")).followAndSettleExam(deck),
   });
   provide(examSimulation, {
     async burdenOf({ _id, owner }) {
@@ -82,8 +83,8 @@ export function provideCards(): void {
   beforeZibsAreRemoved(async (removed) => {
     const exams = removed.filter((zib) => zib.getExamDate());
     if (exams.length === 0) return;
-    const { restoreCardsOfRemovedExam } = await import("./exams/exam_dates.ts");
-    for (const exam of exams) await restoreCardsOfRemovedExam(exam);
+    const { releaseRemovedExam } = await import("./exams/exam_dates.ts");
+    for (const exam of exams) await releaseRemovedExam(exam);
   });
   historyMerged.addListener((card) => void recomputeCardStatus(card));
   keepCardsUpToDate();

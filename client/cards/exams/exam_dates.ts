@@ -1,10 +1,13 @@
 import { addDays } from "#client/model/todos/calendar_days.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
@@ -12,10 +15,14 @@ import { inBackground } from "#client/storage/documents/in_background.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
-import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import {
+  registerOnNextWriteGuaranteeEndsCallback,
+  waitUntilFinishedAllWriteGuarantees,
+  writeGuarantee,
+} from "#client/storage/locks/write_guarantee.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
-import { getDecksWithPassedExamDate, isExamDatePassed } from "../decks/exam_decks.ts";
+import { getDecksWithPassedExamDate, isExamDatePassed, isUpcomingExamDeck } from "../decks/exam_decks.ts";
 import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import { resetAndComputeTodaysDailyGoalParts } from "../todays_goal/todays_goal.ts";
 
@@ -48,26 +55,43 @@ const restoreDatesOfExam = registerHeavyFunction<[deckId: string, owner: string,
   "restoreDatesOfExam",
   { waitForWorkerWrites: true, mayRepeat: true },
 );
-const releaseCardsToLearn = registerHeavyFunction<[deckId: string, owner: string, cardIds?: readonly string[]], void>(
-  "releaseCardsToLearn",
-  { waitForWorkerWrites: true, mayRepeat: true },
-);
+const releaseCardsToLearn = registerHeavyFunction<
+  [deckId: string, owner: string, cardIds?: readonly string[], mayComeBack?: boolean],
+  void
+>("releaseCardsToLearn", { waitForWorkerWrites: true, mayRepeat: true });
+const learnCardsFirstAgain = registerHeavyFunction<[deckId: string, owner: string], void>("learnCardsFirstAgain", {
+  waitForWorkerWrites: true,
+  mayRepeat: true,
+});
+
+/** What exams have moved lately, by their ids: once an exam is gone, nothing else tells. */
+const cardsByExam = new Map<string, readonly string[]>();
 
 /**
  * Makes the deck an exam deck with this date and configuration, or gives its exam new ones. The plan is worked out from them
  * once more: what a preview has shown may hold days marked as missed.
  */
-export async function setExamDateForDeck(
+export function setExamDateForDeck(
   deck: ZibObject,
   examDate: Date,
   config: ExamConfig,
   reason = "exam_schedule_saved",
 ): Promise<void> {
-  await saveExam(deck._id, deck.owner, examDate, config);
+  return inTurn(deck, () => planExam(deck, examDate, config, reason));
+}
+
+async function planExam(deck: ZibObject, examDate: Date, config: ExamConfig, reason: string): Promise<void> {
+  const { _id, owner } = deck;
+  cardsByExam.set(_id, await allCardsOfExam(deck));
+  await saveExam(_id, owner, examDate, config);
   // Only now does the heavy worker know the exam, and today's goal a part for it. Its cards count for the others no more.
-  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason }, deck.owner);
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [_id], nonExam: true, reason }, owner);
   await deck.countOfActiveAndDueCardsRecomputeAndCache();
 }
+
+/** An undo may come while cards are still being moved. */
+const inTurn = ({ _id, owner }: ZibObject, work: () => Promise<void>): Promise<void> =>
+  withLock(`cardsOfExam:${owner}:${_id}`, work);
 
 /** The deck is studied like any other again, and its cards come back when they would have without the exam. */
 export async function removeExamDate(deck: ZibObject): Promise<void> {
@@ -76,7 +100,13 @@ export async function removeExamDate(deck: ZibObject): Promise<void> {
     await deck.setDeckStatus(DeckStatus.Active, true);
   });
   await waitUntilFinishedAllWriteGuarantees("removeExamDate");
-  await settleAfterRemoval(deck);
+  await inTurn(deck, async () => {
+    await restoreDatesOfExam(deck._id, deck.owner);
+    await releaseCardsToLearn(deck._id, deck.owner);
+    await waitUntilFinishedAllConsumerJobs();
+    await countGoalWithout(deck);
+    await deck.countOfActiveAndDueCardsRecomputeAndCache();
+  });
 }
 
 async function clearExam(deck: ZibObject): Promise<void> {
@@ -87,19 +117,55 @@ async function clearExam(deck: ZibObject): Promise<void> {
     slots.RetrievabilityPeriodStartDate,
   ])
     await deck.setPowerupProperty(Deck, slot, undefined);
-  await coreUserSettings.upcomingExams.set(
+  await takeOffList(deck);
+}
+
+const takeOffList = (deck: ZibObject) =>
+  coreUserSettings.upcomingExams.set(
     (exams: UpcomingExam[]) => exams.filter(({ zibId }) => zibId !== deck._id),
     NOT_FOR_UNDO,
   );
+
+async function countGoalWithout(deck: ZibObject): Promise<void> {
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
 }
 
-async function settleAfterRemoval(deck: ZibObject): Promise<void> {
-  await restoreDatesOfExam(deck._id, deck.owner);
-  await releaseCardsToLearn(deck._id, deck.owner);
-  // Where the deck was paused, its cards rest only behind that.
-  await waitUntilFinishedAllConsumerJobs();
-  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
-  await deck.countOfActiveAndDueCardsRecomputeAndCache();
+/**
+ * Called in the write that makes, changes or removes an exam. What its plan writes on cards is no part of that step: whenever it is
+ * taken back or done again, they follow the exam as it is then.
+ */
+export function followExam(deck: ZibObject): void {
+  const settle = () => inBackground(settleExam(deck));
+  const follow = () => undoHistory.followStep({ undone: settle, redone: settle });
+  // The step begins with the first thing that is written.
+  if (!follow()) registerOnNextWriteGuaranteeEndsCallback(follow);
+}
+
+/** A coming exam gets its plan. Cards that are in none, or no longer in it, come back when they would have without it. */
+async function settleExam(deck: ZibObject): Promise<void> {
+  await waitUntilFinishedAllWriteGuarantees("settleExam");
+  await inTurn(deck, async () => {
+    const { _id, owner } = deck;
+    const present = await getZibCollection(owner).findOneAsync(_id);
+    const cardIds = await allCardsOfExam(present);
+    const isComing = !!present && isUpcomingExamDeck(present);
+    const covered = new Set(isComing ? cardIds : []);
+    const free = [...new Set([...(cardsByExam.get(_id) ?? []), ...cardIds])].filter((id) => !covered.has(id));
+    if (free.length > 0) {
+      await restoreDatesOfExam(_id, owner, free);
+      await releaseCardsToLearn(_id, owner, free, true);
+    }
+    // Where the deck was paused, its cards rest or come back only behind that.
+    await waitUntilFinishedAllConsumerJobs();
+    if (isComing) {
+      await learnCardsFirstAgain(_id, owner);
+      await planExam(present, present.getExamDate()!, present.getExamConfigOrThrow(), "exam_brought_back");
+    } else {
+      await takeOffList(deck);
+      await countGoalWithout(deck);
+      await present?.countOfActiveAndDueCardsRecomputeAndCache();
+    }
+  });
 }
 
 /**
@@ -115,24 +181,26 @@ export async function changeExamDocuments(
   const before = await allCardsOfExam(exam);
   // First, while the exam still knows what it has moved.
   await restoreDatesOfExam(_id, owner);
-  await writeGuarantee("changeExamDocuments", { pauseUndoRedo }, () => exam.setSources([...sources]));
+  await writeGuarantee("changeExamDocuments", { pauseUndoRedo }, async () => {
+    await exam.setSources([...sources]);
+    if (!pauseUndoRedo) followExam(exam);
+  });
   await waitUntilFinishedAllWriteGuarantees("changeExamDocuments");
   const covered = new Set(await allCardsOfExam(exam));
   const released = before.filter((id) => !covered.has(id));
   if (released.length > 0) await releaseCardsToLearn(_id, owner, released);
 }
 
-/** The deck goes, but not the cards of the documents that it covers: they come back when they would have without it. */
-export async function restoreCardsOfRemovedExam(deck: ZibObject): Promise<void> {
-  const { _id, owner } = deck;
-  const cardIds = await allCardsOfExam(deck);
-  const restore = async () => {
-    await waitUntilFinishedAllWriteGuarantees("removeExam");
-    await restoreDatesOfExam(_id, owner, cardIds);
-    await releaseCardsToLearn(_id, owner, cardIds);
-    await resetAndComputeTodaysDailyGoalParts({ examIds: [_id], nonExam: true, reason: "exam_removed" }, owner);
-  };
-  inBackground(restore());
+/** The deck goes, but not the cards of the documents that it covers. In the same write, and before anything else. */
+export async function releaseRemovedExam(deck: ZibObject): Promise<void> {
+  cardsByExam.set(deck._id, await allCardsOfExam(deck));
+  followAndSettleExam(deck);
+}
+
+/** For an exam that a write takes away or brings back. What follows from that waits for its end. */
+export function followAndSettleExam(deck: ZibObject): void {
+  followExam(deck);
+  inBackground(settleExam(deck));
 }
 
 export async function allCardsOfExam(deck: ZibObject | undefined): Promise<string[]> {
@@ -185,7 +253,6 @@ export async function removeExamDateFromDecksIfItHasPassed(owner = currentKnowle
 
 /** Drops exams of this knowledge base whose deck is gone. The list belongs to the account: others have theirs in it. */
 export async function cleanupUpcomingExams(owner = currentKnowledgeBaseId()): Promise<void> {
-  const { getZibCollection } = await import("#client/model/zib/zib_lookup.ts");
   const zibs = getZibCollection(owner);
   await zibs.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   if (!hasHeardOfOthers(owner)) return;
@@ -200,8 +267,8 @@ export async function cleanupUpcomingExams(owner = currentKnowledgeBaseId()): Pr
   );
 }
 
-/** Within a write, such as the one that changes a deck's status. What follows from it waits for its end. */
+/** Within a write, such as the one that changes a deck's status. */
 export async function removeExamWithinWrite(deck: ZibObject): Promise<void> {
   await clearExam(deck);
-  inBackground(waitUntilFinishedAllWriteGuarantees("removeExamDate").then(() => settleAfterRemoval(deck)));
+  followAndSettleExam(deck);
 }

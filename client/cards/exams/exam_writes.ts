@@ -62,21 +62,36 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
 }
 
 /** What the preview has only pretended: cards without an answer are learnt by the plan, and stay part of it afterwards. */
-export async function learnNewCardsFirst(deck: ZibObject): Promise<void> {
+export async function learnNewCardsFirst(
+  deck: ZibObject,
+  isMeant: (card: Card) => boolean = () => true,
+): Promise<void> {
   const ids = await deck.allCardIdsInDeck({ onlyDueCards: false });
   await changeCards(deck.owner, ids, async (card) => {
-    if (!card.isNew() || card.isNotYetLearned()) return;
+    if (!card.isNew() || card.isNotYetLearned() || !isMeant(card)) return;
     const zib = await card.getZibAsync();
     await zib?.update({ [IS_OR_WAS_NEED_TO_LEARN_CARD]: true }, { dontAddToUndoRedo: true });
     await card.update({ learntFirstForExam: deck._id, ...getNotYetLearnedCardChanges(card, true) });
   });
 }
 
+/** After an exam has come back. */
+export async function learnCardsFirstAgain(deckId: string, owner: string): Promise<void> {
+  const deck = await getZibCollection(owner).findOneAsync(deckId);
+  if (deck && hasNewContentLearnt(deck)) await learnNewCardsFirst(deck, (card) => card.learntFirstForExam === deckId);
+}
+
 /**
  * Cards that were to be learnt first because of the exam wait for the daily practice again, like all that are new: nobody
- * would ask them otherwise. Another exam that still has its content learnt takes them over.
+ * would ask them otherwise. Another exam that still has its content learnt takes them over. `mayComeBack`: the exam may, and then
+ * has to know them.
  */
-export async function releaseCardsToLearn(deckId: string, owner: string, cardIds?: readonly string[]): Promise<void> {
+export async function releaseCardsToLearn(
+  deckId: string,
+  owner: string,
+  cardIds?: readonly string[],
+  mayComeBack = false,
+): Promise<void> {
   const deck = await getZibCollection(owner).findOneAsync(deckId);
   const ids = cardIds ?? (await deck?.notYetLearnedCardIdsInDeck()) ?? [];
   await changeCards(owner, ids, async (card) => {
@@ -84,7 +99,8 @@ export async function releaseCardsToLearn(deckId: string, owner: string, cardIds
     const { decks, zib } = await contextOfCard(card);
     const next = decks.find((other) => other._id !== deckId && hasNewContentLearnt(other));
     if (next) return card.update({ learntFirstForExam: next._id });
-    await card.update({ learntFirstForExam: null, ...getNotYetLearnedCardChanges(card, false) });
+    const learntFirstForExam = mayComeBack ? deckId : null;
+    await card.update({ learntFirstForExam, ...getNotYetLearnedCardChanges(card, false) });
     const others = zib ? await allCardsOf(zib) : [];
     // With the mark it would count as learnt for the next exam.
     if (others.every((other) => other.isNew() && !other.notYetLearned))

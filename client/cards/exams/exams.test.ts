@@ -121,7 +121,18 @@ test("cards of an exam on some documents get free when its deck is deleted", asy
   await exams.followUp();
   await exams.setExamDateForDeck(exam, inDays(20), normalizeExamConfig({}, inDays(20)));
   expect((await datesOf(topic)).every((time) => time < inDays(20).getTime())).toBe(true);
+  const planned = await datesOf(topic);
+  const { undoHistory } = await import("#client/model/undo/undo_history.ts");
+  const isListed = () => exams.coreUserSettings.upcomingExams.get().some(({ zibId }) => zibId === exam._id);
   await exam.remove("test");
+  await expect.poll(() => datesOf(topic)).toEqual(before);
+  for (const _ of ["at once", "later"]) {
+    await undoHistory.undo();
+    await expect.poll(() => datesOf(topic)).toEqual(planned);
+    await expect.poll(isListed).toBe(true);
+    await undoHistory.redo();
+    await expect.poll(isListed).toBe(false);
+  }
   await expect.poll(() => datesOf(topic)).toEqual(before);
 });
 
@@ -252,6 +263,10 @@ test("a deck that is paused gives up its exam with all that follows", async () =
   await expect.poll(() => card!.nextTime).toBe(before[0]);
   expect([deck.getDeckStatus(), deck.getExamDate()]).toEqual([DeckStatus.Paused, undefined]);
   expect(exams.coreUserSettings.upcomingExams.get().some(({ zibId }) => zibId === deck._id)).toBe(false);
+  const { undoHistory } = await import("#client/model/undo/undo_history.ts");
+  await undoHistory.undo();
+  await expect.poll(() => card!.nextTime).toBeLessThan(inDays(20).getTime());
+  await expect.poll(() => exams.getExamGoalsByExamIdForToday("userA")[deck._id]).toBeDefined();
 });
 
 test("the day after the exam its plan goes, and of the account's list only what is over or gone", async () => {

@@ -1,4 +1,4 @@
-import { setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
+import { followExam, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { calendarEventInfoOf, createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
@@ -155,6 +155,7 @@ async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): P
     const date = examDateOf(todo);
     zib = await createExam(course, title, date);
     exams.push({ exam: zib, date });
+    followExam(zib);
     added.examZibId = zib._id;
   } else if (kind === "lecture" && dueDate) {
     zib = await createCalendarEvent({ title, date: dueDate, time, endTime, parent: course });
@@ -236,7 +237,9 @@ function settleExams(course: ZibObject, exams: readonly DatedExam[]): Promise<vo
   return withLock(`settleExams|${course._id}`, async () => {
     for (const { before, date, exam } of exams) {
       try {
-        const config = before ?? exam.getExamConfig();
+        // It may have been taken back meanwhile.
+        const isThere = await getZibCollection(exam.owner).findOneAsync(exam._id);
+        const config = isThere && (before ?? exam.getExamConfig());
         if (config) await setExamDateForDeck(exam, date, { ...config, examDate: date }, "schedule_imported");
       } catch (error) {
         captureException(error, { extra: { what: "Imported exam plan save failed", examId: exam._id } });

@@ -6,7 +6,12 @@ const { ExamConfig, ExamSchedulerCollection, ExamSchedulerDate, RetrievabilityPe
 
 /** Plans practice towards exams. */
 // Filled in client/cards/provide_cards.ts
-export const examPlans = service<{ removeExamDate(deck: ZibObject): Promise<void> }>("examPlans", {
+export const examPlans = service<{
+  removeExamDate(deck: ZibObject): Promise<void>;
+  /** Called in the write that has restored the deck. */
+  bringBack(deck: ZibObject): Promise<void>;
+}>("examPlans", {
+  async bringBack() {},
   async removeExamDate(deck) {
     for (const slot of [ExamConfig, ExamSchedulerCollection, ExamSchedulerDate, RetrievabilityPeriodStartDate]) {
       await deck.setPowerupProperty(BuiltInPowerupCode.Deck, slot, undefined);

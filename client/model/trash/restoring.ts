@@ -10,6 +10,7 @@ import { getCardCollection } from "#client/storage/documents/collection_accessor
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { examPlans } from "../decks/needs.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
 import { sendOrphansHome } from "../repairs/orphans.ts";
 import {
@@ -56,6 +57,7 @@ export async function restoreDeletedZibs(
       await undoHistory.includingCards(async () => {
         await inSlices(deletedCards, (card) => getCardCollection(owner).insert(withoutRemoval(card)));
       });
+      for (const exam of inserted.filter((zib) => zib.getExamDate())) await examPlans().bringBack(exam);
       return inserted;
     });
   });

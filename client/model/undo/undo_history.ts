@@ -111,9 +111,10 @@ class UndoHistory {
     return this.undoSteps.at(-1);
   }
 
-  /** For the step that is being written. */
-  followStep(follower: StepFollower): void {
+  /** For the step that is being written. Answers whether there is one. */
+  followStep(follower: StepFollower): boolean {
     this.openStep?.followers.push(follower);
+    return !!this.openStep;
   }
 
   /**
