@@ -26,8 +26,9 @@ import { getDecksWithPassedExamDate, isExamDatePassed, isUpcomingExamDeck } from
 import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import { resetAndComputeTodaysDailyGoalParts } from "../todays_goal/todays_goal.ts";
 
-const { Deck } = BuiltInPowerupCode;
+const { Deck, Exam } = BuiltInPowerupCode;
 const slots = PowerupSlotCodes.Deck;
+const { ExplicitMaterialSelection, LectureRange } = PowerupSlotCodes.Exam;
 
 /** An exam as the account lists it, for all devices and knowledge bases. Times in milliseconds. */
 export interface UpcomingExam {
@@ -183,7 +184,12 @@ export async function changeExamDocuments(
   await restoreDatesOfExam(_id, owner);
   await writeGuarantee("changeExamDocuments", { pauseUndoRedo }, async () => {
     await exam.setSources([...sources]);
-    if (!pauseUndoRedo) followExam(exam);
+    if (pauseUndoRedo) return;
+    followExam(exam);
+    // The lectures of its course decide no longer.
+    const chosenIds = JSON.stringify(sources.map((source) => source._id));
+    if (exam.getPowerupProperty(Exam, LectureRange))
+      await exam.setPowerupPropertyAsEnum(Exam, ExplicitMaterialSelection, chosenIds);
   });
   await waitUntilFinishedAllWriteGuarantees("changeExamDocuments");
   const covered = new Set(await allCardsOfExam(exam));

@@ -86,7 +86,8 @@ export async function moveFileToCourse(
   const undo = await moveFileToLecture(file, from?.zib, undefined);
   await move(course);
   const syncBoth = () => {
-    for (const each of [before, course]) if (each && isCourse(each)) inBackground(syncCourseExamLectureRanges(each));
+    for (const each of [before, course])
+      if (each && isCourse(each)) inBackground(syncCourseExamLectureRanges(each, file));
   };
   syncBoth();
   const texts = { file: titleOrUntitled(file), course: name };
@@ -102,5 +103,5 @@ export async function moveFileToCourse(
 
 async function syncExamsAround(file: ZibObject): Promise<void> {
   const course = await file.parentZibAsync();
-  if (course && isCourse(course)) await syncCourseExamLectureRanges(course);
+  if (course && isCourse(course)) await syncCourseExamLectureRanges(course, file);
 }

@@ -4,6 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { classTodosOf } from "../schedule/class_todos.ts";
 import { dayOfLecture } from "./course_items.ts";
 
 /** Which lectures an exam asks about. As they get their files, these become part of the exam. */
@@ -22,14 +23,15 @@ export function setExamCoverageRange(exam: ZibObject, range: ExamCoverageRange):
 const coverageRangeOf = (exam: ZibObject): ExamCoverageRange | undefined =>
   exam.getPowerupPropertyJSON(Exam, slots.LectureRange) as ExamCoverageRange | undefined;
 
-/** After lectures, their days or their files have changed. What the user has chosen for an exam stays. */
-export function syncCourseExamLectureRanges(course: ZibObject): Promise<void> {
+/** After lectures, their days or their files have changed. What the user has chosen for an exam stays. `moved`: a file that was one of them. */
+export function syncCourseExamLectureRanges(course: ZibObject, moved?: ZibObject): Promise<void> {
   return withLock(`examLectureRanges:${course._id}`, async () => {
     const children = await course.childrenZibAsync();
     const dayOfExam = (zib: ZibObject | undefined) => {
       const date = zib?.getExamDate();
       return date && toDayText(date);
     };
+    const materials = new Set(children.flatMap((zib) => (zib.hasPowerup(Lecture) ? [zib._id, ...filesOf(zib)] : [])));
     const lectures = children.flatMap((zib) => {
       const day = zib.hasPowerup(Lecture) ? dayOfLecture(zib) : undefined;
       return day ? [{ zib, day }] : [];
@@ -46,18 +48,25 @@ export function syncCourseExamLectureRanges(course: ZibObject): Promise<void> {
         (before === undefined || day > before) &&
         day <= (end.type === "date" ? end.date : examDay);
       const covered = lectures.filter(({ day }) => isCovered(day)).map(({ zib }) => zib);
-      await coverLectures(exam, covered);
+      const toldBy = classTodosOf(course).todos.find(({ examZibId }) => examZibId === exam._id)?.sources ?? [];
+      const known = new Set([...materials, moved?._id, ...toldBy.map(({ zibId }) => zibId)]);
+      const present = await exam.getSourcesAsync();
+      // Exams whose documents were chosen in an earlier version have no mark for that.
+      if (present.every(({ _id }) => known.has(_id))) await coverLectures(exam, covered, present);
     }
   });
 }
 
-async function coverLectures(exam: ZibObject, lectures: readonly ZibObject[]): Promise<void> {
-  const materials = lectures.flatMap((lecture) =>
-    lecture.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials),
-  );
-  const files = await getZibCollection(exam.owner).findManyAsync([...new Set(materials)]);
+const filesOf = (lecture: ZibObject) =>
+  lecture.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials);
+
+async function coverLectures(
+  exam: ZibObject,
+  lectures: readonly ZibObject[],
+  present: readonly ZibObject[],
+): Promise<void> {
+  const files = await getZibCollection(exam.owner).findManyAsync([...new Set(lectures.flatMap(filesOf))]);
   const wanted = [...lectures, ...files];
-  const present = await exam.getSourcesAsync();
   const wantedIds = new Set(wanted.map(({ _id }) => _id));
   if (wanted.length === 0 || (present.length === wantedIds.size && present.every(({ _id }) => wantedIds.has(_id))))
     return;
