@@ -22,12 +22,12 @@ test("whoever reads an article again finds its cards as they were left", async (
   );
   const { updateCardRepetitionStatus } = await import("./card/answers.ts");
   const { UserDataStore } = await import("#client/settings/user_data_store.ts");
-  const read = async (number: number) => {
+  const read = async (number: number, id = `v${number}`) => {
     const zib = [
       { _id: "root", key: ["Countries"] },
       { _id: "line", parent: "root", key: ["Capital of France"], value: ["Paris"] },
     ] as unknown as ZibDocument[];
-    const version = { _id: `v${number}`, articleId: `article${number}`, title: "Countries", rootZibId: "root", zib };
+    const version = { _id: id, articleId: `article${number}`, title: "Countries", rootZibId: "root", zib };
     createInMemorySettingsStores(`a/${version._id}`);
     const cards = new ArticleCardCollection(version);
     await cards.loadCards(openArticle(version));
@@ -48,5 +48,8 @@ test("whoever reads an article again finds its cards as they were left", async (
   unloadInMemoryKnowledgeBase("a/v1");
   const [again] = await read(1);
   expect(again).toMatchObject({ h: [{ score: RepetitionScore.GOOD }] });
+  // Its author has corrected something.
+  const [corrected] = await read(1, "v-2");
+  expect(corrected).toMatchObject({ h: [{ score: RepetitionScore.GOOD }] });
   expect(model.hasDatabaseError()).toBe(false);
 });

@@ -107,8 +107,10 @@ export class ArticleCardCollection extends InMemoryCardCollection {
 
   private async importPersistedSRSData(): Promise<void> {
     await storesLoadState.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
+    const latest = latestByNote();
     for (const card of this.ReactiveStore.everyRawDoc()) {
-      const remembered = sharedArticleSRSData.getNested(this.getSharedDataKey(card as unknown as CardFields));
+      const key = this.getSharedDataKey(card as unknown as CardFields);
+      const remembered = sharedArticleSRSData.getNested(key) ?? latest.get(key.slice(this.article._id.length + 1));
       if (remembered) await super.update(card._id, { $set: { ...remembered } });
     }
   }
@@ -126,4 +128,22 @@ export class ArticleCardCollection extends InMemoryCardCollection {
       return [{ articleId, title, lastPracticed: currentTimeMs(), cardsCount }, ...others].slice(0, MOST_ARTICLES);
     });
   }
+}
+
+/**
+ * What is remembered of cards in any version of their article, by what follows the version in a key. Each correction makes another
+ * version, in which the notes keep their ids.
+ */
+function latestByNote(): ReadonlyMap<string, Partial<CardFields>> {
+  const latest = new Map<string, Partial<CardFields>>();
+  const timeOf = (remembered: Partial<CardFields> | undefined) =>
+    remembered?.[CardFieldKeys.HISTORY]?.at(-1)?.date ?? 0;
+  for (const [key, { v: remembered }] of Object.entries(sharedArticleSRSData.getNestedDict() ?? {})) {
+    // The id of a version may have the same sign in it.
+    for (let at = key.indexOf("-"); remembered && at >= 0; at = key.indexOf("-", at + 1)) {
+      const end = key.slice(at + 1);
+      if (timeOf(remembered) > timeOf(latest.get(end))) latest.set(end, remembered);
+    }
+  }
+  return latest;
 }
