@@ -805,6 +805,14 @@ const powerups = {
         dontShowInHiddenChildrenLists: true,
         hideSlotOnPowerupPage: true,
       },
+      /** It has had the lines of the article. What is left of them is the user's. */
+      HasHadLines: {
+        code: "l",
+        name: "HasHadLines",
+        onlyProgrammaticModifying: true,
+        dontShowInHiddenChildrenLists: true,
+        hideSlotOnPowerupPage: true,
+      },
     },
   },
   SavedSharedLearningOutline: {

@@ -1,22 +1,28 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
-const { IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
+const { Code, MultiLineCard } = BuiltInPowerupCode;
+const { ENABLE_BACK_SR, IS_COLLAPSED, IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
 const published = vi.hoisted(() => ({
+  article: { _id: "one", title: "Cells" },
   articleVersion: { _id: "v1", rootZibId: "root", zib: [] as object[] },
 }));
 vi.mock("#client/storage/backend/backend_request.ts", async (load) => ({
   ...(await load<object>()),
   callServerApi: async (_path: string, { schema }: { schema: { parse(reply: unknown): unknown } }) =>
-    schema.parse({ article: { _id: "one", title: "Cells" }, ...published }),
+    schema.parse(published),
 }));
 
-function publish(version: string, ...lines: string[]): void {
+function publish(version: string, ...lines: (string | object)[]): void {
   const zib = lines.map((line, i) => {
+    const place = { _id: `line${i}`, parent: "root", f: `a${i}` };
+    if (typeof line === "object") return { ...place, ...line };
     const [key, back] = line.split(" >> ");
-    return { _id: `line${i}`, parent: "root", f: `a${i}`, key: [key], ...(back && { value: [back] }) };
+    return { ...place, key: [key], ...(back && { value: [back] }) };
   });
   published.articleVersion = {
     _id: version,
@@ -41,6 +47,7 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   const { prepareArticleStudy, saveStudy } = await import("./article_study.ts");
   const { learnPdfPageSetGeneratedContent } = await import("#client/learning/plan/state/source_state.ts");
   const { learnPdfPageGetSectionsInOrder } = await import("#client/learning/plan/state/plan_sections.ts");
+  const { shownToasts } = await import("#client/ui/popups/toast.ts");
   const open = async () => prepareArticleStudy(await loadArticle({ articleId: "one" }));
   const plan = async (zibId: string) => {
     const section = {
@@ -69,7 +76,51 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   const notes = shown.map(({ key, value }) => [key, value]);
   expect(notes).toEqual([[["The wall"], ["keeps it together"]]]);
   expect(await sectionsOf(saved._id)).toEqual([]);
+  // Nobody loses what they have learnt because somebody else has corrected a letter.
   await plan(saved._id);
+  publish("v3", "The walls", "and the core");
   await open();
   expect(await sectionsOf(saved._id)).toHaveLength(1);
+  expect(shownToasts.getNonReactive()).toMatchObject([{ action: {} }]);
+});
+
+test("an article is saved with all that makes its cards, in one step, and its lines come once", async () => {
+  const { getZibCollection, undoHistory } = await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+  const { loadArticle } = await import("./open_article.ts");
+  const { prepareArticleStudy, saveStudy } = await import("./article_study.ts");
+  const save = async () => saveStudy(await prepareArticleStudy(await loadArticle({ articleId: "two" })));
+  published.article._id = "two";
+  const code = "if a:\n    b()";
+  publish(
+    "v1",
+    { key: ["Acid"], value: ["gives protons"], [ENABLE_BACK_SR]: true },
+    { key: ["Planets"], [IS_COLLAPSED]: true },
+    { key: ["Mars\nis red"], parent: "line1", applied_powerups: { [MultiLineCard]: { v: true } } },
+    { key: [code], applied_powerups: { [Code]: { v: true } } },
+    { key: ["See ", { i: "q", _id: "line1" }] },
+  );
+  const saved = await save();
+  const linesOf = async () =>
+    (await saved.childrenZibAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR] && !zib.isTaggedAsDocument());
+  const lines = await linesOf();
+  expect(lines.map((line) => line.getKeyAsString())).toEqual(["Acid", "Planets", code, "See Planets"]);
+  expect([lines[0]![ENABLE_BACK_SR], lines[2]!.getIsCode()]).toEqual([true, true]);
+  const [answer] = await lines[1]!.childrenZibAsync();
+  expect([answer!.getKeyAsString(), answer!.hasPowerup(MultiLineCard)]).toEqual(["Mars\nis red", true]);
+  expect(saved[ZibFieldKeys.SHARED_ARTICLE_SOURCE_TEXT]).toContain("is red");
+
+  for (const line of lines) await line.remove(RemoveReason.DeleteDocument);
+  await save();
+  expect(await linesOf()).toEqual([]);
+  // One that an earlier version has left without lines.
+  await saved.setPowerupPropertyAsEnum(BuiltInPowerupCode.SavedSharedArticleStudy, "l", "");
+  await save();
+  expect(await linesOf()).toHaveLength(4);
+
+  await saved.remove(RemoveReason.DeleteDocument);
+  const again = await save();
+  expect(again._id).not.toBe(saved._id);
+  await undoHistory.undo();
+  expect(getZibCollection(again.owner).findOne(again._id)).toBeUndefined();
 });

@@ -13,26 +13,25 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { SHARED_ARTICLE_PREVIEW_PREFIX } from "#client/storage/ids/knowledge_base_forms.ts";
-import { type LoadedArticle, markdownOfArticle } from "./open_article.ts";
+import { type ArticleContent, contentOfArticle, type LoadedArticle } from "./open_article.ts";
 import { saveArticle, updateSavedArticle } from "./saved_items.ts";
 import { asNewSection } from "./shared_outline.ts";
 
 const { KEY, SHARED_ARTICLE_SOURCE_TEXT } = ZibFieldKeys;
 
 /** A shared article as a source to learn from. */
-export interface ArticleStudy {
+export interface ArticleStudy extends ArticleContent {
   article: LoadedArticle;
-  text: string;
   /** The saved article. Until somebody saves it, a stand-in that lives in memory only. */
   source: ZibObject;
   isSaved: boolean;
 }
 
 export async function prepareArticleStudy(article: LoadedArticle): Promise<ArticleStudy> {
-  const text = await markdownOfArticle(article);
-  const saved = await updateSavedArticle(article, text);
-  const source = saved ?? (await standInFor(article, text));
-  return { article, text, source, isSaved: saved !== undefined };
+  const content = await contentOfArticle(article);
+  const saved = await updateSavedArticle(article, content.text);
+  const source = saved ?? (await standInFor(article, content.text));
+  return { article, ...content, source, isSaved: saved !== undefined };
 }
 
 /** By knowledge base. They stay as long as the window: making a plan takes a while. */
@@ -55,10 +54,11 @@ async function createStandIn(knowledgeBaseId: string, title: string, text: strin
 }
 
 /** Into the notes, with the plan that was made before. */
-export async function saveStudy({ article, isSaved, source, text }: ArticleStudy, folder?: ZibObject) {
+export async function saveStudy(study: ArticleStudy, folder?: ZibObject) {
+  const { article, isSaved, source } = study;
   // It stays where the user has put it.
-  if (isSaved) return source;
-  const saved = await saveArticle(article, text, folder);
+  const saved = await saveArticle(article, study, isSaved ? undefined : folder);
+  if (isSaved) return saved;
   const sections = await learnPdfPageGetSectionsInOrder(source._id);
   if (sections?.length && !(await learnPdfPageGetSectionsInOrder(saved._id))?.length) {
     const { generatedAt, totalWordCount, consumedWordCount } = (await learnPdfPageGetState(source._id))!;

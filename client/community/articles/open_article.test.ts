@@ -28,11 +28,11 @@ afterAll(async () => {
 });
 
 test("an article stays on the page when it was also read to be saved", async () => {
-  const { loadArticle, markdownOfArticle } = await import("./open_article.ts");
+  const { loadArticle, contentOfArticle } = await import("./open_article.ts");
   const onPage = await loadArticle({ articleId: "one" });
   const toSave = await loadArticle({ articleId: "one" });
   toSave.close();
-  expect(await markdownOfArticle(onPage)).toContain("Wall");
+  expect((await contentOfArticle(onPage)).text).toBe("- Wall");
   onPage.close();
 });
 

@@ -1,6 +1,8 @@
 import { ArticleCardCollection, openArticle } from "#client/cards/article_cards.ts";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import {
   createInMemorySettingsStores,
@@ -14,6 +16,7 @@ import {
   type SharedArticle,
   titleOf,
 } from "../requests/article_requests.ts";
+import { linesToTake } from "./article_lines.ts";
 
 export interface LoadedArticle {
   id: string;
@@ -71,14 +74,20 @@ async function openNotes(knowledgeBaseId: string, version: SharedArticle["articl
   await new ArticleCardCollection(version).loadCards(openArticle(version));
 }
 
-/** The text from which summaries and questions are made. */
-export async function markdownOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib">): Promise<string> {
-  await rootZib.allDescendantsAsync();
-  return withoutTitleLine(rootZib.portalContext(rootZib._id).buildCopyMarkdown({ kessaroMarkdownFlavor: true }).text);
+/** What an article says, read while it is open. */
+export interface ArticleContent {
+  /** Markdown, from which summaries and questions are made. */
+  text: string;
+  /** For the notes of whoever saves it. */
+  lines: readonly CopiedLine[];
 }
 
-/** The title stands above the text. The lines below it move up to its place. */
-export function withoutTitleLine(text: string): string {
-  const lines = text.split("\n").slice(1);
-  return lines.some((line) => line.trim()) ? lines.map((line) => line.replace(/^ {4}/, "")).join("\n") : text;
+export async function contentOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib">): Promise<ArticleContent> {
+  const below = (await rootZib.childrenZibAsync()).filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+  const lines = await linesToTake(rootZib.owner, below);
+  // The title stands above the text.
+  const shown = below.length > 0 ? below : [rootZib];
+  const options = { kessaroMarkdownFlavor: true, withCollapsed: true };
+  const texts = shown.map((zib) => zib.portalContext(rootZib._id).buildCopyMarkdown(options).text);
+  return { text: texts.join("\n"), lines };
 }

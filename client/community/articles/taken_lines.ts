@@ -1,5 +1,6 @@
-import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
-import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
+import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { findZibsByField, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -10,6 +11,7 @@ import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { linesToTake } from "./article_lines.ts";
 
 const { SRC_ZIB_ID } = ZibFieldKeys;
 
@@ -41,20 +43,18 @@ async function findCopy({ _id, [SRC_ZIB_ID]: source }: ZibObject): Promise<ZibOb
 }
 
 async function copyLine(line: ZibObject): Promise<ZibObject | undefined> {
-  const today = await getTodaysDocument(currentKnowledgeBaseId());
-  if (!today) return undefined;
-  const below = await line.childrenZibAsync();
-  await line.allDescendantsAsync();
-  const { text } = line.portalContext(line._id).buildCopyMarkdown({ kessaroMarkdownFlavor: true });
-  const [copied] = await textToLineTree(text);
-  if (!copied) return undefined;
-  const list = copied.children.filter((_, index) => below[index]?.getIsListItem());
-  const lines = [{ ...copied, children: list.map((each) => ({ ...each, children: [] })) }];
-  const [created] = (await createZibsFromLineTree("takeLine", lines, today))?.createdHierarchy ?? [];
-  if (!created) return undefined;
-  await writeGuarantee("takeLine", async () => {
-    await created.zib.update({ [SRC_ZIB_ID]: line._id });
-    for (const { zib } of created.children) await zib.setIsListItem(true);
+  const owner = currentKnowledgeBaseId();
+  const today = await getTodaysDocument(owner);
+  const [copied] = await linesToTake(line.owner, [line]);
+  if (!today || !copied) return undefined;
+  const list = copied.children.filter(({ kind }) => kind?.isListItem).map((item) => ({ ...item, children: [] }));
+  const notes = getZibNotes(owner);
+  const lines = [{ ...copied, children: list }];
+  await notes.findNamed(namesIn(lines));
+  const afterId = (await today.childrenZibAsync()).at(-1)?._id;
+  return writeGuarantee("takeLine", async () => {
+    const [created] = await createLines(notes, lines, { portalId: today._id, parentId: today._id, afterId });
+    await created!.zib.update({ [SRC_ZIB_ID]: line._id });
+    return created!.zib;
   });
-  return created.zib;
 }

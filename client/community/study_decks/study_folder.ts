@@ -29,3 +29,7 @@ export function studyFolder(): Promise<ZibObject> {
     return created;
   });
 }
+
+/** Nobody has chosen another place for it. */
+export const isInStudyFolder = ({ owner, parent }: ZibObject): boolean =>
+  parent !== null && parent === studyFolderIds.getNested(owner);

@@ -28,11 +28,23 @@ const inTurn = (zib: ZibObject, name: string, run: () => Promise<void>) =>
 
 /** All living items of the picture, each once. */
 export async function readLinkedDrawing(owner: string, picture: Picture): Promise<DrawingItem[]> {
-  const { items = [], itemZibIds } = drawingOf(picture);
-  const holders = await getZibCollection(owner).findManyAsync(itemZibIds);
+  await getZibCollection(owner).findManyAsync(drawingOf(picture).itemZibIds);
+  return loadedItemsOf(owner, picture);
+}
+
+function loadedItemsOf(owner: string, picture: Picture): DrawingItem[] {
+  const { items = [], itemZibIds = [] } = drawingOf(picture);
+  const holders = getZibCollection(owner).findMany(itemZibIds);
   const stored = holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
   const byId = new Map([...stored, ...items].map((item) => [item._id, item]));
   return [...byId.values()].filter((item) => !item.deletedAt);
+}
+
+/** For who can't reach the Zibs on which its items lie: holds them itself. From memory. */
+export function withOwnItems<Element extends Picture>(owner: string, picture: Element): Element {
+  const { itemZibIds = [], ...stored } = drawingOf(picture);
+  if (itemZibIds.length === 0) return picture;
+  return { ...picture, [fieldOf(picture)]: { ...stored, items: loadedItemsOf(owner, picture) } };
 }
 
 /**

@@ -23,6 +23,8 @@ interface MarkdownCopyOptions extends CopyOptions {
   filterZib?(zib: ZibObject): boolean;
   /** Of references in the lines. */
   hidesZib?(zibId: string): boolean;
+  /** Also what somebody has folded. */
+  withCollapsed?: boolean;
 }
 
 export interface CopiedOutline {
@@ -63,6 +65,7 @@ definePortalMethods<OutlineText>(
       appendZibIdTagToEachBullet,
       filterZib,
       hidesZib,
+      withCollapsed,
     } = {}) {
       const lineOf = (zib: ZibObject, lineDepth: number, number: string) => {
         const markdown = RichTextStore.toMarkdown(textAsCode(zib, hidesZib), {
@@ -73,7 +76,7 @@ definePortalMethods<OutlineText>(
         const id = appendZibIdTagToEachBullet ? ` <ZibId>${zib._id}</ZibId>` : "";
         return `${indent(lineDepth)}- ${markdownPrefix(zib)}${markdown}${number}${id}`;
       };
-      return copyLines(this, { depth, withLineNumbers }, lineOf, filterZib ?? (() => true), "\n");
+      return copyLines(this, { depth, withLineNumbers, withCollapsed }, lineOf, filterZib ?? (() => true), "\n");
     },
     buildCopyHtml({ filterZib } = {}) {
       let open = -1;
@@ -95,7 +98,7 @@ const isCopiedWith = (filterZib: RawTextOptions["filterZib"]) => (zib: ZibObject
 
 function copyLines(
   root: PortalView,
-  { depth = 0, withLineNumbers }: CopyOptions,
+  { depth = 0, withLineNumbers, withCollapsed }: Pick<MarkdownCopyOptions, "withCollapsed"> & CopyOptions,
   lineOf: (zib: ZibObject, depth: number, number: string) => string,
   isCopied: (zib: ZibObject) => boolean,
   separator: string,
@@ -112,7 +115,11 @@ function copyLines(
     zibsByLineNumber.set(number, { zib: view.zib, portalId: view.portalId });
     lines.push(lineOf(view.zib, lineDepth, withLineNumbers ? ` [${number}]` : ""));
     const shown = isPortal ? view.portalContext(view._id) : view;
-    for (const child of shown.visibleChildrenZib()) {
+    const isUnfolded = withCollapsed && !isPortal && shown.getIsCollapsed();
+    const children = isUnfolded
+      ? shown.childrenZibLazy().filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR])
+      : shown.visibleChildrenZib();
+    for (const child of children) {
       if (isCopied(child)) add(child.portalContext(shown.portalId), lineDepth + 1);
     }
   };

@@ -12,8 +12,8 @@ import { copiedImages, type LineText } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
-import { kindOfLook } from "../notes/zib_look.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { type CopyReading, copiedLine, copiedWithAllBelow } from "./copied_below.ts";
 import { cutLines } from "./cut_lines.ts";
 import { takeDocumentName } from "./document_name.ts";
 
@@ -27,14 +27,6 @@ interface CopiedLines {
   cutId?: string;
 }
 
-/** What a copy meets on its way through the lines. */
-interface Reading {
-  /** Not all that they list is in memory. */
-  unread: string[];
-  /** A portal can stand below what it shows. */
-  portals: Set<string>;
-}
-
 /** Copying, cutting and pasting whole lines: with all they hold within the application, as lists for others. */
 export class LineClipboard {
   private isCopyingAgain = false;
@@ -43,10 +35,10 @@ export class LineClipboard {
 
   copy(nodes: readonly EditorTreeNode[], data: DataTransfer, isCut = false): void {
     if (nodes.length === 0) return;
-    const { notes } = this.parts;
-    const reading: Reading = { unread: [], portals: new Set() };
+    const { notes, texts } = this.parts;
+    const reading: CopyReading = { notes, textOf: (id) => texts.textOf(id), unread: [], portals: new Set() };
     const lines = nodes.map((node) => this.copiedLines([node], reading));
-    const { unread } = reading;
+    const unread = this.isCopyingAgain ? [] : reading.unread;
     const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
     if (unread.length > 0) void this.copyAgainWith(unread, isCut);
     if (isCut) {
@@ -166,41 +158,16 @@ export class LineClipboard {
   }
 
   /** Portals and columns stand for the lines in them. */
-  private copiedLines(nodes: readonly EditorTreeNode[], reading: Reading): CopiedLine[] {
-    const { notes } = this.parts;
+  private copiedLines(nodes: readonly EditorTreeNode[], reading: CopyReading): CopiedLine[] {
+    const { notes } = reading;
     return nodes.flatMap((node) => {
       const { zibId, childrenNodes } = node;
-      if (childrenNodes.length === 0) return this.copiedUnseen(zibId, reading);
+      if (childrenNodes.length === 0) return copiedWithAllBelow(zibId, reading);
       const type = notes.typeOf(zibId);
       if (type === EditorNodeType.PORTAL) reading.portals.add(zibId);
       const children = this.copiedLines(childrenNodes, reading);
-      return type === EditorNodeType.ZIB ? this.copiedLine(zibId, children) : children;
+      return type === EditorNodeType.ZIB ? copiedLine(zibId, children, reading) : children;
     });
-  }
-
-  /** With what is collapsed below it. */
-  private copiedUnseen(zibId: string, reading: Reading): CopiedLine[] {
-    const { notes } = this.parts;
-    const { portals, unread } = reading;
-    const type = notes.typeOf(zibId);
-    if (type === EditorNodeType.PORTAL && portals.has(zibId)) return [];
-    if (type === EditorNodeType.PORTAL) portals.add(zibId);
-    const { zibIds, areAll } = notes.allListed(zibId);
-    if (!areAll && !this.isCopyingAgain) unread.push(zibId);
-    const children = zibIds.flatMap((id) => this.copiedUnseen(id, reading));
-    if (type === EditorNodeType.TABLE) {
-      // Its rows and columns may stand anywhere, and only those in sight need be in memory.
-      if (!this.isCopyingAgain) unread.push(zibId);
-      const table = notes.rowsOfTable(zibId);
-      return table ? [{ key: [], kind: { table }, children: [] }] : [];
-    }
-    return type === EditorNodeType.ZIB ? [this.copiedLine(zibId, children)] : children;
-  }
-
-  private copiedLine(zibId: string, children: CopiedLine[]): CopiedLine {
-    const { notes, texts } = this.parts;
-    const kind = { ...kindOfLook(notes.format(zibId)), ...notes.settings(zibId) };
-    return { ...texts.textOf(zibId), ...(Object.keys(kind).length > 0 && { kind }), children };
   }
 }
 

@@ -1,0 +1,39 @@
+import type { CopiedLine } from "../../clipboard/copied_lines.ts";
+import type { LineText } from "../../line/needs.ts";
+import type { NotesPort } from "../notes/notes_port.ts";
+import { kindOfLook } from "../notes/zib_look.ts";
+import { EditorNodeType } from "../tree/editor_tree_node.ts";
+
+/** What a copy meets on its way through the lines. */
+export interface CopyReading {
+  notes: NotesPort;
+  /** As somebody sees it, written or not. */
+  textOf(zibId: string): LineText;
+  /** Not all that they list is in memory. */
+  unread: string[];
+  /** A portal can stand below what it shows. */
+  portals: Set<string>;
+}
+
+/** A note with all below it, whether an outline shows it or not. Portals and columns stand for the lines in them. */
+export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedLine[] {
+  const { notes, portals, unread } = reading;
+  const type = notes.typeOf(zibId);
+  if (type === EditorNodeType.PORTAL && portals.has(zibId)) return [];
+  if (type === EditorNodeType.PORTAL) portals.add(zibId);
+  const { zibIds, areAll } = notes.allListed(zibId);
+  if (!areAll) unread.push(zibId);
+  const children = zibIds.flatMap((id) => copiedWithAllBelow(id, reading));
+  if (type === EditorNodeType.TABLE) {
+    // Its rows and columns may stand anywhere, and only those in sight need be in memory.
+    unread.push(zibId);
+    const table = notes.rowsOfTable(zibId);
+    return table ? [{ key: [], kind: { table }, children: [] }] : [];
+  }
+  return type === EditorNodeType.ZIB ? [copiedLine(zibId, children, reading)] : children;
+}
+
+export function copiedLine(zibId: string, children: CopiedLine[], { notes, textOf }: CopyReading): CopiedLine {
+  const kind = { ...kindOfLook(notes.format(zibId)), ...notes.settings(zibId) };
+  return { ...textOf(zibId), ...(Object.keys(kind).length > 0 && { kind }), children };
+}
