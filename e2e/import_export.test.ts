@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { AnkiPackageReader } from "#client/import_export/anki/package_reader.ts";
 import { engineInNode, oldestPackage } from "#client/import_export/anki/test_packages.ts";
 import { Application } from "./application.ts";
+import { looksOf, seenLooks, writeCutPicture } from "./cut_picture.ts";
 import { soundFile } from "./microphone.ts";
 import { press } from "./press.ts";
 import { notesFolderIn, storedTexts } from "./stored_notes.ts";
@@ -89,6 +90,37 @@ test("an Anki package that goes out holds the cards with their pictures", async 
   const faces = notes.flatMap(({ fieldValues }) => fieldValues).join();
   const picture = /(?<=img src=")[^"]+/.exec(faces)![0];
   expect(await reader.archive.readMedia(picture)).toEqual(new Uint8Array(Buffer.from(PICTURE, "base64")));
+});
+
+test("nobody gets what was cut off from a picture or painted over, by a package or a copied line", async () => {
+  await writeCutPicture(page, "Bank");
+  await press(page, "Control+a", "Control+a", "Control+c");
+  const readCopied = async () => {
+    const [item] = await navigator.clipboard.read();
+    const html = await (await item!.getType("text/html")).text();
+    return new DOMParser().parseFromString(html, "text/html").querySelector("img")?.src;
+  };
+  let copied: string | undefined;
+  // It is copied once more as soon as the picture is read.
+  await expect.poll(async () => (copied = await page.evaluate(readCopied).catch(() => ""))).toMatch(/^data:/);
+  expect(await looksOf(page, copied!)).toEqual(seenLooks);
+
+  await withNotes(page, ["Bank"], async (document) => {
+    const [line] = await document!.childrenZibAsync();
+    await line!.update({ value: ["saved"] });
+  });
+  let faces = "";
+  let archive: AnkiPackageReader["archive"] | undefined;
+  await expect
+    .poll(async () => {
+      const reader = await AnkiPackageReader.open(new Blob([await exportAs("ANKI")]), engineInNode());
+      archive = reader.archive;
+      return (faces = (await reader.readNotes(0, 99)).flatMap(({ fieldValues }) => fieldValues).join());
+    })
+    .toContain("Bank line");
+  const name = /Bank line<img src="([^"]+)/.exec(faces)![1]!;
+  const png = Buffer.from((await archive!.readMedia(name))!).toString("base64");
+  expect(await looksOf(page, `data:image/png;base64,${png}`)).toEqual(seenLooks);
 });
 
 test("a backup takes the place of everything, and what was there is set aside, from where it can be added again", async () => {

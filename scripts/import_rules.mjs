@@ -147,6 +147,7 @@ const mayUpload = [
   "client/ai_agent/controller/support.ts",
   "client/audio/recording/queued_recordings.ts",
   "client/audio/transcripts/transcript_files.ts",
+  "client/community/sharing/seen_images.ts",
   "client/import_export/uploads/background_uploads.ts",
   "client/support/message_support.tsx",
 ];

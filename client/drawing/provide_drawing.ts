@@ -55,8 +55,7 @@ export function provideDrawing(): void {
     },
     coversOf: async (card) => (await import("./occlusion/areas.ts")).coversOfCard(card),
     coveredPage: async (card) => (await import("./occlusion/page_part.ts")).coveredPage(card),
-    inkOf: async (picture, knowledgeBaseId) =>
-      (await import("./occlusion/image_ink.ts")).inkOfPicture(picture, knowledgeBaseId, { holdsImages: true }),
+    ink: () => import("./occlusion/image_ink.ts"),
     drawnDocument: async (zib) => (await import("./occlusion/page_part.ts")).drawnDocument(zib),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture, null),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing, null),

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { looksOf, seenLooks, writeCutPicture } from "../cut_picture.ts";
 import { press } from "../press.ts";
 import { withNotes, writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -100,6 +101,22 @@ test("who makes a line of a shared document private is asked whether others may 
   const unshared = page.waitForResponse((response) => response.url().endsWith("/unpublish"));
   await page.getByRole("button", { name: "Unshare" }).click();
   await unshared;
+});
+
+test("readers of a shared document get no part of a picture that is cut off or painted over", async () => {
+  await page.keyboard.press("Escape");
+  await writeCutPicture(page, "statement");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  const line = published()
+    .at(-1)!
+    .body.zib.find(({ parent }: { parent: string | null }) => parent);
+  const { drawingData, url } = line.key.find(({ i }: { i?: string }) => i === "i");
+  expect(drawingData).toBeUndefined();
+  const picture = Buffer.from(await (await fetch(url)).arrayBuffer()).toString("base64");
+  expect(await looksOf(page, `data:image/png;base64,${picture}`)).toEqual(seenLooks);
 });
 
 test("readers see what is drawn in a shared document, and open it large", async () => {

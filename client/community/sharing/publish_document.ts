@@ -12,6 +12,7 @@ import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { notesToPublish } from "../articles/published_notes.ts";
 import { findArticleOf, PublishingLevel, publishVersion, unpublishArticle } from "../requests/article_requests.ts";
 import { publishedVersions } from "./published_versions.ts";
+import { withSeenImages } from "./seen_images.ts";
 
 interface PublishOptions {
   publishingLevel: PublishingLevel;
@@ -30,7 +31,8 @@ export async function publishFolderOrDocument(
   const title = nameToPublish(document).trim() || translate("Untitled document");
   const ownSchool = publishingLevel === PublishingLevel.PUBLIC ? SignInStore.get()?.user.institutionId : undefined;
   const place = { publishingLevel, institutionId: institutionId ?? ownSchool };
-  const articleId = await publishVersion({ ...place, zibId: document._id, title, zib });
+  const sent = await withSeenImages(zib, document.owner);
+  const articleId = await publishVersion({ ...place, zibId: document._id, title, zib: sent });
   void recordUsage("SharedPlatformContent");
   await publishedVersions.setNested(document._id, signOf(zib), NOT_FOR_UNDO);
   return articleId;

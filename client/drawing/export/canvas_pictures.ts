@@ -79,13 +79,14 @@ export const isMarker = (item: DrawingItem): boolean => isSquiggleItem(item) && 
 /** The images among the items as addresses that hold them, by the address that the item has. */
 export async function imageData(items: readonly DrawingItem[], knowledgeBaseId: string): Promise<Map<string, string>> {
   const urls = new Set(items.flatMap((item) => (item.type === "image" ? item.url : [])));
-  const read = async (url: string) => {
-    if (url.startsWith("data:")) return url;
-    const blob = url.startsWith("%") ? await readStoredFile(url, knowledgeBaseId) : await (await fetch(url)).blob();
-    return toDataUrl(blob);
-  };
-  const entries = await Promise.all([...urls].map(async (url) => [url, await read(url).catch(() => "")] as const));
-  return new Map(entries);
+  const read = (url: string) => addressWithData(url, knowledgeBaseId).catch(() => "");
+  return new Map(await Promise.all([...urls].map(async (url) => [url, await read(url)] as const)));
+}
+
+export async function addressWithData(url: string, knowledgeBaseId: string): Promise<string> {
+  if (url.startsWith("data:")) return url;
+  const blob = url.startsWith("%") ? await readStoredFile(url, knowledgeBaseId) : await (await fetch(url)).blob();
+  return toDataUrl(blob);
 }
 
 const MOST_LINES = 100;

@@ -1,10 +1,10 @@
-import { cropOf } from "#client/editor/images/image_element.ts";
+import { cropOf, displayedImageSize } from "#client/editor/images/image_element.ts";
 import type { CoveredPictureProps, PictureCover } from "#client/editor/images/needs.ts";
 import { canvasesOf, coverItemsOfPicture, settingsAround } from "#client/model/payloads/cover_areas.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { clozeOrderForImageElement } from "#client/model/rich_text/clozes.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
-import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
+import { isForCards, type DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { type DrawingItem, isSquiggleItem, readItem } from "../items/drawing_item.ts";
@@ -49,6 +49,16 @@ export function measuredDrawing(image: ImageElement, size: { width: number; heig
   // The older form holds strokes beside the covers.
   const items = drawingData?.items ?? older?.items ?? areasOfImage({ ...image, drawingData: { bounds } });
   return { ...drawingData, items: items as StoredDrawingItem[], bounds };
+}
+
+/** The image as if its seen part had always been all of it, without strokes: what is covered counts from there. */
+export function asSeenPart(image: ImageElement): ImageElement {
+  const part = seenPartOf(image);
+  const { blocks, drawing, drawingData, legacyBlocksBackup, textData, ...shown } = image;
+  const covers = measuredDrawing(image, part).items.filter((item) => isForCards(item) && !item.deletedAt);
+  const items = covers.map((item) => ({ ...item, x: Number(item.x) - part.x, y: Number(item.y) - part.y }));
+  const bounds = { type: "fixed", width: part.width, height: part.height } as const;
+  return { ...shown, ...displayedImageSize(image), ...(items.length > 0 && { drawingData: { items, bounds } }) };
 }
 
 /** Its place was a part of the image's size. */

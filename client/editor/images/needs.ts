@@ -42,6 +42,20 @@ export interface CoveredPage {
   covers: PictureCover[];
 }
 
+/** An image without what was cut off or painted over. Its address is still that of the whole. */
+export interface SeenImage {
+  file: Blob;
+  image: ImageElement;
+}
+
+/** What is drawn on pictures, for those who hand them on. */
+export interface PictureInk {
+  /** Of an image or a drawing, as an SVG that needs no files. Nothing when it is empty. */
+  inkOfPicture(picture: Picture, knowledgeBaseId: string): Promise<string>;
+  /** Nothing for an image that is shown as it is. Fails when its file can't be read. */
+  seenImage(image: ImageElement, knowledgeBaseId: string): Promise<SeenImage | undefined>;
+}
+
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
 // Filled in client/drawing/provide_drawing.ts
 export const pictureEditors = service<{
@@ -59,9 +73,8 @@ export const pictureEditors = service<{
   /** What a card covers, for those who show it in another way. */
   coversOf?(card: CoveredPictureProps): Promise<PictureCover[]>;
   coveredPage?(card: CoveredDrawingProps): Promise<CoveredPage | undefined>;
-  /** What is drawn on an image or in a drawing, as an SVG that needs no files. Nothing when it is empty. */
-  inkOf?(picture: Picture, knowledgeBaseId: string): Promise<string>;
-  /** The same for a handwritten document. */
+  ink?(): Promise<PictureInk>;
+  /** What is drawn in a handwritten document, as an SVG that needs no files. */
   drawnDocument?(zib: ZibObject): Promise<string>;
   CoveredPicture?: ComponentType<CoveredPictureProps>;
   CoveredDrawing?: ComponentType<CoveredDrawingProps>;

@@ -4,6 +4,7 @@ import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -101,13 +102,17 @@ test("a question stands in its outline", async () => {
   expect(coverDrawingOf([front, back])).toMatchObject({ fields: [1], hidesOthers: false, overPictures });
   provide(pictureEditors, {
     coversOf: async () => [{ ...place, look: "asked", tape: { path: "M1 2", width: 9, height: 9 } }],
-    inkOf: async () => "<svg>ink</svg>",
   });
-  const taped = (await getAnkiCardFaces("c2", zib("picture"))).front;
+  const asSeen = async (image: ImageElement) => ({ ...image, url: "part.png" });
+  const taped = (await getAnkiCardFaces("c2", zib("picture"), asSeen)).front;
   expect(taped).toContain('<path d="M1 2" fill="#ff8e8e">');
   expect(taped).not.toContain("background");
-  expect(taped).toContain(">ink</svg>");
-  expect(coverDrawingOf([taped, "more"])).toMatchObject({ fields: [], overPictures });
+  // Nobody gets what was cut off from it.
+  expect(taped).not.toContain("a.png");
+  expect(coverDrawingOf([taped, "more"])).toMatchObject({
+    fields: [],
+    overPictures: { blocks: new Map([["part.png", [block]]]) },
+  });
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
     "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>" +
       "<!--details--><ul><li>meaning - a day<ul><li>below it</li></ul></li></ul>",

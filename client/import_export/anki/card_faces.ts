@@ -30,6 +30,7 @@ import {
 } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import type { AsSeen } from "../export/seen_pictures.ts";
 import { DETAILS, nameOfDocument } from "./package_parts.ts";
 import type { PartOfNote } from "./package_writer.ts";
 
@@ -44,36 +45,43 @@ const HIDDEN = '<b style="color: lightblue;"> [ ... ] </b> ';
  * What one card asks and answers, as pages. The question stands in its outline, so that it is understood alone, and the answer
  * brings the details that practice shows with it.
  */
-export async function getAnkiCardFaces(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
-  const { front, back } = await facesOf(cardType, zib);
-  return { front, back: back + (await detailsOf(zib)) };
+export async function getAnkiCardFaces(
+  cardType: CardType,
+  zib: ZibObject,
+  asSeen: AsSeen = asItIs,
+): Promise<CardFaces> {
+  const { front, back } = await facesOf(cardType, zib, asSeen);
+  return { front, back: back + (await detailsOf(zib, asSeen)) };
 }
 
-async function detailsOf(zib: ZibObject): Promise<string> {
-  const details = await listBelow(zib, isDetail);
+const asItIs: AsSeen = async (image) => image;
+
+async function detailsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
+  const details = await listBelow(zib, asSeen, isDetail);
   return details && DETAILS + details;
 }
 
-async function facesOf(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
+async function facesOf(cardType: CardType, zib: ZibObject, asSeen: AsSeen): Promise<CardFaces> {
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
-  const names = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner)));
+  const names = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner, asSeen)));
   const lineage = names.map((name, i) => (above[i]!.isTaggedAsDocument() ? nameOfDocument(name) : name));
-  const key = await toHTML(zib.key, zib.owner);
+  const key = await toHTML(zib.key, zib.owner, asSeen);
   if (cardType === FORWARD_CARD_TYPE) {
     const front = buildAncestorListHtml([...lineage, key + hintHTML(zib, RichTextMark.CARD_HINT_FRONT)]);
-    return { front, back: await answerOf(zib) };
+    return { front, back: await answerOf(zib, asSeen) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
     const asked = placeOfDescribed(zib, above) ?? above.length;
     const shown = [...lineage, key].with(asked, HIDDEN);
-    const question = `${shown.pop()}:: ${await answerOf(zib)}${hintHTML(zib, RichTextMark.CARD_HINT_BACK)}`;
+    const question = `${shown.pop()}:: ${await answerOf(zib, asSeen)}${hintHTML(zib, RichTextMark.CARD_HINT_BACK)}`;
     return { front: buildAncestorListHtml([...shown, question]), back: [...names, key][asked]! };
   }
   const text = [...zib.getText(), ...sideImageWithCloze(zib, cardType)];
   const practice = { clozeId: cardType, hidesOthers: !!zib.hide_all_test_one };
   const asked = withFormulas(withCloze(text, cardType, hiddenItem), cardType);
   const sideOf = async (side: RichText, isRevealed: boolean) =>
-    (await toHTML(side, zib.owner, { ...practice, isRevealed })) + (await pageHTML({ ...practice, isRevealed, zib }));
+    (await toHTML(side, zib.owner, asSeen, { ...practice, isRevealed })) +
+    (await pageHTML({ ...practice, isRevealed, zib }));
   return {
     front: buildAncestorListHtml([...lineage, await sideOf(asked, false)]),
     back: await sideOf(withCloze(text, cardType, revealedItem), true),
@@ -84,7 +92,11 @@ async function facesOf(cardType: CardType, zib: ZibObject): Promise<CardFaces> {
 const APART = "\uFDD0";
 
 /** Which card of its note it is, as a package knows it that is read back. Nothing for what no text can say, such as a covered picture. */
-export async function partOfNote(cardType: CardType, zib: ZibObject): Promise<PartOfNote | undefined> {
+export async function partOfNote(
+  cardType: CardType,
+  zib: ZibObject,
+  asSeen: AsSeen = asItIs,
+): Promise<PartOfNote | undefined> {
   if (cardType === FORWARD_CARD_TYPE) return { of: zib._id, ord: 0 };
   if (cardType === BACKWARD_CARD_TYPE) return { of: zib._id, ord: 1 };
   const ids = RichTextStore.clozeIdentifiersInText(zib.getText());
@@ -101,11 +113,13 @@ export async function partOfNote(cardType: CardType, zib: ZibObject): Promise<Pa
   }
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
   const around = above.filter((ancestor) => !ancestor.isTaggedAsDocument());
-  const lines = await Promise.all([...around.map(({ key }) => key), text].map((line) => toHTML(line, zib.owner)));
+  const lines = await Promise.all(
+    [...around.map(({ key }) => key), text].map((line) => toHTML(line, zib.owner, asSeen)),
+  );
   return {
     of: `${zib._id} clozes`,
     ord: ids.indexOf(cardType),
-    text: buildAncestorListHtml(lines).replaceAll(APART, "<!---->") + (await detailsOf(zib)),
+    text: buildAncestorListHtml(lines).replaceAll(APART, "<!---->") + (await detailsOf(zib, asSeen)),
   };
 }
 
@@ -121,14 +135,20 @@ function placeOfDescribed(zib: ZibObject, above: readonly ZibObject[]): number |
  * An export comes to notes that nobody has looked at: what they refer to has to be read first, or it is left out. The covered
  * parts of a picture are what its cards ask for.
  */
-async function toHTML(text: RichText | null | undefined, owner: string, practice?: Practice): Promise<string> {
+async function toHTML(
+  text: RichText | null | undefined,
+  owner: string,
+  asSeen: AsSeen,
+  practice?: Practice,
+): Promise<string> {
   await loadReferencedZibs(text, owner);
   const shown = (text ?? []).filter((item) => !hintMarks.some((mark) => hintIn(item, mark) !== undefined));
-  const parts = withFormulas(shown).map((item) =>
-    isRichTextImageItem(item) || isRichTextDrawingItem(item)
-      ? pictureHTML(item, owner, practice)
-      : RichTextStore.toHTML([item], { knowledgeBaseId: owner }),
-  );
+  const parts = withFormulas(shown).map(async (item) => {
+    const seen = isRichTextImageItem(item) ? await asSeen(item) : item;
+    return isRichTextImageItem(seen) || isRichTextDrawingItem(seen)
+      ? pictureHTML(seen, owner, practice)
+      : RichTextStore.toHTML([seen], { knowledgeBaseId: owner });
+  });
   return (await Promise.all(parts)).join("");
 }
 
@@ -160,18 +180,15 @@ function withFormulas(text: RichText, askedId?: string): RichText {
 type Practice = Omit<CoveredPictureProps, "image">;
 
 async function pictureHTML(picture: Picture, owner: string, practice?: Practice): Promise<string> {
-  const { coversOf, inkOf } = pictureEditors();
-  const ink = (await inkOf?.(picture, owner)) ?? "";
+  const { coversOf, ink } = pictureEditors();
   const covers = (practice && (await coversOf?.({ ...practice, image: picture }))) ?? [];
+  let shown = RichTextStore.toHTML([picture]);
   if (isRichTextDrawingItem(picture)) {
-    if (!ink) return "";
-    const sheet = `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}" alt="" style="background:white">`;
-    return covers.length > 0 ? coveredHTML(sheet, covers) : sheet;
+    const drawn = await (await ink?.())?.inkOfPicture(picture, owner);
+    if (!drawn) return "";
+    shown = `<img src="data:image/svg+xml;charset=utf-8,${encodeURIComponent(drawn)}" alt="" style="background:white">`;
   }
-  const image = RichTextStore.toHTML([picture]);
-  if (!ink && covers.length === 0) return image;
-  const layer = ink.replace("<svg", '<svg style="position:absolute;width:100%;height:100%"');
-  return coveredHTML(image + layer, covers);
+  return covers.length > 0 ? coveredHTML(shown, covers) : shown;
 }
 
 /** What a card of a handwritten page asks for stands on that page. */
@@ -214,9 +231,9 @@ function buildAncestorListHtml(lines: readonly string[]): string {
   return lines.filter((line) => line !== "").reduceRight((inner, line) => `<ul><li>${line}${inner}</li></ul>`, "");
 }
 
-async function answerOf(zib: ZibObject): Promise<string> {
+async function answerOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
   const hasItems = (await zib.childrenZibAsync()).some((child) => child.getIsCardItem());
-  return hasItems ? listBelow(zib) : toHTML(zib.value, zib.owner);
+  return hasItems ? listBelow(zib, asSeen) : toHTML(zib.value, zib.owner, asSeen);
 }
 
 /** Seen with every answer. */
@@ -224,12 +241,12 @@ const isDetail = (line: ZibObject) =>
   (line.getIsExtraCardDetail() || line.hasPowerup(BuiltInPowerupCode.QuizExplanation)) && !line.getIsCardItem();
 
 /** The items of an answer, and below them what practice shows open. All of a detail is seen. */
-async function listBelow(zib: ZibObject, isShown?: (child: ZibObject) => boolean): Promise<string> {
+async function listBelow(zib: ZibObject, asSeen: AsSeen, isShown?: (child: ZibObject) => boolean): Promise<string> {
   const isVisible = (child: ZibObject) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR];
   const isAsked = (child: ZibObject) => child.getIsCardItem() || (zib.expandedInQueue() && isVisible(child));
   const lines = (await zib.childrenZibAsync()).filter(isShown ?? isAsked).map(async (item) => {
-    const text = await toHTML(item.getText(), item.owner);
-    const below = await listBelow(item, isShown && isVisible);
+    const text = await toHTML(item.getText(), item.owner, asSeen);
+    const below = await listBelow(item, asSeen, isShown && isVisible);
     return `<li>${item.multiple_choice_correct_answer ? `<b>${text}</b>` : text}${below}</li>`;
   });
   return lines.length > 0 ? `<ul>${(await Promise.all(lines)).join("")}</ul>` : "";

@@ -11,6 +11,7 @@ import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName, nameOfKnowledgeBase } from "../export/export_names.ts";
+import { imagesAsSeen } from "../export/seen_pictures.ts";
 import { getAnkiCardFaces, partOfNote } from "./card_faces.ts";
 import { AnkiPackageWriter } from "./package_writer.ts";
 
@@ -38,13 +39,14 @@ export async function exportAnkiPackage({
     const cards = all.filter(({ noLongerNeeded }) => !noLongerNeeded);
     const writer = await AnkiPackageWriter.open(name, { locateFile: () => engineAddress });
     const media = new Map<string, string>();
+    const asSeen = imagesAsSeen(archive, knowledgeBaseId);
     const slices = new TimeSlices();
     for (const [index, { _id, zibId, cardType }] of cards.entries()) {
       const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
       if (!zib) continue;
-      const { front, back } = await getAnkiCardFaces(cardType, zib);
+      const { front, back } = await getAnkiCardFaces(cardType, zib, asSeen);
       const tags = await tagsOf(zib);
-      const part = await partOfNote(cardType, zib);
+      const part = await partOfNote(cardType, zib, asSeen);
       if (part?.text) part.text = withMedia(part.text, media);
       await writer.add({ guid: _id, front: withMedia(front, media), back: withMedia(back, media), tags, part });
       if (index % 100 === 99) setProgress?.((0.9 * index) / cards.length);

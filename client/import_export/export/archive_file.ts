@@ -63,11 +63,16 @@ export class ArchiveFile {
   }
 
   async addBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-    const address = addressForNewFile("part", this.knowledgeBaseId);
+    this.addFile(name, await this.keepFile(new Blob([bytes]), "part"));
+  }
+
+  /** Until the archive is written, a file can have an address as those in notes have. */
+  async keepFile(file: Blob, extension: string): Promise<string> {
+    const address = addressForNewFile(extension, this.knowledgeBaseId);
     const path = pathOfFile(address, this.knowledgeBaseId);
     this.temporary.push(path);
-    await writeInParts(path, new Blob([bytes]));
-    this.addFile(name, address);
+    await writeInParts(path, file);
+    return address;
   }
 
   async save(): Promise<void> {

@@ -30,6 +30,7 @@ import { ArchiveFile } from "./archive_file.ts";
 import { getExportFileBaseName, nameOfKnowledgeBase } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
 import { HeadingPlaces } from "./heading_places.ts";
+import { imagesAsSeen } from "./seen_pictures.ts";
 import { sourceLinksOf } from "./source_links.ts";
 import {
   type DocumentNames,
@@ -67,6 +68,7 @@ export async function exportDocuments(
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
     const places = formatter.namesHeadings ? new HeadingPlaces(knowledgeBaseId, (id) => paths.has(id)) : undefined;
     const slices = new TimeSlices();
+    const asSeen = imagesAsSeen(archive, knowledgeBaseId);
     /** Files that are sources, by their addresses. */
     const members = new Map<string, string>();
     let done = 0;
@@ -93,7 +95,7 @@ export async function exportDocuments(
         }
         return IN_ARCHIVE + resolveExportLink(path, member);
       };
-      const options = { knowledgeBaseId, addressOfZib, keepDrawing, keepFile, mathMarkup, places };
+      const options = { knowledgeBaseId, addressOfZib, asSeen, keepDrawing, keepFile, mathMarkup, places };
       const text = await formatZibTree(zib, formatter, options);
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
@@ -180,8 +182,11 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     await slices.pause();
     if (zib.isTableView()) {
       await loadTableTexts(zib);
-      const rows = textsOfTable(zib);
-      for (const cell of rows.flat()) await loadReferencedZibs(cell, options.knowledgeBaseId);
+      const rows: RichText[][] = [];
+      for (const cells of textsOfTable(zib)) {
+        for (const cell of cells) await loadReferencedZibs(cell, options.knowledgeBaseId);
+        rows.push(await Promise.all(cells.map((cell) => withPictures(cell, options))));
+      }
       path.delete(zib._id);
       return rows.length > 0 ? formatter.formatTable(rows, depth, options) : "";
     }
@@ -212,7 +217,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
   );
   const body =
     above.join("") + (await format(root, formatter.startDepth)) + (await taggedWith(root, formatter, options));
-  return formatter.formatBody(body, root.key ?? [], options, await namesOf(root));
+  return formatter.formatBody(body, await withPictures(root.key ?? [], options), options, await namesOf(root));
 }
 
 /** The page of a tag shows its notes. Where the lines say their tags themselves, an import finds them. */
@@ -274,10 +279,17 @@ function highlighted(text: RichText, colorName = ""): RichText {
 }
 
 /** Drawings become pictures. The covers of others come in the one form that fits pictures of every size. */
-async function withPictures(text: RichText, { keepDrawing, knowledgeBaseId }: FormatOptions): Promise<RichText> {
+async function withPictures(
+  text: RichText,
+  { asSeen, keepDrawing, knowledgeBaseId }: FormatOptions,
+): Promise<RichText> {
   const items = text.map(async (item): Promise<RichTextItem> => {
-    if (isRichTextImageItem(item)) return { ...item, blocks: await blocksOf(item) };
-    const ink = keepDrawing && isRichTextDrawingItem(item) && (await pictureEditors().inkOf?.(item, knowledgeBaseId));
+    if (isRichTextImageItem(item)) {
+      const seen = (await asSeen?.(item)) ?? item;
+      return isRichTextImageItem(seen) ? { ...seen, blocks: await blocksOf(seen) } : seen;
+    }
+    const drawn = keepDrawing && isRichTextDrawingItem(item) && (await pictureEditors().ink?.());
+    const ink = drawn && (await drawn.inkOfPicture(item as DrawingElement, knowledgeBaseId));
     if (!ink) return item;
     const { imgId, width, height } = item as DrawingElement;
     return { ...pictureAt(keepDrawing(`${imgId}.svg`, ink)), width, height };

@@ -24,6 +24,7 @@ import {
 } from "#client/records/rich_text.ts";
 import { writeFrontMatter } from "../markdown/markdown_file.ts";
 import type { HeadingPlaces } from "./heading_places.ts";
+import type { AsSeen } from "./seen_pictures.ts";
 
 /** What an export sees of a line. */
 export interface ExportedLine {
@@ -47,6 +48,8 @@ export interface FormatOptions {
   mathMarkup?(source: string, block: boolean): string | undefined;
   /** Puts a file beside the documents, if there is one, and answers its address. */
   keepFile?(address: string, name: string): Promise<string | undefined>;
+  /** Without it, images are written whole. */
+  asSeen?: AsSeen;
   /** Writes a drawing beside the documents, and answers its address. */
   keepDrawing?(name: string, svg: string): string;
 }

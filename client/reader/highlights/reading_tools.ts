@@ -1,6 +1,6 @@
 import type { DCClientPoint, Point } from "#client/drawing/items/points.ts";
 import type { PageCanvas } from "#client/drawing/page_canvas.ts";
-import { copyAsImage } from "#client/editor/images/copied_images.ts";
+import { copyAsImage } from "#client/editor/images/image_copies.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";

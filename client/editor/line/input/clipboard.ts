@@ -14,7 +14,7 @@ import { isRichText, withoutUnseenSigns } from "./foreign_text.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
 /** Carries the elements of a copied text through the clipboard, beside the words that other programs read. */
-const RICH_TEXT_ATTRIBUTE = "data-kessaro-rich-text";
+export const RICH_TEXT_ATTRIBUTE = "data-kessaro-rich-text";
 /** References and images are found in their own knowledge base only. */
 const KNOWLEDGE_BASE_ATTRIBUTE = "data-kessaro-knowledge-base";
 /** Of words that were cut: the note from which. What was learnt of them goes along. */

@@ -1,0 +1,54 @@
+import { pictureEditors, type SeenImage } from "#client/editor/images/needs.ts";
+import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
+import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
+import { sha256Hex } from "#client/runtime/values/sha256.ts";
+import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+
+/**
+ * Notes to publish, with a file of its own for each image that is cropped or drawn on: readers get no part that is not seen. The
+ * notes that hold such strokes are left out.
+ */
+export async function withSeenImages(notes: readonly object[], owner: string): Promise<object[]> {
+  const drawnIn = new Set<unknown>();
+  const seen = await Promise.all(notes.map((note) => asSeen(note, owner, drawnIn)));
+  return (seen as { _id: string }[]).filter(({ _id }) => !drawnIn.has(_id));
+}
+
+async function asSeen(value: unknown, owner: string, drawnIn: Set<unknown>): Promise<unknown> {
+  if (Array.isArray(value)) return Promise.all(value.map((part) => asSeen(part, owner, drawnIn)));
+  if (!isRecord(value)) return value;
+  if (value.i === RichTextElementKind.IMAGE && (value.drawingData || value.drawing)) {
+    const image = value as unknown as ImageElement;
+    const seen = await seenImageOf(image, owner);
+    if (!seen) return image;
+    for (const id of image.drawingData?.itemZibIds ?? []) drawnIn.add(id);
+    return "file" in seen ? { ...seen.image, url: await upload(seen.file, owner) } : seen.title;
+  }
+  const parts = Object.entries(value).map(async ([key, part]) => {
+    // The points of a stroke can be many.
+    return [key, key === "p" ? part : await asSeen(part, owner, drawnIn)] as const;
+  });
+  return Object.fromEntries(await Promise.all(parts));
+}
+
+/** The title of one that can't be read. Its address would show all of it. */
+async function seenImageOf(image: ImageElement, owner: string): Promise<SeenImage | { title: string } | undefined> {
+  const ownFiles = addressOfUserFile("");
+  // It may still wait to be uploaded.
+  const url = image.url.startsWith(ownFiles)
+    ? LOCAL_FILE_PLACEHOLDER + decodeURIComponent(image.url.slice(ownFiles.length))
+    : image.url;
+  try {
+    return await (await pictureEditors().ink?.())?.seenImage({ ...image, url }, owner);
+  } catch (error) {
+    console.warn("An image was left out of a shared document", error);
+    return { title: image.title ?? "" };
+  }
+}
+
+/** Named by what is in it, so that the next version doesn't send it again. */
+async function upload(file: Blob, knowledgeBaseId: string): Promise<string> {
+  const fileName = `${await sha256Hex(await file.arrayBuffer())}.png`;
+  return uploadFile(UploadRoute.Upload, file, { fileName, knowledgeBaseId });
+}
