@@ -72,6 +72,14 @@ test("the to-dos of all documents are listed, ticked off there, and kept above a
   await expect.poll(() => panel.count()).toBe(0);
 });
 
+test("Enter takes the date at the end of a to-do over, and one step back gives its words again", async () => {
+  await writeDocument(page, "Dates", "");
+  await press(page, "Control+Enter", "Call the dentist 2031-05-17", "Enter", "Then the doctor");
+  await expect.poll(lines).toEqual(["Call the dentist", "Then the doctor"]);
+  await press(page, "Control+z", "Control+z");
+  await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", expect.stringMatching(/^\W*$/)]);
+});
+
 test("a new to-do is written on their page, with its date; a line without words is none yet", async () => {
   await writeDocument(page, "Plans", "", "Water the trees");
   await press(page, "Control+Enter", "ArrowUp", "Control+Enter");

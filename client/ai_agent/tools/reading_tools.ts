@@ -16,7 +16,7 @@ import { countWords, firstWords, MOST_WORDS, NOTES_ON_SOURCE } from "../contexts
 import { documentOf, linesAround } from "../contexts/place_of_note.ts";
 import { describeSource } from "../contexts/source_names.ts";
 import { agentWindow } from "../needs.ts";
-import { parseDateBound } from "./date_bounds.ts";
+import { describeDayTaken, parseDateBound } from "./date_bounds.ts";
 import { findQuotes } from "./find_quotes.ts";
 import { readPages, wordsByPage } from "./source_words.ts";
 import { describeTagged } from "./tagged_notes.ts";
@@ -201,13 +201,14 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
   read_daily_doc: {
     args: z.object({ date: z.string() }),
     async execute({ date }) {
-      const time = await parseDateBound(date, "start");
+      // Here people mostly plan.
+      const time = await parseDateBound(date, "start", today(), "near");
       if (time === undefined) {
         return makeToolErrorResult(
           'Could not parse date. Use ISO (for example "2026-02-16") or relative dates like "today" or "yesterday".',
         );
       }
-      const asked = date.trim().toLowerCase() === "today" ? today() : new Date(time);
+      const asked = new Date(time);
       const day = toDayText(asked);
       // What is planned can be written there. Of past days nobody wants an empty page.
       const pages =
@@ -216,7 +217,9 @@ export const readingTools: Readonly<Record<string, AIAgentToolHandler>> = {
           : await findZibsBySingletonKey(currentKnowledgeBaseId(), singletonKey(DailyDocument, day));
       const document = pages.find((page) => page && isShared(page));
       if (!document) return makeToolErrorResult("There is no daily document for that date.");
-      return { result: { ok: true, ...(await namesOf(document)), resolved_date: day } };
+      return {
+        result: { ok: true, ...(await namesOf(document)), resolved_date: describeDayTaken(date, asked, today()) },
+      };
     },
     getResultSummary: ({ document_name }) =>
       translate("Loaded daily document: {{documentName}}", { documentName: document_name }),

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseDateBound } from "./date_bounds.ts";
+import { describeDayTaken, parseDateBound } from "./date_bounds.ts";
 import { findQuotes } from "./find_quotes.ts";
 import { matchCellsToColumns, rowsOfTable, tableArguments } from "./table_arguments.ts";
 
@@ -10,9 +10,19 @@ test.each([
   ["3 days ago", new Date(2026, 2, 7)],
   ["5 May", new Date(2025, 4, 5)],
   ["2 March", new Date(2026, 2, 2)],
+  ["Friday", new Date(2026, 2, 6)],
+  ["two weeks ago", new Date(2026, 1, 24)],
+  ["noon", undefined],
   ["hello", undefined],
 ])("%s begins at %s", async (text, start) => {
   expect(await parseDateBound(text, "start", now)).toBe(start?.getTime());
+});
+
+test("the page of a weekday is that of the coming one, and the model hears of the last", async () => {
+  const take = async (text: string) =>
+    describeDayTaken(text, new Date((await parseDateBound(text, "start", now, "near"))!), now);
+  expect(await take("friday")).toBe("Friday, 2026-03-13. The last Friday was 2026-03-06.");
+  expect(await take("2 March")).toBe("Monday, 2026-03-02");
 });
 
 test("cells find their columns by the closest name, and a row without one has its own name in the first", () => {

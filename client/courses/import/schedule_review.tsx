@@ -92,11 +92,14 @@ export function CourseScheduleReviewSteps({ analysis, course, onStored }: Review
         <div className="flex gap-3 *:flex-1">
           <DateField
             label={translate("First day")}
+            // It may have begun.
+            meant="near"
             value={term.start ?? ""}
             onChange={(start) => setTerm({ ...term, start })}
           />
           <DateField
             label={translate("Last day")}
+            after={term.start}
             value={term.end ?? ""}
             onChange={(end) => setTerm({ ...term, end })}
           />

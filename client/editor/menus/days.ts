@@ -1,5 +1,7 @@
 import dayjs from "dayjs";
 import advancedFormat from "dayjs/plugin/advancedFormat.js";
+import { daysBetween } from "#client/model/todos/calendar_days.ts";
+import { readDay } from "#client/model/todos/read_day.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
 dayjs.extend(advancedFormat);
@@ -13,9 +15,11 @@ export interface DayHit {
 
 const MOST_HITS = 8;
 
-/** The days around today that fit what was typed, the nearest to come first: "tom", "next fri", "in 3 days", "12 jan", "12/31". */
+/** First the day that was typed, then those around today that fit as well, the nearest to come first: "tom", "next fri", "12". */
 export function findDays(query: string, today: Date, format: string): DayHit[] {
   const typed = query.toLowerCase().split(/[\s,.]+/);
+  const meant = readDay(query, { meant: "coming", today, format });
+  const meantDistance = meant && daysBetween(today, meant);
   const hits: DayHit[] = [];
   const formats = [
     new Intl.DateTimeFormat(getInterfaceLocale()),
@@ -24,7 +28,7 @@ export function findDays(query: string, today: Date, format: string): DayHit[] {
   const whole = query.trim().toLowerCase();
   // A number alone is a day of a month.
   const isPhrase = whole !== "" && !/^\d+$/.test(whole);
-  for (const distance of distances) {
+  for (const distance of new Set([...(meantDistance === undefined ? [] : [meantDistance]), ...distances])) {
     const day = dayjs(today).add(distance, "day");
     const hit = { date: day.toDate(), name: nameOfDay(distance, day), text: day.format(format) };
     const phrases = isPhrase ? [formats[0].format(hit.date), formats[1].format(distance, "day")] : [];
@@ -32,7 +36,8 @@ export function findDays(query: string, today: Date, format: string): DayHit[] {
     const next = distance > 0 && distance <= 14 ? "next" : "";
     const words = `${hit.name} ${hit.text} ${day.format("D dddd MMMM YYYY")} ${next}`.toLowerCase().split(/[\s,.]+/);
     const isMeant = phrases.some((phrase) => phrase.toLowerCase().startsWith(whole));
-    if (isMeant || typed.every((start) => words.some((word) => word.startsWith(start)))) hits.push(hit);
+    if (distance === meantDistance || isMeant || typed.every((start) => words.some((word) => word.startsWith(start))))
+      hits.push(hit);
     if (hits.length === MOST_HITS) break;
   }
   return hits;

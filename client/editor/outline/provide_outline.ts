@@ -15,7 +15,6 @@ import { completeZibText, replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";
 import { DuplicateBadge } from "./badges/duplicate_badge.ts";
 import { ReferenceBadges } from "./badges/reference_badges.ts";
-import { TodoDates } from "./badges/todo_dates.ts";
 import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
 import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineAdditions, outlineSettings } from "./needs.ts";
@@ -53,7 +52,7 @@ export function provideOutline(): void {
       hasFocus: view.element.contains(document.activeElement),
     })),
   }));
-  outlineAdditions.add((outline) => new TodoDates(outline));
+  outlineAdditions.add(async (outline) => new (await import("./badges/todo_dates.ts")).TodoDates(outline));
   outlineAdditions.add(async (outline) => new (await import("./search_portals.ts")).SearchPortals(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/card_frame.ts")).CardFrame(outline));
   outlineAdditions.add(async (outline) => new (await import("./badges/side_images.ts")).SideImages(outline));

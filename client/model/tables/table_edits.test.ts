@@ -245,6 +245,8 @@ test.each([
   ["9 March 2026", "2026-03-09"],
   ["March 9th, 2026", "2026-03-09"],
   ["Room 5", undefined],
+  ["9 March", undefined],
+  ["tomorrow", undefined],
   ["12", undefined],
   ["", undefined],
 ])("pasted into a column of days, %j is the day %s", async (text, day) => {

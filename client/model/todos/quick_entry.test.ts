@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import type { RichText } from "#client/records/rich_text.ts";
+import * as language from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
@@ -26,6 +27,14 @@ test.each<[string, string, string?, string?, number?]>([
   ["Renew the card next week", "Renew the card", "2027-01-03"],
   ["Feb 29th report Dec 28th", "Feb 29th report", "2026-12-28"],
   ["Party 2027-05-03", "Party", "2027-05-03"],
+  ["Party 13 March 2027", "Party", "2027-03-13"],
+  ["Pay 5/3/2027", "Pay", "2027-05-03"],
+  ["Call the dentist the day after tomorrow", "Call the dentist", "2026-12-29"],
+  ["Prepare slides for Friday", "Prepare slides", "2027-01-01"],
+  ["Meet Tom next Tuesday", "Meet Tom", "2026-12-29"],
+  ["Essay due on friday", "Essay", "2027-01-01"],
+  ["Call Anna tomorrow 5 p.m.", "Call Anna", "2026-12-28 17:00"],
+  ["Call Anna tomorrow 15h30", "Call Anna", "2026-12-28 15:30"],
 ])("“%s”", (text, ...expected) => {
   const [rest, ...fields] = expected;
   expect(read([text])).toEqual([[rest], ...[0, 1, 2].map((i) => fields[i])]);
@@ -38,9 +47,34 @@ test.each([
   "The train leaves at 17:00",
   "Meet on 31 April",
   "Version 3 of May",
+  "Weekly review every friday",
+  "Weekly review every 2nd friday",
+  "Trains from Monday to Friday",
+  "Gym Monday, Friday",
+  "Ask about last friday",
+  "Report of 20 December",
+  "Score 5/3",
+  "Get some sun",
+  "Plan Black Friday",
+  "Read page 5 tomorrow 7 a",
   "The cat sat",
 ])("“%s” is a text as it stands", (text) => {
   expect(read([text])).toBeUndefined();
+});
+
+test.each<[string, string, string?]>([
+  ["de", "Folien bis Freitag", "Folien"],
+  ["de", "Rückblick jeden Freitag"],
+  ["de", "Züge von Montag bis Freitag"],
+  ["fr", "Appeler Anna vendredi", "Appeler Anna"],
+  ["fr", "Revue chaque vendredi"],
+  ["fr", "Trains du vendredi"],
+])("in the language %s, “%s”", (code, text, rest) => {
+  vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);
+  vi.spyOn(language, "getInterfaceLocale").mockReturnValue(code);
+  expect(read([text])).toEqual(rest && [[rest], "2027-01-01", undefined, undefined]);
+  vi.mocked(language.getInterfaceLanguageCode).mockRestore();
+  vi.mocked(language.getInterfaceLocale).mockRestore();
 });
 
 test("what stands before the last words stays as it is", () => {

@@ -1,10 +1,14 @@
 import type { RichText } from "#client/records/rich_text.ts";
-import { getInterfaceLocale } from "#client/runtime/translate.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { getInterfaceLanguageCode } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { getDateFormat } from "#client/settings/date_format.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { openLines } from "../lines/needs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { addDays, parseDayText, startOfDay } from "./calendar_days.ts";
+import { startOfDay } from "./calendar_days.ts";
+import { readDay } from "./read_day.ts";
+import { halfOfDay, readTime } from "./read_time.ts";
 import { makeZibATask, type TaskDate, type TaskFields, type TaskPriority } from "./tasks.ts";
 
 /** What the end of a text says about a to-do, and the text without it. */
@@ -14,9 +18,32 @@ export interface TodoQuickEntry {
 }
 
 const PRIORITY = /(?:^|\s)!([1-4])$/;
-const TIME = /(?:^|\s)(?:at\s+)?(?:(\d{1,2})(?::(\d\d))?\s?([ap])m|([01]?\d|2[0-3]):([0-5]\d))$/i;
-const LEADING_WORD = /(?:^|\s)(by|due|from|on|starting|until)$/i;
-const LAST_WORDS = [/(?:^|\s)(\S+ \S+ \S+)$/, /(?:^|\s)(\S+ \S+)$/, /(?:^|\s)(\S+)$/];
+/** The last words, the most first: "the day after tomorrow" is another day than "tomorrow". */
+const lastWords = (most: number) =>
+  Array.from({ length: most }, (_, index) => new RegExp(`(?:^|\\s)(\\S+(?:\\s+\\S+){${most - 1 - index}})$`));
+const WORDS_OF_DAY = lastWords(5);
+const WORDS_OF_TIME = lastWords(2);
+
+/** What may stand before a day, by the language of the interface. English counts in all. */
+const wordsBefore: Readonly<Record<string, { start: RegExp; due: RegExp; others: RegExp }>> = {
+  en: {
+    start: /(?:^|\s)(?:starting\s+)?(?:from|starting|starting on)$/i,
+    due: /(?:^|\s)(?:due\s+)?(?:by|due|for|before|on|until)$/i,
+    others:
+      /^(?:an?|the|every|each|any|other|next|last|past|previous|first|second|third|\d+(?:st|nd|rd|th)|to|of|about|with|without|at|into|after|since|till|through|during|between|among|against|within|like|than|as|per|via|vs|and|or|but|nor|if|when|because|is|are|was|were|my|your|our|their)$/i,
+  },
+  de: {
+    start: /(?:^|\s)ab$/i,
+    due: /(?:^|\s)(?:fällig\s+)?(?:bis zum|bis|zum|am|für|vor|fällig)$/i,
+    others:
+      /^(?:jede[nmrs]?|de[mnrs]|die|das|eine[mnrs]?|ein|nächste[nmrs]?|letzte[nmrs]?|vorige[nmrs]?|zu|zur|von|vom|über|mit|ohne|bei|beim|nach|seit|während|zwischen|wie|als|und|oder|aber|wenn|weil|ist|war|mein|unser)$/i,
+  },
+};
+/** Languages without a list: mostly, small words have few letters. But "every" has more. */
+const SMALL_WORD =
+  /^(?:\p{Ll}{1,3}|chaque|cada|ogni|elke|iedere|hver|varje|joka|setiap|κάθε|każd\p{L}*|každ\p{L}*|кажд\p{L}*|кож\p{L}*)$/u;
+const NAMED_DAY =
+  /(?:^|\s)(?:ash|black|blue|cyber|easter|fat|giving|good|holy|maundy|palm|shrove|super|whit) \w{3,6}day$/i;
 
 /**
  * "Pay the rent tomorrow 5pm !1", "Revise from Monday". Only the end counts: within a sentence a day is part of what it says.
@@ -56,66 +83,65 @@ function takeField(text: string, now: Date): Taken | undefined {
   const priority = PRIORITY.exec(text);
   if (priority)
     return { rest: text.slice(0, priority.index), fields: { priority: Number(priority[1]) as TaskPriority } };
-  // A time stands behind its day or before it. Without a day it may be anything.
+  const found = takeMoment(text, now);
+  if (!found) return undefined;
+  const own = wordsBefore[getInterfaceLanguageCode()];
+  const lists = [wordsBefore.en!, ...(own ? [own] : [])];
+  const find = (kind: "start" | "due", before: string) =>
+    lists.map((list) => list[kind].exec(before)).find((words) => words !== null);
+  const start = find("start", found.rest);
+  const due = find("due", found.rest);
+  const rest = found.rest.slice(0, (start ?? due)?.index).replace(/[\s,]+$/, "");
+  // "From Monday until Friday" are two dates; other days in a row belong to the sentence.
+  const former = takeMoment(rest, now);
+  if (former && !start === !find("start", former.rest)) return undefined;
+  if (start) return { rest, fields: { startDate: found.when } };
+  const [word = ""] = /\S+$/.exec(found.rest) ?? [];
+  const isInSentence = lists.some(({ others }) => others.test(word)) || (!own && SMALL_WORD.test(word));
+  return due || !isInSentence ? { rest, fields: { dueDate: found.when } } : undefined;
+}
+
+/** A time stands behind its day or before it. Without a day it may be anything. */
+function takeMoment(text: string, now: Date): { rest: string; when: TaskDate } | undefined {
   const behind = takeTime(text);
   const day = takeDay(behind?.rest ?? text, now);
   if (!day) return undefined;
   const before = behind ? undefined : takeTime(day.rest);
-  const when: TaskDate = { date: day.date, time: (behind ?? before)?.time };
-  const rest = before?.rest ?? day.rest;
-  const word = LEADING_WORD.exec(rest);
-  const isStart = ["from", "starting"].includes(word?.[1].toLowerCase() ?? "");
-  return { rest: word ? rest.slice(0, word.index) : rest, fields: isStart ? { startDate: when } : { dueDate: when } };
+  return { rest: before?.rest ?? day.rest, when: { date: day.date, time: (behind ?? before)?.time } };
 }
 
 function takeTime(text: string): { rest: string; time: string } | undefined {
-  const found = TIME.exec(text);
-  if (!found) return undefined;
-  const [, hour12, minute12 = "00", half, hour24, minute24] = found;
-  if (hour12 && (Number(hour12) < 1 || Number(hour12) > 12 || Number(minute12) > 59)) return undefined;
-  const hour = hour12 ? (Number(hour12) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : Number(hour24);
-  const time = `${String(hour).padStart(2, "0")}:${hour12 ? minute12 : minute24}`;
-  return { rest: text.slice(0, found.index).trimEnd(), time };
-}
-
-function takeDay(text: string, now: Date): { rest: string; date: Date } | undefined {
-  for (const pattern of LAST_WORDS) {
-    const words = pattern.exec(text);
-    const date = words && dayCalled(words[1].toLowerCase(), startOfDay(now));
-    if (date) return { rest: text.slice(0, words.index).trimEnd(), date };
+  for (const pattern of WORDS_OF_TIME) {
+    const [words, typed] = pattern.exec(text) ?? [];
+    // A number alone may be anything, and "5p" a price.
+    const isTime =
+      typed && (/^\d\d?(?::\d\d|h(?:\d\d)?)$/i.test(typed) || (!/\d\s?[ap]$/i.test(typed) && halfOfDay(typed)));
+    const time = isTime ? readTime(typed) : undefined;
+    if (time)
+      return {
+        rest: text
+          .slice(0, -words!.length)
+          .replace(/(?:^|\s)(?:at|um)$/i, "")
+          .trimEnd(),
+        time,
+      };
   }
   return undefined;
 }
 
-/** In English or the language of the interface: "tomorrow", "in 3 days", "monday", "3 may", "2027-05-03". */
-function dayCalled(name: string, today: Date): Date | undefined {
-  const languages = [...new Set([getInterfaceLocale(), "en"])];
-  return parseDayText(name) ?? languages.map((language) => dayIn(language, name, today)).find(Boolean);
-}
-
-function dayIn(language: string, name: string, today: Date): Date | undefined {
-  const isName = (text: string) => text.toLowerCase() === name;
-  const distance = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
-  const weekday = new Intl.DateTimeFormat(language, { weekday: "long" });
-  for (let days = 0; days <= 31; days++) {
-    const isWeekday = days >= 1 && days <= 7 && isName(weekday.format(addDays(today, days)));
-    const isWeeks = days > 0 && days % 7 === 0 && isName(distance.format(days / 7, "week"));
-    if (isWeekday || isWeeks || isName(distance.format(days, "day"))) return addDays(today, days);
+/** A day that is over is what the text is about. */
+function takeDay(text: string, now: Date): { rest: string; date: Date } | undefined {
+  if (NAMED_DAY.test(text)) return undefined;
+  const reading = {
+    meant: "coming",
+    today: now,
+    format: Tracker.nonreactive(getDateFormat),
+    isInSentence: true,
+  } as const;
+  for (const pattern of WORDS_OF_DAY) {
+    const [words, typed] = pattern.exec(text) ?? [];
+    const date = typed && readDay(typed, reading);
+    if (date) return date < startOfDay(now) ? undefined : { rest: text.slice(0, -words!.length).trimEnd(), date };
   }
-  return dayOfMonth(language, name, today);
-}
-
-function dayOfMonth(language: string, name: string, today: Date): Date | undefined {
-  const [, dayFirst, monthLast, monthFirst, dayLast] =
-    /^(?:(\d{1,2})(?:st|nd|rd|th|\.)? (\p{L}+)\.?|(\p{L}+)\.? (\d{1,2})(?:st|nd|rd|th)?)$/u.exec(name) ?? [];
-  const monthName = monthLast ?? monthFirst;
-  if (!monthName) return undefined;
-  const formats = (["long", "short"] as const).map((month) => new Intl.DateTimeFormat(language, { month }));
-  const isCalled = (month: number) =>
-    formats.some((format) => format.format(new Date(2000, month)).toLowerCase().replace(/\.$/, "") === monthName);
-  const month = Array.from({ length: 12 }, (_, index) => index).find(isCalled);
-  if (month === undefined) return undefined;
-  const inYear = (year: number) => new Date(year, month, Number(dayFirst ?? dayLast));
-  const next = inYear(today.getFullYear()) < today ? inYear(today.getFullYear() + 1) : inYear(today.getFullYear());
-  return next.getMonth() === month ? next : undefined;
+  return undefined;
 }

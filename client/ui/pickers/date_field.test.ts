@@ -1,20 +1,17 @@
-import { expect, test, vi } from "vitest";
-import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { expect, test } from "vitest";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { findDay } from "./date_field.tsx";
 
-// A Wednesday.
 test.each([
-  ["next friday", "2027-03-12"],
-  ["14 april", "2027-04-14"],
-  ["in 2 days", "2027-03-05"],
-  ["Tomorrow", "2026-01-02"],
-  ["May 5th, 2028", "2028-05-05"],
-  ["2028-05-06", "2028-05-06"],
+  ["5/3/2027", "2027-03-05"],
+  ["friday", "2026-03-13"],
+  ["in two weeks", "2026-03-23"],
+  ["end of month", "2026-03-31"],
+  ["noon", undefined],
+  ["call me friday", undefined],
   ["soon", undefined],
   ["", undefined],
-])("%s, typed in place of March 3rd, 2027, is %s", (text, day) => {
-  vi.spyOn(Date, "now").mockReturnValue(new Date(2026, 0, 1, 12).getTime());
-  const found = findDay(text, "MMMM Do, YYYY", parseDayText("2027-03-03"));
+])("%s, typed into an empty field, is %s", (text, day) => {
+  const found = findDay(text, { meant: "coming", today: new Date(2026, 2, 9, 12), format: "DD/MM/YYYY" });
   expect(found && toDayText(found)).toBe(day);
-  vi.restoreAllMocks();
 });

@@ -1,8 +1,9 @@
-import { parseDate } from "chrono-node";
 import { type ReactElement, useState } from "react";
 import { dayOfTitle, dayTitle } from "#client/model/daily/day_title.ts";
-import { addDays, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
-import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
+import { type DayReading, readDay } from "#client/model/todos/read_day.ts";
+import { readPhrase } from "#client/model/todos/read_phrase.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
 import { IconButton } from "../controls/button.tsx";
@@ -21,6 +22,10 @@ export interface DateFieldProps {
   onChange(day: string): void;
   /** An emptied field has no day. Otherwise the former one comes back. */
   mayBeEmpty?: boolean;
+  /** Which day a name without a year stands for. The coming one, unless this says otherwise. */
+  meant?: DayReading["meant"];
+  /** "YYYY-MM-DD". Days are counted from there, not from today. */
+  after?: string;
   /** False where a calendar stands beside the field already. */
   hasPicker?: boolean;
   error?: string;
@@ -28,7 +33,8 @@ export interface DateFieldProps {
 }
 
 /** A day as the settings write it. It is typed in words, or picked behind the button. */
-export function DateField({ value, onChange, mayBeEmpty, hasPicker = true, ...field }: DateFieldProps): ReactElement {
+export function DateField(props: DateFieldProps): ReactElement {
+  const { value, onChange, mayBeEmpty, meant = "coming", after, hasPicker = true, ...field } = props;
   const format = useReactive(getDateFormat, [], "DateField");
   const [anchor, setAnchor] = useState<Element>();
   const day = parseDayText(value);
@@ -39,7 +45,12 @@ export function DateField({ value, onChange, mayBeEmpty, hasPicker = true, ...fi
         placeholder={translate("Date")}
         value={day ? dayTitle(day, format) : ""}
         onRead={(text) => {
-          const found = findDay(text, format, day);
+          const found = findDay(text, {
+            meant,
+            today: parseDayText(after) ?? new Date(currentTimeMs()),
+            format,
+            shown: day,
+          });
           if (found) onChange(toDayText(found));
           else if (mayBeEmpty && !text.trim()) onChange("");
         }}
@@ -70,15 +81,7 @@ export function DateField({ value, onChange, mayBeEmpty, hasPicker = true, ...fi
   );
 }
 
-/** "next friday" follows the day that the field has; "tomorrow" is tomorrow. */
-export function findDay(text: string, format: string, before?: Date): Date | undefined {
-  const today = startOfDay(new Date(currentTimeMs()));
-  const found = dayOfTitle(text.trim(), format) ?? parseDayText(text) ?? dayNear(today, text.trim().toLowerCase());
-  return found ?? parseDate(text, before ?? today) ?? undefined;
-}
-
-function dayNear(today: Date, name: string): Date | undefined {
-  const words = [getInterfaceLocale(), "en"].map((each) => new Intl.RelativeTimeFormat(each, { numeric: "auto" }));
-  const distance = [-1, 0, 1].find((days) => words.some((format) => format.format(days, "day").toLowerCase() === name));
-  return distance === undefined ? undefined : addDays(today, distance);
+/** Nothing for other words. */
+export function findDay(text: string, reading: DayReading): Date | undefined {
+  return dayOfTitle(text.trim(), reading.format) ?? readDay(text, reading) ?? readPhrase(text, reading);
 }

@@ -1,6 +1,5 @@
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
-import { takeTodoDates } from "./todo_dates.ts";
 
 type BadgeAction = (outline: HierarchyEditorTreeController, node: EditorTreeNode, badge: HTMLElement) => unknown;
 
@@ -17,7 +16,7 @@ const actionBySelector: Readonly<Record<string, () => Promise<BadgeAction>>> = {
   ".outline-duplicates": async () => (await actions()).offerMerge,
   ".outline-option": async () => (await import("./card_arrow.ts")).switchOption,
   ".outline-scroll-to-node": async () => (await actions()).scrollToOriginal,
-  ".outline-todo-dates": async () => takeTodoDates,
+  ".outline-todo-dates": async () => (await import("./todo_dates.ts")).takeTodoDates,
   ".outline-code-menu": async () => (await import("./code_menu.ts")).showCodeMenu,
   ".outline-later-message": async () => (await editLater()).changeMessage,
   ".zq-edit-later--done": async () => (await editLater()).finishEditing,

@@ -36,10 +36,10 @@ export class TodoDates extends CaretBadge<TaskFields> {
 export async function takeTodoDates(
   outline: HierarchyEditorTreeController,
   { zibId }: EditorTreeNode,
-  badge: HTMLElement,
+  badge?: HTMLElement,
 ): Promise<void> {
   const { texts, writes } = outline;
-  badge.remove();
+  badge?.remove();
   texts.endTyping();
   await writes.add("addTaskFromTodoQuickEntry", async () => {
     const zib = findZib(outline, zibId);

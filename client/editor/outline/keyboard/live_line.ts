@@ -32,6 +32,8 @@ export class LiveLine {
   readonly editor: LineEditor;
   private readonly cache: ZibTextCache;
   private version = 0;
+  /** Since the caret came. */
+  private isTyped = false;
 
   constructor(
     readonly node: EditorTreeNode,
@@ -76,6 +78,7 @@ export class LiveLine {
       setText: (richText: RichText) => {
         noteTyping(node.zibId, this.editor.core.selectionOffsets());
         cache.edit(lineTextOf(richText), this.editor.isComposing);
+        this.isTyped = true;
         outline.onTyped();
       },
       contextZibId: node.zibId,
@@ -144,13 +147,17 @@ export class LiveLine {
     const zib = node === outline.tree.root ? undefined : findZib(outline, node.zibId);
     if (zib?.isDrawing()) return void zib.zoomIntoZib();
     const { core, commands } = editor;
-    const isAfterEmptyRow = core.selectionOffsets()?.focus === core.length && core.charBeforeSelection() === "\n";
+    const isAtEnd = core.selectionOffsets()?.focus === core.length;
+    const isAfterEmptyRow = isAtEnd && core.charBeforeSelection() === "\n";
     if (this.isCode && !withAlt && !isAfterEmptyRow) {
       commands.insertText("\n");
       return;
     }
     if (this.isCode && isAfterEmptyRow) makeDelete(core, -1);
     outline.onPressedEnter({ split: withAlt || !outlineSettings().splitsOnlyWithAlt() });
+    // In older words, "tomorrow" was another day.
+    if (zib && isAtEnd && this.isTyped && outline.notes.look(node.zibId, node.portalId).todo === "open")
+      void import("../badges/todo_dates.ts").then(({ takeTodoDates }) => takeTodoDates(outline, node));
   }
 
   private keys(): LineEditorPlugin {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import * as language from "#client/runtime/translate.ts";
-import { readTime } from "./time_field.tsx";
+import { formatWallTime } from "./calendar_days.ts";
+import { readTime } from "./read_time.ts";
 
 test.each([
   ["9", "09:00"],
