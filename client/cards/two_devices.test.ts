@@ -48,7 +48,7 @@ async function openDevices() {
       notes: model.getZibCollection(owner),
       use: () => setCurrentKnowledgeBaseId(owner),
       /** Answers whether there was anything to send or to receive. */
-      async exchange(): Promise<boolean> {
+      async exchange({ onlyFetches = false } = {}): Promise<boolean> {
         await waitUntilFinishedAllConsumerJobs();
         await sleep(2);
         const upTo = Date.now() - 1;
@@ -59,7 +59,7 @@ async function openDevices() {
           await collection.getDatabaseStore();
           // As after a restart.
           collection.deletedDocToTimestamp.clear();
-          const { documents } = await readUpload(collection, { lastSync }, upTo, 1e6);
+          const { documents } = onlyFetches ? { documents: [] } : await readUpload(collection, { lastSync }, upTo, 1e6);
           const stored = backend[i]!;
           for (const sent of structuredClone(documents)) {
             const known = stored.get(sent.doc._id);
@@ -68,10 +68,12 @@ async function openDevices() {
           }
           const news = [...stored.values()].filter(({ changedAt }) => changedAt > lastExchange);
           hasNews ||= documents.length + news.length > 0;
-          await collection.mergeFromServer(structuredClone(news.map(({ state }) => state)));
+          if (!onlyFetches) collection.syncState.set({ ...collection.syncDataInMemory!, lastSync: upTo });
+          const received = structuredClone(news.map(({ state }) => state));
+          await collection.mergeFromServer(received, { lastSync, textTimes: new Set() });
           await collection.settleReceived(lastSync);
         }
-        lastSync = upTo;
+        if (!onlyFetches) lastSync = upTo;
         lastExchange = exchanges;
         return hasNews;
       },
@@ -259,3 +261,49 @@ test("what is written in a document that another device has deleted is kept, and
     for (const zib of path) expect(keys.filter((key) => key === zib.key![0])).toHaveLength(1);
   }
 });
+
+test.each([
+  ["the one that comes back online", 1],
+  ["the other one", 0],
+])(
+  "of two devices that write in one line, the later text stays, and the other is in the trash: %s is later",
+  async (_, later) => {
+    const { devices, exchangeAll } = await openDevices();
+    const { createZib } = await import("#client/model/zib/new_zib.ts");
+    const { toasts } = await import("#client/model/needs.ts");
+    const { provide } = await import("#libs/shared/service.ts");
+    const messages: string[] = [];
+    provide(toasts, { ...toasts(), warning: (text: string) => messages.push(text) });
+    const [home, train] = devices;
+    const id = `line${later}`;
+    const write = async ({ notes }: (typeof devices)[number], text: string) => {
+      await sleep(2);
+      await notes.update(id, { $set: { [KEY]: [text] } });
+    };
+    await createZib(home.owner, { _id: id, [KEY]: ["The hart pumps blood"] });
+    await exchangeAll();
+    await write(home, "The hart pumps blood, always");
+    await exchangeAll();
+
+    const edits = [
+      () => write(home, "The heart pumps blood"),
+      () => write(train, "The hart pumps blood. It has four chambers"),
+    ];
+    for (const edit of later ? edits : edits.reverse()) await edit();
+    await home.exchange();
+    await train.exchange({ onlyFetches: true });
+    await exchangeAll();
+    const texts = ["The heart pumps blood", "The hart pumps blood. It has four chambers"];
+    for (const { notes } of devices) expect((await notes.findOneAsync(id))!.getKeyAsString()).toBe(texts[later]);
+    const inTrash = `SELECT doc FROM deleted_quanta WHERE doc ->> 'parent' = '${id}'`;
+    const trash = await server.query(`kessaro-${train.owner}`, inTrash);
+    expect(trash.map(({ doc }) => JSON.parse(doc as string).key)).toEqual([[texts[1 - later]]]);
+    expect(messages).toHaveLength(1);
+
+    // Who goes on writing alone hears no more of it.
+    await write(train, "The heart");
+    await train.exchange({ onlyFetches: true });
+    await exchangeAll();
+    expect(messages).toHaveLength(1);
+  },
+);

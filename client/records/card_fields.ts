@@ -1,4 +1,4 @@
-import type { StoredDocument, SyncFieldKeys } from "./document_fields.ts";
+import type { Bookkeeping, StoredDocument } from "./document_fields.ts";
 import type { RepetitionScore } from "./repetition_scores.ts";
 
 export const CARD_COLLECTION_NAME = "cards";
@@ -31,8 +31,6 @@ export const CardFieldKeys = {
 } as const;
 /** When the history was last written. */
 export const HISTORY_LAST_UPDATED_TIME = "h,u";
-
-type Bookkeeping = { [Key in (typeof SyncFieldKeys)[keyof typeof SyncFieldKeys]]?: number };
 
 /** Fields that can be absent are cleared with null. */
 export interface CardFields extends Bookkeeping {

@@ -21,11 +21,23 @@ export const SyncFieldKeys = {
   U_LAST_UPDATE_TIME: "u",
   /** The last edit that other devices have to hear of. Uploads run in its order, then by id. */
   P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER: "p",
+  /**
+   * By text: when the one had been written that stood there before the first edit that is not sent yet, and under which time
+   * the last edit waits for its upload.
+   */
+  B_UNSENT_TEXTS: "b",
   S_LAST_RECEIVED_BY_SERVER_TIME: "s",
   V_VERSION_KEY: "v",
   /** The version of the fields that are computed from others. */
   Z_DERIVED_FIELD_VERSIONS: "z",
 } as const;
+
+/** The same with their types. */
+export type Bookkeeping = {
+  [Key in (typeof SyncFieldKeys)[keyof typeof SyncFieldKeys]]?: Key extends typeof SyncFieldKeys.B_UNSENT_TEXTS
+    ? Record<string, [heardUntil: number, uploadTime: number]>
+    : number;
+};
 
 export const {
   X_NUMBER_ID,
@@ -34,6 +46,7 @@ export const {
   M_CREATION_OR_LAST_UNDELETE_TIME,
   U_LAST_UPDATE_TIME,
   P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
+  B_UNSENT_TEXTS,
   V_VERSION_KEY,
   Z_DERIVED_FIELD_VERSIONS,
 } = SyncFieldKeys;

@@ -1,4 +1,4 @@
-import { LastUpdatedTimeFields, type StoredDocument, type SyncFieldKeys } from "./document_fields.ts";
+import { type Bookkeeping, LastUpdatedTimeFields, type StoredDocument } from "./document_fields.ts";
 import type { DrawingItem, HandwritingText } from "./drawing_item.ts";
 import type { StoredLesson } from "./lessons/lesson.ts";
 import type { LessonProgressEntry, LessonSource, SavedLessonCard } from "./lessons/lesson_zib.ts";
@@ -294,7 +294,7 @@ export const ZibFieldKeys = Object.fromEntries(
 /** The named fields of a Zib with their types. */
 export type ZibFields = {
   [Name in keyof Schema as Schema[Name]["key"]]?: NonNullable<Schema[Name]["value"]> | null;
-} & { [Key in (typeof SyncFieldKeys)[keyof typeof SyncFieldKeys]]?: number } & { _id: string; owner: string };
+} & Bookkeeping & { _id: string; owner: string };
 
 /** A Zib as it is stored. Records may carry keys that no table names; they are kept. */
 export type ZibDocument = StoredDocument & Partial<ZibFields>;

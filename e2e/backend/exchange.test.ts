@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { withUnheardAnswers } from "#client/cards/card/unheard_answers.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
+import type { TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openDevice } from "./device.ts";
 import { TestBackend, type Trouble } from "./test_backend.ts";
@@ -169,6 +170,52 @@ test.each<Trouble>(["throttle", "refuse", "silence", "loseAnswer", "silenceAfter
     expect(await rows(1, table)).toEqual(await rows(0, table));
   },
 );
+
+test("on a bad line, a text counts as another device's only when it is, and then it is heard of", async () => {
+  const unheard: unknown[] = [];
+  const options = {
+    sharedTexts: ["title"],
+    settleReceived: async (_: unknown, taken: TakenChanges) => {
+      unheard.push(...(taken.unheardTexts?.splice(0) ?? []).map(({ text }) => text));
+      return [];
+    },
+  };
+  const [here, there] = [await open(0), await open(1)];
+  const [mine, theirs] = [here.notes("texts", options), there.notes("texts", options)];
+  await mine.insert({ _id: "a", title: "0" });
+  for (const device of [here, there]) await device.syncAll();
+
+  shortenLongWaits();
+  const troubles: (Trouble | undefined)[] = ["loseAnswer", "silenceAfter", "refuse", undefined, "loseAnswer"];
+  for (let i = 1; i <= 20; i++) {
+    let isAsked = false;
+    backend.trouble = ({ sent }) => {
+      if (sent === 0 || isAsked) return undefined;
+      isAsked = true;
+      return troubles[i % troubles.length];
+    };
+    await mine.update("a", { $set: { title: `${i}` } });
+    const synced = here.syncAll();
+    await vi.waitFor(() => expect(isAsked).toBe(true));
+    await mine.update("a", { $set: { title: `${i}, corrected` } });
+    await synced;
+  }
+  await here.syncAll();
+  expect(unheard).toEqual([]);
+
+  await there.syncAll();
+  await theirs.update("a", { $set: { title: "theirs" } });
+  await sleep(2);
+  await mine.update("a", { $set: { title: "mine" } });
+  backend.trouble = ({ sent }) => {
+    if (sent === 0) return undefined;
+    backend.trouble = () => undefined;
+    backend.takeFromOtherDevice("userA", "texts", [theirs.findOneRaw("a")!]);
+    return "refuse";
+  };
+  await here.syncAll();
+  expect(unheard).toEqual(["theirs"]);
+});
 
 test("after a time-out half as much is sent, and uploads that stop among edits of one moment miss none", async () => {
   const here = await open(0);

@@ -38,6 +38,9 @@ export async function settleCrossedEdits(collection: ZibStore, taken: TakenChang
  * that they have removed, only what they had not heard of stays: the rest is removed too, and that may come with the next exchange.
  */
 export async function settleReceivedEdits(collection: ZibStore, taken: TakenChanges, since: number): Promise<Edit[]> {
+  const texts = taken.unheardTexts?.splice(0) ?? [];
+  // Now all other writes are held up, and it takes one to insert something.
+  if (texts.length > 0) void import("./unheard_texts.ts").then(({ keepInTrash }) => keepInTrash(collection, texts));
   const received = [...taken.changed, ...taken.whole].map(({ _id }) => _id);
   const documents = await Promise.all(received.map((id) => collection.findOneRawAsync(id)));
   const named = documents.flatMap((document) => (document ? getZibOutgoingLinkedIds(document) : []));

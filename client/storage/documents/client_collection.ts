@@ -37,6 +37,7 @@ import { CollectionSyncState } from "./stored/collection_sync_state.ts";
 import { CollectionWrites } from "./stored/collection_writes.ts";
 import { loadGraphOfCollection, type ReportProgress } from "./stored/graph_loading.ts";
 import { releaseUnusedDocuments } from "./stored/memory_release.ts";
+import type { SentBefore } from "./stored/server_merge.ts";
 import type { ServerSyncModule } from "./stored/server_sync_module.ts";
 import type { SyncData } from "./stored/sync_data.ts";
 
@@ -263,9 +264,12 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     });
   }
 
-  async mergeFromServer(states: DocumentState[]): Promise<void> {
+  async mergeFromServer(states: DocumentState[], sent?: SentBefore): Promise<void> {
+    const { ServerMerge } = await import("./stored/server_merge.ts");
+    await this.syncState.ensureLoaded();
+    const sentBefore = sent ?? { lastSync: this.syncDataInMemory!.lastSync, textTimes: new Set() };
     await writeGuarantee("receivedSyncUpdates", async () => {
-      await this.writes.mergeFromServer(states, this.exchange.received);
+      await new ServerMerge(this, this.writes, sentBefore, this.exchange.received).merge(states);
       this.exchange.noteServerChanges();
     });
   }

@@ -32,9 +32,17 @@ export interface MadeChanges {
   isLate?: boolean;
 }
 
+/** A text that gave way to a later one of another device. Neither had heard of the other. */
+export interface UnheardText {
+  _id: string;
+  field: string;
+  text: unknown;
+}
+
 /** The same once it is merged, with the values that the changed fields, and all fields of removed documents, had before. */
 export interface TakenChanges extends Pick<MadeChanges, "clientId" | "whole" | "changed" | "removed"> {
   before: Map<string, ChangeSet>;
+  unheardTexts?: UnheardText[];
 }
 
 export const nothingTaken = (): TakenChanges => ({

@@ -6,6 +6,7 @@ import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
+import { timeOfField } from "../documents/merging/edit_times.ts";
 import type { ServerSyncModule } from "../documents/stored/server_sync_module.ts";
 import { hasFinishedApplyingFirstChangeBatch, type SyncData } from "../documents/stored/sync_data.ts";
 import { generateId } from "../ids/document_id.ts";
@@ -66,6 +67,13 @@ export class CollectionSync implements ServerSyncModule {
   private uploadDocCountLimit = FIRST_UPLOAD_LIMIT;
   /** The last upload was too large although it had one document only. */
   private wasSingleItemTooLarge = false;
+  /**
+   * After an exchange that failed: others may have written since. What is sent before that is here takes the place of their
+   * texts unseen.
+   */
+  private fetchesFirst = false;
+  /** When the texts were written that were sent since everything was here. They may come back, and are nobody else's. */
+  private readonly sentTextTimes = new Set<number>();
   private clockTimer?: ReturnType<typeof setTimeout>;
   private phase = { name: "", since: 0 };
   private readonly displayId: string;
@@ -98,10 +106,13 @@ export class CollectionSync implements ServerSyncModule {
       const { lastSync } = this.syncData;
       let hasFetched = false;
       while (!this.isOver() && !(options.dontSendDiffsOnlyFetch ? hasFetched : this.hasSentUpTo(time) && hasFetched)) {
-        const response = await this.exchange(time, options);
+        const dontSendDiffsOnlyFetch = options.dontSendDiffsOnlyFetch || this.fetchesFirst;
+        const response = await this.exchange(time, { dontSendDiffsOnlyFetch });
         // Whoever signs out waits for what is sent, not for what others have written.
         const hasAll = !this.syncData.lastServerBatchFull || TabSyncedSession.loggingOut.getNonReactive();
         hasFetched = response.status === "success" && hasAll;
+        if (hasFetched) this.fetchesFirst = false;
+        if (hasFetched) this.sentTextTimes.clear();
       }
       if (hasFetched && !this.syncData.lastServerBatchFull) await this.collection.settleReceived(lastSync);
       if (hasFetched) TabSyncedSession.lastSyncedTime(this.displayId).set(currentTimeMs());
@@ -172,6 +183,8 @@ export class CollectionSync implements ServerSyncModule {
   private async exchange(time: number, { dontSendDiffsOnlyFetch }: CatchUpOptions): Promise<SyncResponse> {
     const { collectionName, owner } = this.collection;
     const upload = dontSendDiffsOnlyFetch ? this.emptyUpload() : await this.readNextUpload(time);
+    for (const { doc } of upload.documents)
+      for (const field of this.collection.options.sharedTexts ?? []) this.sentTextTimes.add(timeOfField(doc, field));
     const syncRequestId = generateId();
     const isLoggingOut = TabSyncedSession.loggingOut.getNonReactive();
     const request = makeSyncRequest(owner, this.syncData, upload.documents, syncRequestId, isLoggingOut);
@@ -188,6 +201,7 @@ export class CollectionSync implements ServerSyncModule {
     const response = this.refuseFuture(await this.client.exchange(owner, { syncRequestId, collectionName, request }));
     addSyncOutcomeLog(collectionName, upload.documents.length, response);
     await this.handleSyncResponse(response, upload);
+    if (["timeout", "error", "canceledOnReFocus"].includes(response.status)) this.fetchesFirst = true;
     return response;
   }
 
@@ -218,9 +232,12 @@ export class CollectionSync implements ServerSyncModule {
   private async handleSyncResponse(response: SyncResponse, upload: Upload): Promise<void> {
     switch (response.status) {
       case "success":
-        this.backoff.succeeded();
-        if (upload.documents.length > 0) this.wasSingleItemTooLarge = false;
-        this.uploadDocCountLimit = Math.min(LARGEST_UPLOAD, this.uploadDocCountLimit * 2);
+        // That others' edits came says nothing about an upload that failed.
+        if (!this.fetchesFirst) {
+          this.backoff.succeeded();
+          if (upload.documents.length > 0) this.wasSingleItemTooLarge = false;
+          this.uploadDocCountLimit = Math.min(LARGEST_UPLOAD, this.uploadDocCountLimit * 2);
+        }
         return this.receiveUpdatesFromServerSync(response.data, upload);
       case "timeout":
         // A lost connection says nothing about the size.
@@ -258,15 +275,15 @@ export class CollectionSync implements ServerSyncModule {
       lastSyncKessaroVersion: AppVersion,
     });
     await getDatabaseCache().flushToDatabaseStore("receiveUpdatesFromServerSync", [this.collection.owner]);
-    await this.applyStagedChanges();
+    await this.applyStagedChanges(before.lastSync);
   }
 
-  private async applyStagedChanges(): Promise<void> {
+  private async applyStagedChanges(lastSync = this.syncData.lastSync): Promise<void> {
     const { syncState } = this.collection;
     if (!this.syncData.hasStagedChangesToApply && !this.syncData.isApplyingStagedChanges) return;
     this.setSyncState("dl.Applying changes");
     syncState.set({ ...this.syncData, isApplyingStagedChanges: true });
-    await this.staged.applyAll();
+    await this.staged.applyAll({ lastSync, textTimes: this.sentTextTimes });
     syncState.set({
       ...this.syncData,
       isApplyingStagedChanges: false,

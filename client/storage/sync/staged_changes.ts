@@ -4,6 +4,7 @@ import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import type { ClientCollection } from "../documents/client_collection.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import type { DocumentState } from "../documents/merging/document_merge.ts";
+import type { SentBefore } from "../documents/stored/server_merge.ts";
 import { generateId } from "../ids/document_id.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
 import type { TransactionItem } from "../local_store/client_database_store.ts";
@@ -45,10 +46,10 @@ export class StagedChanges {
   }
 
   /** Merges everything that is staged, also what an earlier run has left. */
-  async applyAll(): Promise<void> {
+  async applyAll(sent: SentBefore): Promise<void> {
     await this.lock.withLock(async () => {
       for (let row = await this.rows.oldest(); row; row = await this.rows.oldest()) {
-        await this.apply(row);
+        await this.apply(row, sent);
         this.waiting.applied.push(row._id);
         await getDatabaseCache().flushToDatabaseStore("applyStagedChanges", [this.collection.owner]);
         if (row.num_updates <= DOCUMENTS_PER_PAGE) continue;
@@ -78,7 +79,7 @@ export class StagedChanges {
     this.batch = nothing();
   }
 
-  private async apply({ _id, changes, applied_source_pages }: StagedRow): Promise<void> {
+  private async apply({ _id, changes, applied_source_pages }: StagedRow, sent: SentBefore): Promise<void> {
     const { updateDifs } = JSON.parse(changes) as ServerBatch;
     const numPages = Math.ceil(updateDifs.length / DOCUMENTS_PER_PAGE);
     const { owner, collectionName } = this.collection;
@@ -87,19 +88,19 @@ export class StagedChanges {
     for (let page = applied_source_pages; page < numPages; page++) {
       const start = page * DOCUMENTS_PER_PAGE;
       done.set(start);
-      await this.merge(updateDifs.slice(start, start + DOCUMENTS_PER_PAGE));
+      await this.merge(updateDifs.slice(start, start + DOCUMENTS_PER_PAGE), sent);
       this.waiting.progress.set(_id, page + 1);
     }
     done.set(updateDifs.length);
   }
 
   /** A document that cannot be merged must not keep back all others, now and after every restart. */
-  private async merge(states: DocumentState[]): Promise<void> {
+  private async merge(states: DocumentState[], sent: SentBefore): Promise<void> {
     try {
-      await this.collection.mergeFromServer(states);
+      await this.collection.mergeFromServer(states, sent);
     } catch (error) {
       if (hasDatabaseError()) throw error;
-      if (states.length > 1) for (const state of states) await this.merge([state]);
+      if (states.length > 1) for (const state of states) await this.merge([state], sent);
       else captureException(error);
     }
   }

@@ -24,6 +24,7 @@ export const partOfZibs: DocumentPart = {
     "owner",
     SyncFieldKeys.Y_LAST_LOCAL_TIME,
     SyncFieldKeys.O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
+    SyncFieldKeys.B_UNSENT_TEXTS,
     SyncFieldKeys.V_VERSION_KEY,
     SyncFieldKeys.Z_DERIVED_FIELD_VERSIONS,
     Z.DUPLICATE_KEY_STRING,

@@ -1,4 +1,5 @@
 import {
+  B_UNSENT_TEXTS,
   DERIVED_FIELD_VERSION,
   M_CREATION_OR_LAST_UNDELETE_TIME,
   O_LAST_LOCAL_TIME_NOT_FIRST_SYNC,
@@ -19,16 +20,15 @@ import type { ClientCollection } from "../client_collection.ts";
 import { getDatabaseCache } from "../database_cache.ts";
 import type { InsertOptions, Modifier, Removal, Update, WriteOptions } from "../document_collection.ts";
 import type { Linker } from "../linker.ts";
-import { type ChangeSet, SET_IN_REMOVED, type TakenChanges } from "../made_changes.ts";
+import { type ChangeSet, SET_IN_REMOVED } from "../made_changes.ts";
 import { filterCollectionChanges } from "../merging/change_filter.ts";
-import { type DocumentState, exchangedFields, mergeStates, newerFields } from "../merging/document_merge.ts";
-import { latestEditOf, markAllFieldsAsEdited } from "../merging/edit_times.ts";
+import { latestEditOf, markAllFieldsAsEdited, timeOfField } from "../merging/edit_times.ts";
 import { applySetChanges } from "../nested_fields.ts";
 import type { ChangeQueue } from "./change_queue.ts";
 import { withMutationLock } from "./mutation_lock.ts";
-import { type RemovedById, RemovedDocuments } from "./removed_documents.ts";
+import { RemovedDocuments } from "./removed_documents.ts";
 
-interface Writers {
+export interface Writers {
   linker?: Linker;
   jobs?: BackgroundJobManager;
 }
@@ -38,7 +38,7 @@ interface Writers {
  * change in one step, so that nobody ever sees one without the others.
  */
 export class CollectionWrites<T> {
-  private readonly removedDocuments: RemovedDocuments;
+  readonly removedDocuments: RemovedDocuments;
 
   constructor(private readonly collection: ClientCollection<T>) {
     this.removedDocuments = new RemovedDocuments(collection);
@@ -134,72 +134,7 @@ export class CollectionWrites<T> {
     return [...removed.values()].map(({ doc }) => doc);
   }
 
-  /**
-   * Takes in what the backend has. Where the user has written here meanwhile, field by field the later edit stays, and goes
-   * to the backend as any other. What has changed is added to `received`.
-   */
-  async mergeFromServer(states: DocumentState[], received?: TakenChanges): Promise<void> {
-    this.refuseIfClosed("merge into");
-    for (const { doc } of states) this.collection.options.mend?.(doc);
-    const writers = await this.whenReady();
-    await withMutationLock(() =>
-      writeGuarantee("mergeFromServer", async () => {
-        await Promise.all(states.map(({ doc }) => this.collection.findOneRawAsync(doc._id)));
-        const removed = await this.removedDocuments.find(states.map(({ doc }) => doc._id));
-        const living = states.filter((state) => this.merge(state, removed).removedAt === undefined);
-        await writers.linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(
-          living.map(({ doc }) => doc._id),
-          living.map(({ doc }) => doc),
-          "Present",
-          "mutate",
-          { allowAllocateNumberIds: true },
-        );
-        for (const state of states) this.mergeNow(state, removed, writers, received);
-      }),
-    );
-  }
-
-  private mergeNow(state: DocumentState, removed: RemovedById, writers: Writers, received?: TakenChanges): void {
-    const id = state.doc._id;
-    const own = this.collection.findOneRaw(id);
-    const { doc, removedAt } = this.merge(state, removed);
-    const fromServer = { fromServer: true };
-    if (removedAt !== undefined) {
-      const former = removed.get(id)?.doc;
-      // Whoever removed it may not have known what it held.
-      if (!own && former) received?.changed.push({ _id: id, set: newerFields(former, state.doc) });
-      if (!own) return;
-      received?.before.set(id, { ...own, ...received.before.get(id) });
-      received?.removed.push(doc);
-      const asReceived = { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt };
-      this.removeNow(id, fromServer, writers, { asReceived });
-    } else if (own) {
-      const changes = newerFields(own, state.doc);
-      const fields = Object.keys(changes);
-      const before = Object.fromEntries(fields.map((field) => [field, own[field]]));
-      received?.before.set(id, { ...before, ...received.before.get(id) });
-      if (fields.length > 0) received?.changed.push({ _id: id, set: changes });
-      const kept = this.collection.options.keepOwn?.(own, changes);
-      if (fields.length > 0) this.updateNow(id, changes, fromServer, writers);
-      if (kept) this.updateNow(id, kept, { dontAddToUndoRedo: true }, writers);
-    } else {
-      const document = exchangedFields(doc);
-      // Edits that were made before the removal and are not sent yet still have to be.
-      const unsent = removed.get(id)?.doc[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
-      if (unsent) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = unsent;
-      this.insertNow(document, { ...fromServer, stampTimes: false }, writers);
-      received?.whole.push(document);
-    }
-  }
-
-  private merge(state: DocumentState, removed: RemovedById): DocumentState {
-    const id = state.doc._id;
-    const own = this.collection.findOneRaw(id);
-    const before = own ? { doc: own } : removed.get(id);
-    return before ? mergeStates(before, state) : state;
-  }
-
-  private insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, removedAt?: number): T {
+  insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, removedAt?: number): T {
     const { collection } = this;
     const { ReactiveStore, enableSyncing, serverSyncModule, owner } = collection;
     const id = document._id;
@@ -234,7 +169,7 @@ export class CollectionWrites<T> {
     return inserted;
   }
 
-  private updateNow(id: string, changes: ChangeSet, options: WriteOptions, writers: Writers): void {
+  updateNow(id: string, changes: ChangeSet, options: WriteOptions, writers: Writers): void {
     const { collection } = this;
     const { enableSyncing } = collection;
     const before = collection.findOneRaw(id);
@@ -258,6 +193,12 @@ export class CollectionWrites<T> {
 
     const texts = collection.options.sharedTexts?.filter((field) => field in applied) ?? [];
     const writtenOn = Object.fromEntries(texts.map((field) => [field, (options.writtenOn ?? before)[field]]));
+    const uploadTime = applied[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
+    for (const field of uploadTime ? texts : []) {
+      const unsent = before[B_UNSENT_TEXTS]?.[field];
+      const isUnsent = unsent?.[1] > collection.syncDataInMemory!.lastSync;
+      applied[`${B_UNSENT_TEXTS}.${field}`] = [isUnsent ? unsent[0] : timeOfField(before, field), uploadTime];
+    }
     const stubs = writers.jobs?.createSnapshotStubsBeforeZibChange(collection.owner, { before, changes: applied });
     collection.ReactiveStore.update(id, { $set: applied });
     writers.linker?.update(id, before);
@@ -267,7 +208,7 @@ export class CollectionWrites<T> {
   }
 
   /** The document is remembered with what it is given here: by an edit of this moment, or as another device has it. */
-  private removeNow(
+  removeNow(
     id: string,
     options: WriteOptions,
     writers: Writers,
@@ -312,7 +253,7 @@ export class CollectionWrites<T> {
     return loading;
   }
 
-  private async whenReady(): Promise<Writers> {
+  async whenReady(): Promise<Writers> {
     const { collection } = this;
     await collection.tinyGraphLoadedFlag.waitUntilTrue();
     await collection.syncState.ensureLoaded();
@@ -367,7 +308,7 @@ export class CollectionWrites<T> {
     return !options.fromServer && !options.dontAddToUndoRedo && !isUndoRecordingPaused();
   }
 
-  private refuseIfClosed(attempt: string): void {
+  refuseIfClosed(attempt: string): void {
     if (this.collection.closed) throw new Error(`Trying to ${attempt} closed collection`);
   }
 }
