@@ -307,3 +307,26 @@ test.each([
     expect(messages).toHaveLength(1);
   },
 );
+
+test("a line that one device has deleted and another one corrected comes back with the answers to its card", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const { updateCardRepetitionStatus } = await import("./card/answers.ts");
+  const { ensureCardsExistForZib } = await import("./card_set/ensure_cards.ts");
+  const [laptop, phone] = devices;
+  const line = await createZib(laptop.owner, { _id: "city", [KEY]: ["Capital of Frence"], [VALUE]: ["Paris"] });
+  await ensureCardsExistForZib(line);
+  await updateCardRepetitionStatus((await line.getCards())[0]!, { score: GOOD });
+  const { history, nextTime } = (await line.getCards())[0]!;
+  await exchangeAll();
+  await removeZibs([line], RemoveReason.EDITOR_REMOVE_SINGLE_LINE);
+  await sleep(2);
+  await phone.notes.update("city", { $set: { [KEY]: ["Capital of France"] } });
+  await exchangeAll();
+  for (const { notes } of devices) {
+    const back = (await notes.findOneAsync("city"))!;
+    await ensureCardsExistForZib(back);
+    expect(await back.getCards()).toMatchObject([{ history, nextTime, activeNextTime: nextTime }]);
+  }
+});

@@ -1,4 +1,5 @@
 import { CARD_COLLECTION_NAME, CardFieldKeys, HISTORY_LAST_UPDATED_TIME } from "#client/records/card_fields.ts";
+import type { StoredDocument } from "#client/records/document_fields.ts";
 import { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { ClientCollectionCache } from "#client/storage/documents/client_collection_cache.ts";
 import { setCardCollectionGetter } from "#client/storage/documents/collection_accessors.ts";
@@ -41,6 +42,8 @@ setCardCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId)
 
 export interface CardCollection extends DocumentCollection<Card> {
   getTinyGraphLinker(): Promise<Linker | undefined>;
+  /** Knowledge bases that live in memory only have none. */
+  recallRemovals?(ids: string[]): Promise<StoredDocument[]>;
 }
 
 /** The cards of a knowledge base. */

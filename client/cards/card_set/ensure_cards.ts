@@ -1,13 +1,14 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   BACKWARD_CARD_TYPE,
+  type CardDocument,
   type CardFields,
   type CardType,
   FORWARD_CARD_TYPE,
   MasteryLevelKind,
 } from "#client/records/card_fields.ts";
 import { computeStaleTime } from "#client/records/card_rules.ts";
-import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { DELETED_AT, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -46,12 +47,13 @@ export async function ensureCardsExistForZib(zib: ZibObject, options: EnsureOpti
       let delta = 0;
       for (const { card, type, fields } of await changesFor(current)) {
         const wasDue = !!card?.isDue();
+        let made: Card | undefined;
         if (!fields) {
           await removeCard(card!, { ...options, dontAddToUndoRedo: true });
         } else if (card) {
           await card.update(fields, { dontAddToUndoRedo: true });
-        } else await insertCard(current, type, fields);
-        if (fields) delta += Number(card ? card.isDue() : !!fields.activeNextTime) - Number(wasDue);
+        } else made = await insertCard(current, type, fields);
+        if (fields) delta += Number((card ?? made)!.isDue()) - Number(wasDue);
       }
       if (delta !== 0 && !options.dontChangeSidebar) queueCount().updateCachedReactiveQueueCount(delta);
     }),
@@ -131,13 +133,21 @@ async function changesFor(zib: ZibObject): Promise<CardChange[]> {
   return changes;
 }
 
-async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<CardFields>): Promise<void> {
+async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<CardFields>): Promise<Card> {
   const collection = Cards(zib.owner);
   const id = cardIdFor(zib._id, cardType);
   // After a merge the card of that id may belong to another note.
   const graph = zib.getTinyGraph();
   const numberId = await graph.cardIdToNumberIdMapper.getPresentNumberIdAsync(id);
   const isTaken = numberId !== undefined && graph.cardHasPresentLinkedZib(numberId);
+  const answered = isTaken ? undefined : await removedWithAnswers(zib, id);
+  if (answered) {
+    const { nextTime } = answered;
+    const activeNextTime = fields.activeNextTime && nextTime;
+    const offlineActiveNextTime = fields.offlineActiveNextTime && nextTime;
+    const card = { ...answered, activeNextTime, offlineActiveNextTime, noLongerNeeded: false };
+    return collection.insert(card, { dontAddToUndoRedo: true });
+  }
   const isMarked = zib.is_or_was_need_to_learn_card;
   const toLearn = isMarked && (await (await import("../card/need_to_learn.ts")).learningOfNewCard(zib));
   const card: Partial<CardFields> = {
@@ -152,5 +162,16 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
     notYetLearned: false,
     ...toLearn,
   };
-  await collection.insert(card, { dontAddToUndoRedo: true });
+  return collection.insert(card, { dontAddToUndoRedo: true });
+}
+
+/**
+ * Cards with answers only ever go with their note. That one has come back: another device, which had not heard of its removal,
+ * has written on in it.
+ */
+async function removedWithAnswers(zib: ZibObject, cardId: string): Promise<CardDocument | undefined> {
+  const [removed] = (await Cards(zib.owner).recallRemovals?.([cardId])) ?? [];
+  if (!removed?.h?.length || removed.zibId !== zib._id) return undefined;
+  const { [DELETED_AT]: _deletedAt, [X_NUMBER_ID]: _numberId, ...fields } = removed as CardDocument;
+  return fields as CardDocument;
 }

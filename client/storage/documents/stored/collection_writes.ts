@@ -129,9 +129,9 @@ export class CollectionWrites<T> {
   }
 
   async recallRemovals(ids: string[]): Promise<StoredDocument[]> {
-    const removed = await this.removedDocuments.find(ids);
-    for (const [id, { removedAt }] of removed) this.collection.deletedDocToTimestamp.set(id, removedAt);
-    return [...removed.values()].map(({ doc }) => doc);
+    const removed = (await Promise.all(ids.map((id) => this.removedDocuments.findOne(id)))).filter((each) => !!each);
+    for (const { doc, removedAt } of removed) this.collection.deletedDocToTimestamp.set(doc._id, removedAt);
+    return removed.map(({ doc }) => doc);
   }
 
   insertNow(document: StoredDocument, options: InsertOptions<T>, writers: Writers, removedAt?: number): T {

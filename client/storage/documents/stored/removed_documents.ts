@@ -7,10 +7,10 @@ export type RemovedById = Map<string, Required<DocumentState>>;
 
 /** What is known of documents that were removed from a collection, lately or long ago. Only synced collections need it. */
 export class RemovedDocuments {
-  private readonly timesById = new Map<string, number>();
+  private readonly found: RemovedById = new Map();
   /** Many inserts share one look into the store. */
   private readonly lookups = new BatchedLookups<string>(async (ids) => {
-    for (const [id, { removedAt }] of await this.find(ids)) this.timesById.set(id, removedAt);
+    for (const [id, removed] of await this.find(ids)) this.found.set(id, removed);
   });
 
   constructor(private readonly collection: ClientCollection) {}
@@ -20,11 +20,15 @@ export class RemovedDocuments {
     const { deletedDocToTimestamp, enableSyncing } = this.collection;
     const removedAt = deletedDocToTimestamp.get(id);
     if (removedAt !== undefined || !enableSyncing) return removedAt;
+    return (await this.findOne(id))?.removedAt;
+  }
+
+  async findOne(id: string): Promise<Required<DocumentState> | undefined> {
     await this.lookups.ensureFetched(id);
     this.lookups.forget(id);
-    const known = this.timesById.get(id);
-    this.timesById.delete(id);
-    return known;
+    const removed = this.found.get(id);
+    this.found.delete(id);
+    return removed;
   }
 
   async find(ids: string[]): Promise<RemovedById> {
