@@ -41,11 +41,24 @@ test("an exam without practice has axes, and a goal far above the bars does not 
   expect([goals, ticks.map(({ value }) => value)]).toEqual([[], [1, 0]]);
 });
 
+test.each([300, 700])("with %i days left, goal and dates stand by the days, and the exam has its place", (days) => {
+  const practiceCountPerDay = { "Mon Mar 02 2026": { 1: 24 } };
+  const { barWidth, bars, gap, goals, labels } = layOutExamChart({ practiceCountPerDay }, config(days), today, plot);
+  const end = bars.length * (barWidth + gap);
+  expect(end).toBeLessThanOrEqual(plot.width - 14);
+  expect([goals[0]!.width, labels.at(-1)!.x]).toEqual([end, end].map((x) => expect.closeTo(x)));
+});
+
 test("the line of the daily goal has a step where a catch-up ends", () => {
   const catchUpPeriod = { dailyGoalMin: 5, dailyGoalMax: 30, untilDateString: "Tue Mar 03 2026" };
   const practiceCountPerDay = { "Mon Mar 02 2026": { 1: 30 } };
-  const { barWidth, goals } = layOutExamChart({ practiceCountPerDay }, { ...config(7), catchUpPeriod }, today, plot);
-  expect(goals.map(({ value, width }) => [value, Math.round(width / (barWidth + 1))])).toEqual([
+  const { barWidth, gap, goals } = layOutExamChart(
+    { practiceCountPerDay },
+    { ...config(7), catchUpPeriod },
+    today,
+    plot,
+  );
+  expect(goals.map(({ value, width }) => [value, Math.round(width / (barWidth + gap))])).toEqual([
     [30, 2],
     [24, 5],
   ]);

@@ -6,6 +6,8 @@ import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.t
 export interface ChartLayout {
   bars: ChartBar[];
   barWidth: number;
+  /** Between two bars. Those of a far exam stand close. */
+  gap: number;
   /** From the top of the scale to 0. */
   ticks: ChartTick[];
   goals: GoalLine[];
@@ -62,7 +64,8 @@ export interface PlotSize {
 }
 
 const LOWEST_PART = 2;
-const GAP = 1;
+const SHORTEST_DISTANCE_WITH_GAP = 3;
+export const EXAM_SIGN_WIDTH = 14;
 const MOST_LINES = 10;
 const SHORTEST_LABEL_DISTANCE = 90;
 
@@ -81,7 +84,8 @@ export function layOutExamChart(
   const days = Array.from({ length: dayCount }, (_, index) => addDays(firstDay, index));
   const practicedOn = (day: Date) => (day < today ? (past?.cardsPerDay.get(day.toDateString()) ?? 0) : 0);
   // The exam has a place of its own behind them.
-  const barWidth = Math.max(1, width / (dayCount + 1) - GAP);
+  const distance = Math.min(width / (dayCount + 1), (width - EXAM_SIGN_WIDTH) / dayCount);
+  const gap = distance < SHORTEST_DISTANCE_WITH_GAP ? 0 : 1;
   const countsOf = (day: Date) => Object.entries(schedule.practiceCountPerDay[day.toDateString()] ?? {});
   const totalOn = (day: Date, { practiceCountPerDay }: ScheduleToDraw) =>
     Object.values(practiceCountPerDay[day.toDateString()] ?? {}).reduce((sum, cards) => sum + cards, 0);
@@ -99,7 +103,8 @@ export function layOutExamChart(
     return { existing, added, existingHeight: (existing / top) * height, addedHeight: (added / top) * height };
   };
   return {
-    barWidth,
+    barWidth: distance - gap,
+    gap,
     bars: days.map((day) => ({
       day,
       parts: countsOf(day)
@@ -118,17 +123,17 @@ export function layOutExamChart(
       .filter(({ value }) => value <= top)
       .map(({ count, start, value }) => ({
         value,
-        x: start * (barWidth + GAP),
-        width: count * (barWidth + GAP),
+        x: start * distance,
+        width: count * distance,
         y: yOf(value),
       })),
     labels: inRows(
       [
-        ...labelledDays(dayCount, barWidth + GAP),
+        ...labelledDays(dayCount, distance),
         pastCount,
         ...days.flatMap((day, index) => (missedDays.includes(day.toDateString()) ? index : [])),
       ],
-      (index) => ({ day: addDays(firstDay, index), x: index * (barWidth + GAP) }),
+      (index) => ({ day: addDays(firstDay, index), x: index * distance }),
     ),
   };
 }

@@ -8,6 +8,7 @@ import { useElementSize } from "#client/ui/hooks/use_resize_observer.ts";
 import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
 import {
   type ChartBar,
+  EXAM_SIGN_WIDTH,
   layOutExamChart,
   type PracticedDays,
   practiceLinesOf,
@@ -55,7 +56,8 @@ export function ExamChart({
     () => layOutExamChart(schedule, config, new Date(today), { width, height }, { baseline, missedDays, past }),
     [schedule, config, today, width, height, baseline, missedDays, past],
   );
-  const { barWidth, bars, goals, labels, ticks } = layout;
+  const { barWidth, bars, gap, goals, labels, ticks } = layout;
+  const hasNumbers = barWidth >= NARROWEST_NUMBERED_BAR && !baseline;
   const format = new Intl.DateTimeFormat(getInterfaceLocale(), { month: "short", day: "numeric" });
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
@@ -63,62 +65,73 @@ export function ExamChart({
       ref={element}
       role="group"
       aria-label={translate("Cards to practice each day until the exam")}
-      className="relative w-full text-left text-xs zq-clr-content-tertiary"
-      style={{ paddingLeft: AXIS_WIDTH, maxWidth: size.width + AXIS_WIDTH }}
+      className="w-full text-left text-xs zq-clr-content-tertiary"
+      style={{ maxWidth: size.width + AXIS_WIDTH }}
     >
-      {ticks.map(({ value, y }, index) => (
-        <span
-          key={value}
-          className={`-translate-y-2 absolute left-0 w-[30px] text-right tabular-nums transition-all duration-300 ${index === 0 ? "zq-clr-content-secondary" : ""}`}
-          style={{ top: y }}
-        >
-          {value}
-          {index === 0 && <span className="block">{translate("Cards")}</span>}
-        </span>
-      ))}
-      <div className="flex items-end gap-px border-b zq-clr-border-strong" style={{ height }}>
-        {bars.map((bar, index) => (
-          <Bar
-            key={bar.day.getTime()}
-            bar={bar}
-            width={barWidth}
-            isMissed={missedDays.includes(bar.day.toDateString())}
-            // Nobody plans to miss the last day.
-            onToggle={index < bars.length - 1 && !bar.past ? onToggleMissedDay : undefined}
-          />
-        ))}
-        <ExamPadFilledIcon size={14} className="mb-1.5 zq-clr-content-primary" />
-      </div>
-      {goals.map(({ value, width, x, y }, index) => (
+      {/* Above the plot: on the line it would lie across the bars. */}
+      {goals[0] && (
         <Tooltip
-          key={x}
           label={translate(
             "The most cards the schedule will have due on any day. If you fall behind and your due cards exceed this, you'll see a message asking how you want to catch up.",
           )}
         >
-          <div
-            className="absolute border-(--content-primary) border-t-[1.5px] border-dashed transition-all duration-300"
-            style={{ left: AXIS_WIDTH + x, top: y, width }}
-          >
-            {index === 0 && (
-              <span className="absolute bottom-0.5 left-0 whitespace-nowrap rounded-xs bg-[color-mix(in_srgb,var(--background-elevated)_80%,transparent)] pr-1 font-medium zq-clr-content-primary">
-                {translate("Maximum Daily Goal")} ({value})
-              </span>
-            )}
-          </div>
-        </Tooltip>
-      ))}
-      <div className="relative" style={{ height: 20 + 14 * Math.max(0, ...labels.map(({ row }) => row)) }}>
-        {labels.map(({ day, row, x }, index) => (
           <span
-            key={day.getTime()}
-            className={`absolute whitespace-nowrap ${index === labels.length - 1 ? "right-0" : ""}`}
-            style={{ top: 4 + 14 * row, ...(index < labels.length - 1 && { left: x }) }}
+            className="mb-2 inline-flex items-center gap-1.5 font-medium zq-clr-content-primary"
+            style={{ marginLeft: AXIS_WIDTH }}
           >
-            {day.getTime() === today ? translate("Today") : format.format(day)}
+            <span className="w-4 border-(--content-primary) border-t-[1.5px] border-dashed" />
+            {translate("Maximum Daily Goal")} ({goals[0].value})
+          </span>
+        </Tooltip>
+      )}
+      <div className="relative" style={{ paddingLeft: AXIS_WIDTH }}>
+        {ticks.map(({ value, y }, index) => (
+          <span
+            key={value}
+            className={`-translate-y-2 absolute left-0 w-[30px] text-right tabular-nums transition-all duration-300 ${index === 0 ? "zq-clr-content-secondary" : ""}`}
+            style={{ top: y }}
+          >
+            {value}
+            {index === 0 && <span className="block">{translate("Cards")}</span>}
           </span>
         ))}
+        <div className="flex items-end border-b zq-clr-border-strong" style={{ gap, height }}>
+          {bars.map((bar, index) => (
+            <Bar
+              key={bar.day.getTime()}
+              bar={bar}
+              width={barWidth}
+              isMissed={missedDays.includes(bar.day.toDateString())}
+              // Nobody plans to miss the last day.
+              onToggle={index < bars.length - 1 && !bar.past ? onToggleMissedDay : undefined}
+            />
+          ))}
+          <ExamPadFilledIcon size={EXAM_SIGN_WIDTH} className="mb-1.5 shrink-0 zq-clr-content-primary" />
+        </div>
+        {goals.map(({ width, x, y }) => (
+          <div
+            key={x}
+            className="pointer-events-none absolute border-(--content-primary) border-t-[1.5px] border-dashed transition-all duration-300"
+            style={{ left: AXIS_WIDTH + x, top: y, width }}
+          />
+        ))}
+        <div className="relative" style={{ height: 20 + 14 * Math.max(0, ...labels.map(({ row }) => row)) }}>
+          {labels.map(({ day, row, x }, index) => (
+            <span
+              key={day.getTime()}
+              className={`absolute whitespace-nowrap ${index === labels.length - 1 ? "right-0" : ""}`}
+              style={{ top: 4 + 14 * row, ...(index < labels.length - 1 && { left: x }) }}
+            >
+              {day.getTime() === today ? translate("Today") : format.format(day)}
+            </span>
+          ))}
+        </div>
       </div>
+      {hasNumbers && (
+        <p className="text-sm" style={{ marginLeft: AXIS_WIDTH }}>
+          {translate("The figures say how often these cards will have come by then.")}
+        </p>
+      )}
     </div>
   );
 }

@@ -183,7 +183,7 @@ function Today({ content, exam, reviews }: TodayProps): ReactElement {
   return (
     <div className="flex flex-wrap gap-x-12 gap-y-6 border-y py-5">
       <Summary
-        title={translate("Due reviews")}
+        title={translate("Due Reviews")}
         count={remaining}
         done={
           studied > 0

@@ -147,7 +147,7 @@ function DueReviewsRow({ canStart, exam, isDone, reviewCount }: DueReviewsRowPro
   return (
     <Row icon={<LayersIcon size={16} className="zq-clr-content-secondary" />} name={translate("Due Reviews")}>
       <span className="text-sm tabular-nums zq-clr-content-secondary">
-        {translate("{{reviewCount, number}} Cards", { reviewCount })}
+        {reviewCount === 1 ? translate("1 Card") : translate("{{reviewCount, number}} Cards", { reviewCount })}
       </span>
       <span className="flex w-16 justify-end">
         {isDone ? (

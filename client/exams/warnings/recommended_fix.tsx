@@ -30,7 +30,6 @@ function FixChart({ deck }: { deck: ZibObject }): ReactElement | null {
     return { baseline, schedule, config: recommendedAction.config };
   });
   return plan ? (
-    // The name of the goal stands above its line, which may be the topmost.
     <div className="basis-full pt-4">
       <ExamChart {...plan} size={SIZE} />
     </div>
