@@ -59,3 +59,10 @@ export const studySession = service<{
   awardXP() {},
   awardXPFromAnswer: async () => {},
 });
+
+/** That a file, or one section of it, is to be learnt for an exam or left out. */
+export interface ContentWish {
+  sourceId: string;
+  sectionId?: string;
+  isLeftOut: boolean;
+}

@@ -1,14 +1,22 @@
 import type { ComponentType, ReactNode } from "react";
+import type { ContentWish } from "#client/cards/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 
 /** Files and their sections, from which cards are still to be learnt. The set-up of an exam asks for them where they are. */
 // Filled in client/start/feature_places/exam_screens.ts
 export const learningContent = service<{
-  /** Adds files to what the exam is on. What can't be read is told to the user. */
-  upload?(deck: ZibObject, files: readonly File[]): Promise<void>;
-  /** What there is, with a way to put it on the exam's plan. */
-  ContentList?: ComponentType<{ deck: ZibObject; availableContentOnly: boolean }>;
+  /** Puts files into the deck, and answers them. What can't be read is told to the user. */
+  upload?(deck: ZibObject, files: readonly File[]): Promise<readonly ZibObject[]>;
+  /** What there is in the deck, or in these documents, with a way to put it on the exam's plan. It writes nothing. */
+  ContentList?: ComponentType<{
+    deck: ZibObject;
+    documentIds: readonly string[];
+    wishes: readonly ContentWish[];
+    onWish(wish: ContentWish): void;
+  }>;
+  /** In their order: one may change what the next finds. */
+  writeWishes?(wishes: readonly ContentWish[]): Promise<void>;
 }>("learningContent", {});
 
 /** How far an exam has come today with the cards that were learnt before. */

@@ -4,8 +4,17 @@ import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { answersOf, configOf, type ExamAnswers, learningConfigOf, slideAfter, slidesOf } from "./exam_answers.ts";
+import {
+  answersOf,
+  configOf,
+  type ExamAnswers,
+  keptGoalOf,
+  learningConfigOf,
+  slideAfter,
+  slidesOf,
+} from "./exam_answers.ts";
 import { chosenIdsOf, defaultExamName, sourceIdsOf } from "./exam_content.ts";
+import { withPresentGoal } from "./goal_options.ts";
 
 const today = new Date(2029, 11, 1);
 const answers: ExamAnswers = { ...answersOf(undefined, today), examDate: new Date(2030, 0, 1) };
@@ -48,6 +57,17 @@ test("from the summary of an exam a question leads back to it, but those about n
   expect(slideAfter("exam-date", slides, true)).toBe("confirm");
   expect(slideAfter("new-content-amount", slides, true)).toBe("learning-finish-date");
   expect(slideAfter("learning-schedule-preview", slides, true)).toBe("confirm");
+});
+
+test("an exam keeps its goal until something changes that a plan follows from, and can always stay with it", () => {
+  const goal = { min: 7, max: 12 };
+  const before = { ...answers, goal };
+  expect(keptGoalOf({ ...before, name: "Final", goalKey: "smoothed" }, before)).toBe(goal);
+  expect(keptGoalOf({ ...before, studyDays: ["monday"] }, before)).toBeUndefined();
+  const proposed = [{ key: "smoothed", title: "", goal: { min: 5, max: 10 }, maxCards: 10, isRecommended: true }];
+  expect(withPresentGoal(proposed, { min: 5, max: 10 })).toEqual({ options: proposed, chosen: proposed[0] });
+  const { chosen, options } = withPresentGoal(proposed, goal);
+  expect([chosen.goal, options]).toEqual([goal, [chosen, ...proposed]]);
 });
 
 test("new content counts by the week, also for who names all of it", () => {

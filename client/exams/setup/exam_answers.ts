@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { type CatchUpPeriod, type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import type { WeekdayKey } from "#client/records/weekdays.ts";
@@ -15,9 +16,9 @@ export interface ExamAnswers {
   learning: LearningAnswers;
   hasFinalReview: boolean;
   hasMastery: boolean;
-  /** Of an exam that exists, until an answer changes that it follows from. */
+  /** That of an exam that exists. */
   goal?: ChosenGoal;
-  /** Which of the proposed goals. The recommended one when not given. */
+  /** Which of the proposed goals. When not given, the one that the exam has, or the recommended one. */
   goalKey?: string;
   studyDays: readonly WeekdayKey[];
 }
@@ -106,9 +107,10 @@ export function slidesOf(answers: ExamAnswers, state: SetupState): ExamSlide[] {
   return examSchedulerSlides.flatMap(({ key }) => (isAsked[key] ? key : []));
 }
 
-/** An answer, or what followed from it, may have taken a question away: then the next one is asked. */
-export function slideNear(wanted: ExamSlide, slides: readonly ExamSlide[]): ExamSlide {
+/** An answer, or what followed from it, may have taken a question away: then the next one is asked, or on the way back the one before. */
+export function slideNear(wanted: ExamSlide, slides: readonly ExamSlide[], isBack = false): ExamSlide {
   const order = examSchedulerSlides.map(({ key }) => key);
+  if (isBack) return slides.findLast((slide) => order.indexOf(slide) < order.indexOf(wanted)) ?? slides[0]!;
   return slides.find((slide) => order.indexOf(slide) >= order.indexOf(wanted)) ?? "confirm";
 }
 
@@ -153,6 +155,12 @@ export function answersOf(config: ExamConfig | undefined, today: Date): ExamAnsw
     goal: { min: config.dailyGoalRangeMin, max: config.dailyGoalRangeMax, catchUpPeriod: config.catchUpPeriod },
     studyDays: config.prioritizedStudyDays,
   };
+}
+
+/** An exam that exists keeps its goal until an answer changes that a plan follows from. */
+export function keptGoalOf(answers: ExamAnswers, before: ExamAnswers): ChosenGoal | undefined {
+  const basisOf = ({ goalKey: _, name: __, ...basis }: ExamAnswers) => basis;
+  return dequal(basisOf(answers), basisOf(before)) ? before.goal : undefined;
 }
 
 const weeksUntil = (end: Date, today: Date): number => Math.max(1, daysBetween(today, end) + 1) / 7;

@@ -5,7 +5,9 @@ import { examPlanner, getCatchUpOptions, planCardsPerDay } from "#client/cards/e
 import { getDaysFromToday } from "#client/cards/learning_days.ts";
 import { planForSetup } from "#client/cards/learning_plan/plan_building.ts";
 import { getDefaultLearningEnd, getToday } from "#client/cards/learning_plan/weeks.ts";
+import type { ContentWish } from "#client/cards/needs.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ExamConfig } from "#client/records/exam_config.ts";
@@ -19,9 +21,11 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { examPageTools, learningContent } from "../needs.ts";
 import {
   answersOf,
+  type ChosenGoal,
   configOf,
   type ExamAnswers,
   FEW_CARDS,
+  keptGoalOf,
   learningConfigOf,
   slideAfter,
   slideNear,
@@ -33,10 +37,11 @@ import {
   createExamCollectionDeck,
   defaultExamName,
   type ExamContent,
+  type ExamDocument,
   findExamContent,
   sourceIdsOf,
 } from "./exam_content.ts";
-import { goalOptions } from "./goal_options.ts";
+import { goalOptions, withPresentGoal } from "./goal_options.ts";
 import type { SlideProps } from "./slide_frame.tsx";
 import { type ExamSlide, slideOf } from "./slide_table.ts";
 import { slideViews } from "./slides.tsx";
@@ -89,7 +94,10 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
   const [existing] = useState(() => (addsExam ? undefined : deck.getExamConfig()));
   const [first] = useState(() => firstAnswers(props, inDeck, existing));
   const [answers, setAnswers] = useState(first);
-  const { documents, lectures } = inDeck;
+  const { lectures } = inDeck;
+  const [added, setAdded] = useState<readonly ExamDocument[]>([]);
+  const documents = [...inDeck.documents, ...added];
+  const [wishes, setWishes] = useState<readonly ContentWish[]>([]);
   const isExisting = !!existing;
   // None while an exam stays on what it is on.
   const areSourcesKept = isExisting && answers.documentIds === first.documentIds;
@@ -98,10 +106,16 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     if (sourceIds.length > 0) return countCardsFor(await getZibCollection(deck.owner).findManyAsync(sourceIds));
     return undefined;
   }, [deck, sourceIds.join()]);
-  const found = { ...inDeck, ...ofSources };
+  const found = { ...inDeck, documents, ...ofSources };
   // Only to see what would follow: they are never stored.
   const [missedDays, setMissedDays] = useState<readonly string[]>([]);
-  const plans = usePlans({ answers, deck, existing, found, missedDays, chosenIds: sourceIds });
+  const [wanted, setWanted] = useState<{ slide: ExamSlide; isBack?: boolean }>({ slide: firstSlide(props, existing) });
+  const setSlide = (slide: ExamSlide) => setWanted({ slide });
+  const plans = usePlans({
+    ...{ answers, deck, existing, found, missedDays, chosenIds: sourceIds },
+    keptGoal: keptGoalOf(answers, first),
+    isChoosingGoal: !!answers.goalKey || wanted.slide === "daily-goal",
+  });
   const { newCards, overdueCards } = found;
   const slides = slidesOf(answers, {
     isExisting,
@@ -116,16 +130,20 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     canUpload: !!learningContent().upload,
     hasContentList: !!learningContent().ContentList,
   });
-  const [wanted, setSlide] = useState(() => firstSlide(props, existing));
-  const slide = slides.includes(wanted) ? wanted : isExisting ? "confirm" : slideNear(wanted, slides);
+  const near = isExisting ? "confirm" : slideNear(wanted.slide, slides, wanted.isBack);
+  const slide = slides.includes(wanted.slide) ? wanted.slide : near;
+  // One that is gone must not take the user away from the next once it is asked again.
+  if (slide !== wanted.slide) setWanted({ slide });
   const place = slides.indexOf(slide);
 
   // Made once, also when saving fails and is tried again.
   const collection = useRef<ZibObject>(undefined);
   const saving = useAsyncAction(async () => {
-    const { config } = plans;
-    if (!config) return;
+    if (!plans.config) return;
     try {
+      await learningContent().writeWishes?.(wishes);
+      // The plan for new content was made with what is left out now.
+      const config = { ...plans.config, ...(wishes.length > 0 && (await plans.planContent?.())) };
       if (!isExisting && answers.content !== "single") {
         collection.current ??= await createExamCollectionDeck(deck, answers.name.trim(), sourceIds);
       } else if (sourceIds.length > 0) {
@@ -159,9 +177,7 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
   const previous = isExisting ? (slide === "confirm" ? undefined : "confirm") : slides[place - 1];
   const change = (changes: Partial<ExamAnswers>) => {
     onChanged?.();
-    // A goal follows from all other answers.
-    const isGoal = "goalKey" in changes;
-    setAnswers((before) => ({ ...before, goal: undefined, ...changes, ...(isGoal && { goal: undefined }) }));
+    setAnswers((before) => ({ ...before, ...changes }));
   };
   const slideProps: SlideProps = {
     deck,
@@ -169,6 +185,21 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     answers,
     found,
     missedDays,
+    sourceIds,
+    async addFiles(files) {
+      const sources = (await learningContent().upload?.(deck, files)) ?? [];
+      const described = sources.map((zib) => ({ id: zib._id, title: titleOrUntitled(zib), cards: 0 }));
+      setAdded((before) => [...before, ...described]);
+      // Those of an exam that exists, or is on all of its deck, lie in it already.
+      if (isExisting || answers.content === "single") return;
+      const ids = described.map(({ id }) => id);
+      setAnswers((before) => ({ ...before, documentIds: [...before.documentIds, ...ids] }));
+    },
+    wishes,
+    addWish(wish) {
+      onChanged?.();
+      setWishes((before) => [...before, wish]);
+    },
     toggleMissedDay: (day) =>
       setMissedDays((days) => (days.includes(day) ? days.filter((each) => each !== day) : [...days, day])),
     plans,
@@ -188,7 +219,7 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
           icon={ArrowLeftIcon}
           label={translate("Back")}
           className={previous ? "" : "invisible"}
-          onClick={() => previous && setSlide(previous)}
+          onClick={() => previous && setWanted({ slide: previous, isBack: true })}
         />
         {!isExisting && (
           <ol
@@ -233,16 +264,21 @@ interface PlanBasis {
   missedDays: readonly string[];
   /** Documents that the exam is to be on, where it is not on what its deck covers now. */
   chosenIds: string[];
+  keptGoal: ChosenGoal | undefined;
+  isChoosingGoal: boolean;
 }
 
 export type ExamPlans = ReturnType<typeof usePlans>;
 
 /** What each choice costs, worked out while the user goes on: first the plan for new content, then the goal for each day. */
-function usePlans({ answers, chosenIds, deck, existing, found, missedDays }: PlanBasis) {
+function usePlans(basisOfPlans: PlanBasis) {
+  const { answers, chosenIds, deck, existing, found, isChoosingGoal, keptGoal, missedDays } = basisOfPlans;
   const { _id, owner } = deck;
   const { examDate } = answers;
   const sourceIds = chosenIds.length > 0 ? chosenIds : undefined;
-  const keyOf = (config: ExamConfig | undefined) => (config ? JSON.stringify([config, sourceIds]) : undefined);
+  // No plan follows from its name, which changes with each letter.
+  const keyOf = (config: ExamConfig | undefined) =>
+    config ? JSON.stringify([{ ...config, examName: undefined }, sourceIds]) : undefined;
 
   const today = getToday();
   const { end, relearnsNewCards } = answers.learning;
@@ -258,27 +294,33 @@ function usePlans({ answers, chosenIds, deck, existing, found, missedDays }: Pla
       ? { ...withoutGoal, ...learningConfigOf(answers, learningEnd, today) }
       : undefined;
   const newCards = relearnsNewCards ? found.newCards : 0;
-  const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards]), async () => {
-    const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
-    return planForSetup(unplanned!, decks, newCards);
-  });
+  const planContent =
+    unplanned &&
+    (async () => {
+      const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
+      return planForSetup(unplanned, decks, newCards);
+    });
+  const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards]), () => planContent!());
   const planned = unplanned
     ? !learning.isComputing && learning.plan && { ...unplanned, ...learning.plan }
     : withoutGoal;
   const basis = planned || undefined;
 
-  const range = usePlan(answers.goal ? undefined : keyOf(basis), async (askedBy) => {
+  const range = usePlan(keptGoal && !isChoosingGoal ? undefined : keyOf(basis), async (askedBy) => {
     const options = { askedBy, sourceIds };
     const proposed = await planCardsPerDay(_id, owner, basis!, options);
     const isBehind = found.overdueCards > FEW_CARDS;
     const catchUps = isBehind ? await getCatchUpOptions(_id, owner, basis!, proposed, options) : [];
     return goalOptions(proposed, catchUps);
   });
-  const options = range.isComputing ? undefined : range.plan;
-  const chosen = options?.find(({ key }) => key === answers.goalKey) ?? options?.find((each) => each.isRecommended);
-  const goal = answers.goal ?? chosen?.goal;
+  const proposed = range.isComputing ? undefined : range.plan;
+  const present = proposed && keptGoal && withPresentGoal(proposed, keptGoal);
+  const options = present?.options ?? proposed;
+  const ownChoice = options?.find(({ key }) => key === answers.goalKey);
+  const chosen = ownChoice ?? present?.chosen ?? options?.find((each) => each.isRecommended);
+  const goal = ownChoice?.goal ?? keptGoal ?? chosen?.goal;
   const config = goal && basis && configOf({ ...answers, goal }, basis);
   const shown = config && { ...config, suppressedPracticeDateStringsForPreview: missedDays };
   const schedule = usePlan(keyOf(shown), (askedBy) => examPlanner.schedule(_id, owner, shown!, { askedBy, sourceIds }));
-  return { learning, learningEnd, range, options, chosen, config, schedule };
+  return { learning, learningEnd, planContent, range, options, chosen, config, schedule };
 }

@@ -1,6 +1,8 @@
+import { dequal } from "dequal";
 import { getDailyGoalChoices } from "#client/cards/exams/goal_choices.ts";
 import type { CatchUpOption, DailyGoalChoice, DailyGoalRangePlan } from "#client/cards/exams/schedule_info.ts";
 import type { ExamFixAction } from "#client/cards/exams/warning_fixes.ts";
+import { getToday } from "#client/cards/learning_plan/weeks.ts";
 import { getDailyGoalRangeMaxForMin } from "#client/records/exam_config.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { ChosenGoal } from "./exam_answers.ts";
@@ -30,6 +32,27 @@ export function goalOptions(range: DailyGoalRangePlan, catchUps: readonly CatchU
   const gentlest = catching.toSorted((one, other) => one.maxCards - other.maxCards)[0];
   const recommended = gentlest ?? steady[0];
   return [...catching, ...steady].map((option) => ({ ...option, isRecommended: option === recommended }));
+}
+
+/** Beside those that are proposed, the goal that the exam has is always one to stay with. */
+export function withPresentGoal(
+  proposed: readonly GoalOption[],
+  present: ChosenGoal,
+): { options: readonly GoalOption[]; chosen: GoalOption } {
+  const { catchUpPeriod, max } = present;
+  const isCatchingUp = !!catchUpPeriod && getToday() <= new Date(catchUpPeriod.untilDateString);
+  const goal = isCatchingUp ? present : { ...present, catchUpPeriod: undefined };
+  const same = proposed.find((option) => dequal({ catchUpPeriod: undefined, ...option.goal }, goal));
+  if (same) return { options: proposed, chosen: same };
+  const chosen: GoalOption = {
+    key: "present",
+    title: translate("As it is now"),
+    goal: present,
+    maxCards: isCatchingUp ? catchUpPeriod.dailyGoalMax : max,
+    laterMaxCards: isCatchingUp ? max : undefined,
+    isRecommended: false,
+  };
+  return { options: [chosen, ...proposed], chosen };
 }
 
 /** The same for an exam that has fallen behind. */

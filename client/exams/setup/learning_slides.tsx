@@ -153,9 +153,9 @@ function FinishDateSlide({ answers: { examDate }, changeLearning, next, plans }:
   );
 }
 
-function UploadSlide({ deck, next }: SlideProps): ReactElement {
+function UploadSlide({ addFiles, next }: SlideProps): ReactElement {
   const input = useRef<HTMLInputElement>(null);
-  const uploading = useAsyncAction(async () => learningContent().upload?.(deck, [...(input.current?.files ?? [])]));
+  const uploading = useAsyncAction(() => addFiles([...(input.current?.files ?? [])]));
   return (
     <SlideFrame
       title={translate("Do you have files to learn from?")}
@@ -193,7 +193,7 @@ function tellHowToImport(): void {
   );
 }
 
-function AvailableContentSlide({ deck, next }: SlideProps): ReactElement {
+function AvailableContentSlide({ addWish, deck, next, sourceIds, wishes }: SlideProps): ReactElement {
   const { ContentList } = learningContent();
   return (
     <SlideFrame
@@ -204,7 +204,7 @@ function AvailableContentSlide({ deck, next }: SlideProps): ReactElement {
       onContinue={next}
     >
       <div className="max-h-[420px] w-full overflow-y-auto rounded-md border p-2 text-start">
-        {ContentList && <ContentList deck={deck} availableContentOnly />}
+        {ContentList && <ContentList deck={deck} documentIds={sourceIds} wishes={wishes} onWish={addWish} />}
       </div>
     </SlideFrame>
   );

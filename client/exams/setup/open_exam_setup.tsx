@@ -1,6 +1,8 @@
+import { type ReactElement, useEffect, useState } from "react";
 import { removePassedExamDate } from "#client/cards/exams/exam_dates.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -70,7 +72,23 @@ function askBeforeClosing(): void {
   setCloseQuestion(message, EXAM_POPUP, options);
 }
 
-/** Where the setup is a page of its own. */
+/** Where the setup is a page of its own: who loads that anew is asked as well. */
+export function ExamSetupPage({ onChanged, ...props }: ExamWizardProps): ReactElement {
+  const [isChanged, setIsChanged] = useState(false);
+  useEffect(() => {
+    if (!isChanged) return;
+    onChanged?.();
+    return unwrittenWork.add({ has: () => false, write: async () => {}, question: () => leaveQuestion().message });
+  }, [isChanged, onChanged]);
+  return (
+    <div className="grid h-full grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
+      <div className="max-w-full rounded-lg border zq-clr-background-elevated">
+        <ExamWizard {...props} onChanged={() => setIsChanged(true)} />
+      </div>
+    </div>
+  );
+}
+
 export function mayLeaveExamSetup(): Promise<boolean> {
   const { message, options } = leaveQuestion();
   return confirmUser(message, options);

@@ -8,6 +8,7 @@ import {
   useId,
   useRef,
 } from "react";
+import type { ContentWish } from "#client/cards/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -26,6 +27,12 @@ export interface SlideProps {
   answers: ExamAnswers;
   /** What the exam can be on. */
   found: ExamContent;
+  /** Documents that the exam is to be on, where that is not all of the deck. */
+  sourceIds: readonly string[];
+  addFiles(files: readonly File[]): Promise<void>;
+  /** Files and sections that the user has ticked or unticked. */
+  wishes: readonly ContentWish[];
+  addWish(wish: ContentWish): void;
   /** What the chart pretends. */
   missedDays: readonly string[];
   toggleMissedDay(day: string): void;
@@ -76,7 +83,7 @@ export function SlideFrame({ title, subtitle, children, extraButton, ...button }
       onSubmit={submit}
       onKeyDown={onKeyDown}
       // The way on stays where it is from question to question, unless one takes more room.
-      className="mx-auto flex min-h-[min(480px,60vh)] w-[632px] max-w-full flex-col items-center text-center"
+      className="mx-auto flex min-h-[min(608px,68vh)] w-[632px] max-w-full flex-col items-center text-center"
     >
       <h1 className="mt-3 font-semibold text-[21px] leading-[31px] tracking-[-.012em]">{title}</h1>
       {subtitle && (

@@ -39,19 +39,18 @@ export const slideViews: SlideViews = {
 
 function WelcomeSlide({ next }: SlideProps): ReactElement {
   return (
-    <>
+    <SlideFrame
+      title={
+        <span className="bg-[linear-gradient(105deg,#FD336F,#FD33C4)] bg-clip-text text-transparent">
+          {translate("Ace your exam.")}
+        </span>
+      }
+      subtitle={translate("We'll build an automatic study plan that guides you to mastery by exam day.")}
+      label={translate("Get Started")}
+      onContinue={next}
+    >
       <MasteryPicture />
-      <SlideFrame
-        title={
-          <span className="bg-[linear-gradient(105deg,#FD336F,#FD33C4)] bg-clip-text text-transparent">
-            {translate("Ace your exam.")}
-          </span>
-        }
-        subtitle={translate("We'll build an automatic study plan that guides you to mastery by exam day.")}
-        label={translate("Get Started")}
-        onContinue={next}
-      />
-    </>
+    </SlideFrame>
   );
 }
 
@@ -158,7 +157,7 @@ function MasterySlide({ answers: { hasMastery }, change, next }: SlideProps): Re
   );
 }
 
-function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissedDay }: SlideProps): ReactElement {
+function DailyGoalSlide({ change, missedDays, next, plans, toggleMissedDay }: SlideProps): ReactElement {
   const { chosen, config, options, range, schedule } = plans;
   const { learning } = plans;
   const hasFailed = learning.hasFailed || range.hasFailed || schedule.hasFailed;
@@ -190,7 +189,7 @@ function DailyGoalSlide({ answers, change, missedDays, next, plans, toggleMissed
               ? translate("Then this goal is not enough any more, and you'll be asked how to catch up.")
               : translate("Click a day to see what happens when you miss it.")}
           </p>
-          <GoalTable options={options} chosen={chosen} onChoose={(goalKey) => change({ ...answers, goalKey })} />
+          <GoalTable options={options} chosen={chosen} onChoose={(goalKey) => change({ goalKey })} />
         </>
       ) : (
         <WaitingBox>

@@ -1,5 +1,6 @@
 import { examPageTools, learningContent, todaysGoal } from "#client/exams/needs.ts";
 import { openExamSetup, openSemesterPriorities } from "#client/exams/provide_exams.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { examProgress, flashcardScreens } from "#client/queue/needs.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -31,8 +32,14 @@ export function provideExamScreens(): void {
     loadParts: async () => (await import("#client/queue/goal/queue_goal.ts")).getTodaysGoalSegments,
   });
   provide(learningContent, {
-    upload: async (deck, files) =>
-      (await import("#client/courses/files/lecture_files.ts")).addLectureFiles(deck, files, []),
+    async upload(deck, files) {
+      const { addLectureFiles } = await import("#client/courses/files/lecture_files.ts");
+      const added: ZibObject[] = [];
+      await addLectureFiles(deck, files, [], undefined, (_, zib) => void (zib && added.push(zib)));
+      return added;
+    },
+    writeWishes: async (wishes) =>
+      (await import("#client/learning/plan/state/source_state.ts")).writeContentWishes(wishes),
     ContentList: lazyComponent(
       async () => (await import("#client/learning/plan_screens/overview/content_list.tsx")).LearningContentList,
     ),

@@ -128,10 +128,7 @@ export async function setUpExam(id: string): Promise<void> {
     router.redirect(router.pathFor("Flashcards"));
     return;
   }
-  const [{ ExamWizard }, { mayLeaveExamSetup }] = await Promise.all([
-    import("#client/exams/setup/exam_wizard.tsx"),
-    import("#client/exams/setup/open_exam_setup.tsx"),
-  ]);
+  const { ExamSetupPage, mayLeaveExamSetup } = await import("#client/exams/setup/open_exam_setup.tsx");
   if (router.current().context !== context) return;
   const complete = () => {
     router.setLeaveQuestion(undefined);
@@ -139,11 +136,5 @@ export async function setUpExam(id: string): Promise<void> {
   };
   const cancel = () => (router.canGoBack ? router.back() : router.go("Flashcards.home"));
   const askWhenLeft = () => router.setLeaveQuestion(mayLeaveExamSetup);
-  showScreen(
-    <div className="grid h-full grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
-      <div className="max-w-full rounded-lg border zq-clr-background-elevated">
-        <ExamWizard deck={deck} onComplete={complete} onCancel={cancel} onChanged={askWhenLeft} />
-      </div>
-    </div>,
-  );
+  showScreen(<ExamSetupPage deck={deck} onComplete={complete} onCancel={cancel} onChanged={askWhenLeft} />);
 }

@@ -84,10 +84,13 @@ async function getSourcesOfProject(project: ZibObject): Promise<ZibObject[]> {
   return sources.filter((source) => !source[ZibFieldKeys.LEARN_PDF_SKIP_LEARNING]);
 }
 
-/** Files and the like in the project, in the order in which they stand there. */
-export async function getAllSourcesOfProject(project: ZibObject): Promise<ZibObject[]> {
+/** Files and the like in the project, or in some documents, in the order in which they stand there. */
+export async function getAllSourcesOfProject(
+  project: ZibObject,
+  documentIds: readonly string[] = [],
+): Promise<ZibObject[]> {
   const graph = await getTinyGraphAsync(project.owner);
-  const ids = await graph.getLearningProjectContentSourceZibIds([project._id]);
+  const ids = await graph.getLearningProjectContentSourceZibIds(documentIds.length > 0 ? documentIds : [project._id]);
   const sources = await getZibCollection(project.owner).findManyAsync(ids);
   return sources.filter((source) => !source[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
 }

@@ -1,3 +1,4 @@
+import type { ContentWish } from "#client/cards/needs.ts";
 import type { LearningContentDraft } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -184,6 +185,17 @@ export async function leaveOutSection(zibId: string, sectionId: string, isLeftOu
     }
     draft.sections.set(sectionId, { ...section, dontWantToLearn: isLeftOut });
   });
+}
+
+/** What was chosen while an exam was set up. */
+export async function writeContentWishes(wishes: readonly ContentWish[]): Promise<void> {
+  for (const { isLeftOut, sectionId, sourceId } of wishes) {
+    if (sectionId) await leaveOutSection(sourceId, sectionId, isLeftOut);
+    else {
+      const source = await findLearningSource(sourceId);
+      await source?.update({ [ZibFieldKeys.LEARN_PDF_SKIP_LEARNING]: isLeftOut }, { dontAddToUndoRedo: true });
+    }
+  }
 }
 
 const chaptersWith = (state: LearnPdfState | undefined, chapterIndex: number, dontWantToLearn: boolean) =>

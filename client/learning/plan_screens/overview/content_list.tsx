@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import type { ContentWish } from "#client/cards/needs.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -8,17 +9,22 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { getAllSourcesOfProject } from "../../plan/state/project_sections.ts";
-import {
-  getLearnPdfSectionsInDocumentOrder,
-  leaveOutSection,
-  mergeLearnPdfState,
-} from "../../plan/state/source_state.ts";
+import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../plan/state/source_state.ts";
 
 const { LEARN_PDF_SKIP_LEARNING } = ZibFieldKeys;
 
-/** The files of an exam, with their sections: what is ticked is part of its plan. */
-export function LearningContentList({ deck }: { deck: ZibObject }): ReactElement {
-  const sources = useAsync(() => getAllSourcesOfProject(deck), [deck]);
+interface ContentChoice {
+  wishes: readonly ContentWish[];
+  onWish(wish: ContentWish): void;
+}
+
+/** The files of an exam, with their sections: what is ticked is to be part of its plan. */
+export function LearningContentList({
+  deck,
+  documentIds,
+  ...choice
+}: ContentChoice & { deck: ZibObject; documentIds: readonly string[] }): ReactElement {
+  const sources = useAsync(() => getAllSourcesOfProject(deck, documentIds), [deck, documentIds.join()]);
   if (!sources) return <Spinner />;
   if (sources.length === 0) {
     return <p className="p-2 text-ui zq-clr-content-secondary">{translate("There are no files in this exam yet.")}</p>;
@@ -26,14 +32,19 @@ export function LearningContentList({ deck }: { deck: ZibObject }): ReactElement
   return (
     <ul className="flex flex-col gap-3 p-2">
       {sources.map((source) => (
-        <SourceChoice key={source._id} source={source} />
+        <SourceChoice key={source._id} source={source} {...choice} />
       ))}
     </ul>
   );
 }
 
-function SourceChoice({ source }: { source: ZibObject }): ReactElement {
-  const { title, isWanted, sections } = useReactive(
+function SourceChoice({ onWish, source, wishes }: ContentChoice & { source: ZibObject }): ReactElement {
+  const { _id: sourceId } = source;
+  const {
+    title,
+    isWanted: isWantedNow,
+    sections,
+  } = useReactive(
     () => {
       const zib = source.reactOnUpdates() ?? source;
       const state = mergeLearnPdfState(zib._id, zib);
@@ -46,19 +57,22 @@ function SourceChoice({ source }: { source: ZibObject }): ReactElement {
     [source],
     "SourceChoice",
   );
-  const choose = (isChosen: boolean) =>
-    void source.update({ [LEARN_PDF_SKIP_LEARNING]: !isChosen }, { dontAddToUndoRedo: true });
+  const isChosen = (isNow: boolean, sectionId?: string) => {
+    const wish = wishes.findLast((each) => each.sourceId === sourceId && each.sectionId === sectionId);
+    return wish ? !wish.isLeftOut : isNow;
+  };
+  const isWanted = isChosen(isWantedNow);
   return (
     <li>
-      <Checkbox label={title} checked={isWanted} onChange={choose} />
+      <Checkbox label={title} checked={isWanted} onChange={(isOn) => onWish({ sourceId, isLeftOut: !isOn })} />
       {isWanted && sections.length > 0 && (
         <ul className="mt-1.5 ms-6 flex flex-col gap-1.5">
           {sections.map(({ sectionId, title: titleOfSection, dontWantToLearn }) => (
             <li key={sectionId}>
               <Checkbox
                 label={titleOfSection}
-                checked={!dontWantToLearn}
-                onChange={(isChosen) => void leaveOutSection(source._id, sectionId, !isChosen)}
+                checked={isChosen(!dontWantToLearn, sectionId)}
+                onChange={(isOn) => onWish({ sourceId, sectionId, isLeftOut: !isOn })}
               />
             </li>
           ))}
