@@ -77,3 +77,15 @@ test("what a file says in passing changes nothing that is known", () => {
   expect(listed(read(known, [exam("Midterm exam", "2027-10-13")]))).toHaveLength(2);
   expect(listed(read(known, [exam("Midterm", "2027-10-12")]))).toEqual(["Midterm 2027-10-12"]);
 });
+
+test("a second schedule has exams of its own, and the first one, uploaded again, moves those that it has named", () => {
+  const upload = (record: ClassTodosRecord, sourceZibId: string, items: ScheduleItem[]) =>
+    mergeClassTodos(record, items, { sourceZibId, sourceKey: "schedule", replaces: true });
+  const ofLecture = (day: string) => [exam("Quiz 1", day), exam("Midterm", "2027-10-20"), exam("Final", "2027-12-12")];
+  const ofLab = [exam("Quiz 1", "2027-10-16"), exam("Lab report", "2027-10-23"), exam("Practical", "2027-11-02")];
+  const both = upload(upload(empty, "lecture", ofLecture("2027-10-10")), "lab", ofLab);
+  const quizzes = (record: ClassTodosRecord) => listed(record).filter((title) => title.startsWith("Quiz"));
+  expect(quizzes(both)).toEqual(["Quiz 1 2027-10-10", "Quiz 1 2027-10-16"]);
+  const again = upload(both, "lecture again", ofLecture("2027-10-12"));
+  expect(quizzes(again)).toEqual(["Quiz 1 2027-10-12", "Quiz 1 2027-10-16"]);
+});

@@ -25,10 +25,19 @@ export function mergeClassTodos(
   const idsBefore = new Set(record.todos.map(({ id }) => id));
   const newIds = new Set(items.map(classTodoId));
   const taken = new Set<string>();
+  // Lecture and lab may each have a "Quiz 1". A schedule that is uploaded again, as another file, names most of the same things.
+  const isReadAgain = (zibId: string) => {
+    const named = record.todos.filter((todo) => todo.sources.some((source) => source.zibId === zibId));
+    const namedAgain = named.filter((todo) => items.some((item) => isSameTitle(item.title, todo.title)));
+    return namedAgain.length >= named.length / 2;
+  };
+  const sourceIds = new Set(record.todos.flatMap(({ sources }) => sources.map(({ zibId }) => zibId)));
+  const ownIds = new Set([sourceZibId, ...[...sourceIds].filter(isReadAgain)]);
+  const isOwn = ({ kind, sources }: ClassTodo) => kind === "lecture" || sources.some(({ zibId }) => ownIds.has(zibId));
   for (const item of items) {
     const id = classTodoId(item);
     const withId = todos.find((todo) => todo.id === id);
-    const moved = withId || !replaces ? undefined : onlyOneWithTitle(item, todos, items);
+    const moved = withId || !replaces ? undefined : onlyOneWithTitle(item, todos.filter(isOwn), items);
     const earlier = () =>
       todos.find(
         (todo) =>
