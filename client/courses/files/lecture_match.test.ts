@@ -24,3 +24,13 @@ test.each([
 test("a file that a lecture has stays with it, whatever its name says", () => {
   expect(matchFileToLecture({ name: "lecture 3.pdf", zibId: "own" }, lectures)?.number).toBe(1);
 });
+
+test("a week is counted from that of the first lecture, and the name chooses among its lectures", () => {
+  // Tuesdays and Thursdays.
+  const days = ["2026-09-08", "2026-09-10", "2026-09-15", "2026-09-17", "2026-09-22", "2026-09-24"];
+  const titles = ["Cells", "Genes", "Membranes", "Energy", "Enzymes", "Viruses"];
+  const twiceAWeek = days.map((day, index) => ({ number: index + 1, title: titles[index]!, day, fileIds: [] }));
+  const numberOf = (name: string) => matchFileToLecture({ name }, twiceAWeek)?.number;
+  const names = ["Week 3 slides.pdf", "w3 viruses.pdf", "Lecture 3.pdf", "Week 9.pdf"];
+  expect(names.map(numberOf)).toEqual([5, 6, 3, undefined]);
+});

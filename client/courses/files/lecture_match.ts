@@ -1,9 +1,13 @@
+import { getWeekStart } from "#client/cards/learning_plan/weeks.ts";
+import { addDays, parseDayText } from "#client/model/todos/calendar_days.ts";
 import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 
 /** What a file's name is compared with. */
 export interface MatchedLecture {
   number: number;
   title: string;
+  /** "YYYY-MM-DD". */
+  day?: string;
   fileIds: readonly string[];
 }
 
@@ -18,9 +22,17 @@ export function matchFileToLecture<Lecture extends MatchedLecture>(
   const holder = zibId && lectures.find(({ fileIds }) => fileIds.includes(zibId));
   if (holder) return holder;
   const plain = plainName(name);
-  const number = lectureNumberIn(plain);
-  const numbered = number !== undefined && lectures.find((lecture) => lecture.number === number);
-  if (numbered) return numbered;
+  const { isWeek, number } = numberIn(plain) ?? {};
+  const ofWeek = isWeek ? lecturesOfWeek(number!, lectures) : undefined;
+  if (ofWeek?.length) return lectureByWords(plain, ofWeek) ?? ofWeek[0];
+  const numbered = number !== undefined && !ofWeek && lectures.find((lecture) => lecture.number === number);
+  return numbered || lectureByWords(plain, lectures);
+}
+
+function lectureByWords<Lecture extends MatchedLecture>(
+  plain: string,
+  lectures: readonly Lecture[],
+): Lecture | undefined {
   const words = new Set(wordsOf(plain));
   let best: { lecture: Lecture; share: number } | undefined;
   for (const lecture of lectures) {
@@ -31,12 +43,27 @@ export function matchFileToLecture<Lecture extends MatchedLecture>(
   return best?.lecture;
 }
 
+/** Weeks begin on Mondays, and the first one has the first lecture. Nothing where no lecture has a day. */
+function lecturesOfWeek<Lecture extends MatchedLecture>(
+  week: number,
+  lectures: readonly Lecture[],
+): Lecture[] | undefined {
+  const weekOf = ({ day }: MatchedLecture) => {
+    const date = parseDayText(day);
+    return date && getWeekStart(date);
+  };
+  const first = lectures.flatMap((lecture) => weekOf(lecture) ?? []).sort((one, other) => +one - +other)[0];
+  if (!first) return undefined;
+  const wanted = addDays(first, 7 * (week - 1)).getTime();
+  return lectures.filter((lecture) => weekOf(lecture)?.getTime() === wanted);
+}
+
 /** "chem101 lecture 3" is 3, "2026-09-12 notes" and "bio 201 slides" have none. */
-function lectureNumberIn(plain: string): number | undefined {
-  const named = /(?:^|[^a-z])(?:lecture|lec|week|class|session|l|w)[\s_.#-]*(\d{1,3})(?!\d)/.exec(plain);
+function numberIn(plain: string): { number: number; isWeek: boolean } | undefined {
+  const named = /(?:^|[^a-z])(lecture|lec|week|class|session|l|w)[\s_.#-]*(\d{1,3})(?!\d)/.exec(plain);
+  if (named) return { number: Number(named[2]), isWeek: named[1]!.startsWith("w") };
   const leading = /^(\d{1,2})(?!\d|[-.]\d)/.exec(plain);
-  const found = named?.[1] ?? leading?.[1];
-  return found === undefined ? undefined : Number(found);
+  return leading ? { number: Number(leading[1]), isWeek: false } : undefined;
 }
 
 function plainName(name: string): string {
