@@ -2,7 +2,7 @@ import { followExam, setExamDateForDeck } from "#client/cards/exams/exam_dates.t
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { calendarEventInfoOf, createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
-import { createTodoZib, setTaskDueDate } from "#client/model/todos/tasks.ts";
+import { createTodoZib, setTaskDueDate, taskOfZib } from "#client/model/todos/tasks.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -81,7 +81,7 @@ async function store(
     const isOfSource = todo.sources.some(({ zibId }) => zibId === sourceZibId);
     if (todo.status === "added" && isOfSource && known && hasChanged(known, todo)) {
       const isDeclined = todo.kind !== "lecture" && isIn(declined, todo);
-      if (!isDeclined) await moveCreated(course, todo, exams);
+      if (!isDeclined) await moveCreated(course, known, todo, exams);
       todos.push(isDeclined ? known : todo);
     } else if (todo.status !== "pending" || !todo.dueDate) todos.push(todo);
     else if (todo.kind === "lecture") todos.push(isOfSource ? await create(course, todo, exams) : todo);
@@ -113,7 +113,7 @@ async function store(
   return scheduleImport;
 }
 
-const hasChanged = (one: ClassTodo, other: ClassTodo) =>
+const hasChanged = (one: ScheduleItem, other: ScheduleItem) =>
   (["title", "dueDate", "dueTime", "endTime"] as const).some(
     (field) => (one[field] ?? null) !== (other[field] ?? null),
   );
@@ -187,18 +187,30 @@ async function createExam(course: ZibObject, title: string, date: Date): Promise
   return exam;
 }
 
-/** What was made of it before, and has another day, time or name now. Nothing for what the user has removed. */
-async function moveCreated(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): Promise<void> {
+/**
+ * What was made of it before follows where the schedule now says something else than before, and keeps what somebody has written
+ * since. Nothing for what the user has removed.
+ */
+async function moveCreated(course: ZibObject, known: ClassTodo, todo: ClassTodo, exams: DatedExam[]): Promise<void> {
   const { calendarZibId, dueDate, examZibId, taskZibId, title } = todo;
   const zib = await getZibCollection(course.owner).findOneAsync(calendarZibId ?? examZibId ?? taskZibId);
   if (!zib || !dueDate) return;
-  if (!isSameTitle(zib.getKeyAsString(), title)) await zib.update({ [ZibFieldKeys.KEY]: [title] });
+  const isOldTitle = isSameTitle(zib.getKeyAsString(), known.title);
+  if (isOldTitle && !isSameTitle(known.title, title)) await zib.update({ [ZibFieldKeys.KEY]: [title] });
   const [startTime, endTime] = [todo.dueTime ?? undefined, todo.endTime ?? undefined];
-  if (examZibId) exams.push({ exam: zib, date: examDateOf(todo), before: zib.getExamConfig() });
-  else if (taskZibId) await setTaskDueDate(zib, { date: parseDayText(dueDate)!, time: startTime });
-  else {
-    await moveReminder(zib, calendarEventInfoOf(zib)?.startDate, dueDate);
-    await setCalendarEventDay(zib, dueDate, { startTime, endTime });
+  const hasNewDay = known.dueDate !== dueDate;
+  const hasNewTime = hasChanged({ ...known, title, dueDate }, todo);
+  if (examZibId) {
+    if (hasNewDay) exams.push({ exam: zib, date: examDateOf(todo), before: zib.getExamConfig() });
+  } else if (taskZibId) {
+    const present = taskOfZib(zib).dueDate;
+    const date = hasNewDay || !present ? parseDayText(dueDate)! : present.date;
+    await setTaskDueDate(zib, { date, time: hasNewTime || !present ? startTime : present.time });
+  } else {
+    const from = calendarEventInfoOf(zib)?.startDate;
+    const day = hasNewDay || !from ? dueDate : from;
+    await moveReminder(zib, from, day);
+    await setCalendarEventDay(zib, day, hasNewTime ? { startTime, endTime } : {});
   }
   const sources = await getZibCollection(course.owner).findManyAsync(todo.sources.map(({ zibId }) => zibId));
   if (!examZibId) await zib.setSources((present) => [...present, ...sources]);
