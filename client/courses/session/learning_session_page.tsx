@@ -155,6 +155,9 @@ function FinishingView({ todo }: { todo: ZibObject }): ReactElement {
   );
 }
 
+/** Nobody studies for longer without a break: the session was left open. */
+const MOST_MINUTES = 240;
+
 function EndedView({ session }: { session: LearningSession }): ReactElement {
   const { activities, endedAt = currentTimeMs(), startedAt } = session;
   const leave = (open: () => void) => () => {
@@ -164,11 +167,13 @@ function EndedView({ session }: { session: LearningSession }): ReactElement {
   const count = Math.max(1, Math.round((endedAt - startedAt) / 60_000));
   return (
     <LearningSessionFrame bubble={translate("Well done!")} pose="trophy" data-test="Learning Session Ended">
-      <p className="text-center text-lg">
-        {count === 1
-          ? translate("You studied for a minute.")
-          : translate("You studied for {{count, number}} minutes.", { count })}
-      </p>
+      {count <= MOST_MINUTES && (
+        <p className="text-center text-lg">
+          {count === 1
+            ? translate("You studied for a minute.")
+            : translate("You studied for {{count, number}} minutes.", { count })}
+        </p>
+      )}
       <ul className="text-center text-ui zq-clr-content-secondary">
         {activities.map((text, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines are only added

@@ -16,6 +16,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { formatDay } from "../page/course_calendar.tsx";
 import { listCourses } from "../record/all_courses.ts";
 import { createCourseTask } from "../record/course_writes.ts";
+import { statusOf } from "../timer/timer_record.ts";
 import { prepareAlarm, studyTimer } from "../timer/timer_store.ts";
 import { scheduleLearningSession } from "./schedule_session.ts";
 import { LearningSessionFrame } from "./session_frame.tsx";
@@ -40,7 +41,8 @@ export function StartLearningSessionPage({ courseId: firstCourseId = "" }: { cou
     prepareAlarm();
     const todo = chosen?.zib ?? (await createHomework(ownHomework.trim(), course));
     learningSession.start({ courseId: (chosen?.course ?? course)?._id, homeworkTodoId: todo._id });
-    if (!studyTimer.state().session) await studyTimer.start();
+    // One that has run out may have been left open for days.
+    if (["idle", "done"].includes(statusOf(studyTimer.state().session, currentTimeMs()))) await studyTimer.start();
     pages().open("Next.learningSession", {});
   };
   return (
