@@ -11,7 +11,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { formatZibTree } from "./export_documents.ts";
 import { HeadingPlaces } from "./heading_places.ts";
-import { markdownFormatter } from "./tree_formatters.ts";
+import { markdownFormatter, type TreeFormatter, textFormatter } from "./tree_formatters.ts";
 
 test.each([["a"], ["c"], ["a", "c"]])(
   "a question comes back from Markdown with its right options: %s %s",
@@ -37,6 +37,24 @@ test.each([["a"], ["c"], ["a", "c"]])(
     expect(await rightBelow("again")).toEqual(right);
   },
 );
+
+test("code that is a card asks the same in Markdown, and has its back below it elsewhere", async () => {
+  const zib = await openOutline("doc\n  a\n  b\n    c\n  d", { a: { key: ["print(1 + 1)\nx"], value: ["2"] } });
+  const [first] = await zib("doc").childrenZibAsync();
+  for (const line of [first!, zib("b"), zib("d")]) await applyLineKind(line, { codeLanguage: "python" });
+  await applyLineKind(zib("c"), { isCardItem: true });
+  const write = (formatter: TreeFormatter) =>
+    formatZibTree(zib("doc"), formatter, { knowledgeBaseId: zib("doc").owner });
+  const markdown = await write(markdownFormatter);
+  expect(markdown).toBe("# doc\n\n- `print(1 + 1)`<br>`x` >> 2\n- `b` >> >\n    - c\n- ```python\n  d\n  ```\n");
+  const [title] = await textToLineTree(markdown);
+  expect(title!.children.map(({ value, children }) => [value, children[0]?.kind?.isCardItem])).toEqual([
+    [["2"], undefined],
+    [undefined, true],
+    [undefined, undefined],
+  ]);
+  expect(await write(textFormatter)).toBe("print(1 + 1)\nx\n2\nb\n    c\nd\n");
+});
 
 test("a footnote is one in Markdown too", async () => {
   const zib = await openOutline("doc\n  a\n    [^1]: below\n  Footnote");

@@ -207,7 +207,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
     await options.places?.findIn(zib.getText());
     if (zib === root) return childrenText;
-    const line = await lineOf(zib, children, options);
+    const line = await lineOf(zib, children, formatter, options);
     return formatter.formatText({ ...line, number }, depth, childrenText, options);
   };
   await options.places?.findLines(root);
@@ -253,20 +253,33 @@ async function namesOf(document: ZibObject): Promise<DocumentNames> {
   };
 }
 
-async function lineOf(zib: ZibObject, children: readonly ZibObject[], options: FormatOptions): Promise<ExportedLine> {
+async function lineOf(
+  zib: ZibObject,
+  children: readonly ZibObject[],
+  { hasCards = false }: TreeFormatter,
+  options: FormatOptions,
+): Promise<ExportedLine> {
   await zib.typeParentZibAsync();
-  const kind = kindOfLook({ ...formatOfZib(zib), cardDirection: cardDirectionOf(zib) });
-  const text = highlighted(zib.getText(), kind?.highlight);
-  const shown =
-    kind?.codeLanguage === undefined ? await withPictures(text, options) : [codeOf(text, kind.codeLanguage, zib.owner)];
-  const dates = kind?.todo && describeTaskDates(taskOfZib(zib));
+  const { codeLanguage, ...kind } = kindOfLook({ ...formatOfZib(zib), cardDirection: cardDirectionOf(zib) }) ?? {};
+  const answerSign = answerSignOf(zib, children);
+  const isCard = answerSign !== undefined || !!zib.value?.length;
+  const isBlock = codeLanguage !== undefined && !(hasCards && isCard);
+  const back = zib.value?.length
+    ? [isBlock ? "\n" : ({ i: RichTextElementKind.CARD_DELIMITER } as const), ...zib.value]
+    : [];
+  const text =
+    codeLanguage === undefined
+      ? highlighted(zib.getText(), kind.highlight)
+      : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
+  const dates = kind.todo && describeTaskDates(taskOfZib(zib));
+  // No format knows pictures beside a line, or when a to-do is to be done.
+  const beside = [...(dates ? [` · ${dates}`] : []), ...(kind.sidePicture ?? [])];
   return {
-    // No format knows pictures beside a line, or when a to-do is to be done.
-    text: [...shown, ...(dates ? [` · ${dates}`] : []), ...(await withPictures(kind?.sidePicture ?? [], options))],
+    text: await withPictures([...text, ...(isBlock && beside.length > 0 ? ["\n"] : []), ...beside], options),
     isPortal: zib.isPortal(),
-    kind,
+    kind: isBlock ? { ...kind, codeLanguage } : kind,
     name: options.places?.nameOfLine(zib._id),
-    answerSign: answerSignOf(zib, children),
+    answerSign,
   };
 }
 
@@ -329,11 +342,15 @@ function answerSignOf(zib: ZibObject, children: readonly ZibObject[]): string | 
   return first.isNumbered() ? "1." : ">";
 }
 
-const codeOf = (text: RichText, language: string, knowledgeBaseId: string): RichTextItem => ({
+/** A block, or within a line where no language is given. */
+const codeOf = (
+  text: RichText | null | undefined,
+  language: string | undefined,
+  knowledgeBaseId: string,
+): RichTextItem => ({
   i: RichTextElementKind.TEXT,
   text: RichTextStore.toString(text, { knowledgeBaseId }),
-  [RichTextMark.CODE]: true,
-  language,
+  ...(language === undefined ? { [RichTextMark.INLINE_CODE]: true } : { [RichTextMark.CODE]: true, language }),
 });
 
 const addresses = new RegExp(`${LOCAL_FILE_PLACEHOLDER}([\\w-]+(?:\\.\\w+)?)`, "g");

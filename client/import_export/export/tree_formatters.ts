@@ -69,6 +69,8 @@ export interface TreeFormatter {
   typesetsFormulas?: boolean;
   /** Programs that read the format give each heading a name for links. */
   namesHeadings?: boolean;
+  /** The import makes cards of its lines again, for which code must stand within them. */
+  hasCards?: boolean;
   /** Documents with files of their own are not written again within others. */
   writesDocumentsOnce?: boolean;
   formatText(line: ExportedLine, depth: number, childrenText: string, options: FormatOptions): string;
@@ -122,7 +124,7 @@ function markdownSigns({ kind = {} }: ExportedLine): string {
 }
 
 /** Makes something else of a line that begins with it. */
-const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-{3,}$|`{3}|~{3}|\|.*\|$)/;
+const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-{3,}$|`{3}|~{3}|\|.*\|$|\$\$$)/;
 /** The same, but no backslash can stand before a word. */
 const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
 /** Says nothing, and keeps apart what would mean something together. */
@@ -228,6 +230,7 @@ export const markdownFormatter: TreeFormatter = {
   showsPictures: true,
   startDepth: 0,
   namesHeadings: true,
+  hasCards: true,
   writesDocumentsOnce: true,
   formatText(line, depth, childrenText, options) {
     const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
