@@ -7,7 +7,7 @@ export function formulaElement(source: string, block = false): LatexElement {
   return { i: RichTextElementKind.LATEX, text, ...(block && { block }), ...(latexClozes && { latexClozes }) };
 }
 
-const withSigns = /^(?:\$\$?([^$]+)\$?\$?|\\\((.*)\\\)|\\\[(.*)\\\])$/s;
+const withSigns = /^(?:\$\$?((?:[^$\\]|\\.)+)\$?\$?|\\\((.*)\\\)|\\\[(.*)\\\])$/s;
 
 /** What was typed into a formula, which people may close as they have begun it. A pasted one brings its signs along. */
 export function readSource(typed: string): Pick<LatexElement, "text" | "latexClozes"> {

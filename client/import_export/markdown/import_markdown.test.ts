@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
-import { placesIn } from "./import_markdown.ts";
+import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
+import type { FileLine } from "./file_documents.ts";
+import { LinePlaces } from "./import_markdown.ts";
 
-test("a heading is the line of a page that stands below the same one", () => {
+test("a heading is the line of a page that stands below the same one", async () => {
   const lines = [
     { id: "work", text: "Work" },
     { id: "notes of work", text: "Notes", above: "Work" },
@@ -10,7 +12,27 @@ test("a heading is the line of a page that stands below the same one", () => {
     { id: "notes of home", text: "Notes", above: "Home" },
     { id: "ideas in a list", text: "Ideas", above: "Notes" },
   ];
-  const body = "# Wednesday\n\n## Home\n\n#idea fly ^fly\n\n### Notes\n\n- a\n\n## Ideas";
-  const places = placesIn({ body, documentId: "day", title: "Wednesday", lines }, new Set(["^fly"]), new Map());
-  expect([...places.values()]).toEqual(["day", "home", "fly", "notes of home", expect.stringMatching(/^\w{17}$/)]);
+  const read = await textToLineTree("# Wednesday\n\n## Home\n\n#idea fly ^fly\n\n### Notes\n\n- a\n\n## Ideas");
+  const places = new LinePlaces(read, new Set(["^fly"]), { documentId: "day", title: "Wednesday", lines });
+  expect(["Wednesday", "Home", "^fly", "Notes", "Ideas"].map((name) => places.find(name))).toEqual([
+    "day",
+    "home",
+    "fly",
+    "notes of home",
+    expect.stringMatching(/^\w{17}$/),
+  ]);
+});
+
+test("each heading and each named line has an id of its own", async () => {
+  const text = "# Cells\n\na ^x\n\n## Parts _of_ it\n\n# Example\n\n# Example\n\n# Example 1\n\nb ^x\n\nc ^y";
+  const read = () => textToLineTree(text) as Promise<FileLine[]>;
+  const places = new LinePlaces(await read(), new Set(["^x"]), { documentId: "file", title: "Cells", lines: [] });
+  const lines = await read();
+  places.nameLines(lines);
+  const all = (some: readonly FileLine[]): FileLine[] => some.flatMap((line) => [line, ...all(line.children)]);
+  const names = ["cells", "^X", "Parts _of_ it", "example", "example-1", "example-1-1"];
+  const ids = all(lines).flatMap(({ id }) => id ?? []);
+  expect(names.map((name) => places.find(name))).toEqual(ids);
+  expect(new Set(ids).size).toBe(6);
+  expect(all(lines).flatMap(({ id, key }) => (id ? [] : key))).toEqual(["b ^x", "c ^y"]);
 });

@@ -1,10 +1,9 @@
-import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
-import { rowsInCode } from "#client/editor/clipboard/markdown/code_fences.ts";
-import { lineOf } from "#client/editor/clipboard/markdown/line_syntax.ts";
+import { type Block, blocksOf } from "#client/editor/clipboard/markdown/blocks.ts";
+import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";
 import { keepWebImages } from "#client/editor/images/web_images.ts";
-import { linkToNote } from "#client/editor/references/note_links.ts";
+import { linkToNote, noteOfLink } from "#client/editor/references/note_links.ts";
 import { typeOfExtension } from "#client/model/files/file_types.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
@@ -23,7 +22,14 @@ import { importDocuments, notesBySource, placesDuringImport } from "../writing/i
 import type { ImportBatch } from "../writing/import_writer.ts";
 import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import type { FileLine, FileLines, MadeDocument } from "./file_documents.ts";
-import { FolderPaths, headingNames, readFrontMatter, rewriteLinks, withoutTitle } from "./markdown_file.ts";
+import {
+  FolderPaths,
+  headingNames,
+  type LinkTarget,
+  readFrontMatter,
+  rewriteLinks,
+  withoutTitle,
+} from "./markdown_file.ts";
 
 const SOURCE = "file:";
 /** An address that the reading of a text takes for a picture's. */
@@ -48,7 +54,7 @@ interface ReadFile {
   path: string;
   /** What stood above the text, and has no other place here. */
   fields: string;
-  body: string;
+  body: readonly Block[];
   documentId: string;
   title: string;
   /** Those that the document has already. */
@@ -81,7 +87,7 @@ export async function importMarkdownFiles(
   const saved = new Map<string, KeptFile>();
 
   /** Files beside the texts are kept once they are named. */
-  const savePicture = async (path: string) => {
+  const saveFile = async (path: string) => {
     if (!saved.has(path)) {
       const file = filesByPath.get(path)!;
       saved.set(path, await keepFile(file, path.split(".").at(-1)!, knowledgeBaseId));
@@ -91,15 +97,21 @@ export async function importMarkdownFiles(
   async function* read(): AsyncGenerator<ImportBatch> {
     const slices = new TimeSlices();
     const opened: ReadFile[] = [];
-    /** Some programs name a line at its end, "^name", once a link leads there. */
-    const lineNames = new Set<string>();
-    for (const paths of inGroups(added)) {
+    /** What links name within files, by their paths. */
+    const linkedNames = new Map<string, Set<string>>();
+    const fileOf = (target: string, from: string) => (target.startsWith("#") ? from : paths.find(target, from));
+    const noteLinkedName = (target: string, from: string) => {
+      const found = target.includes("#") ? fileOf(target, from) : undefined;
+      if (found) linkedNames.set(found, (linkedNames.get(found) ?? new Set()).add(placeOf(target)));
+      return undefined;
+    };
+    for (const group of inGroups(added)) {
       signal?.throwIfAborted();
       const read = await Promise.all(
-        paths.map(async (path) => {
+        group.map(async (path) => {
           const content = decodeText(new Uint8Array(await filesByPath.get(path)!.arrayBuffer()));
           const { frontMatter, fields, body: given } = readFrontMatter(content);
-          const body = isMarkdown(path) ? withoutWraps(given) : given;
+          const body = isMarkdown(path) ? withoutWraps(given) : blocksOf(given.split(/\r\n?|\n/));
           return {
             path,
             fields,
@@ -115,29 +127,50 @@ export async function importMarkdownFiles(
         documentIds.set(path, documentId);
         const title = document.title ?? nameOf(document.path);
         opened.push({ path, fields, body, documentId, title, lines });
-        for (const [, name] of body.matchAll(/#(\^[\w-]+)/g)) lineNames.add(name!.toLowerCase());
+        for (const row of [fields, ...body])
+          if (typeof row === "string" && row.includes("#")) rewriteLinks(row, (target) => noteLinkedName(target, path));
       }
       onProgress?.((OPENING * opened.length) / added.length);
       await slices.pause();
     }
     const titles = new Map(opened.map(({ documentId, title }) => [documentId, title]));
-    const placesByPath = new Map(opened.map((file) => [file.path, placesIn(file, lineNames, titles)]));
-    const linesOf = async ({ path, fields, body, title }: ReadFile) => {
-      const pictures = new Set<string>();
-      const addressOf = (target: string) => {
-        const found = target.startsWith("#") ? path : paths.find(target, path);
-        const place = nameOfPlace(decodeUri(target.split("#").slice(1).at(-1) ?? ""));
-        const linked = found && (placesByPath.get(found)?.get(place) ?? documentIds.get(found));
-        if (linked) return linkToNote(linked);
-        if (!found || isText(found)) return undefined;
-        pictures.add(found);
-        return PICTURE + encodeURIComponent(found) + (/#blocks=.*/.exec(target)?.[0] ?? "");
-      };
-      const text = rewriteLinks(body, addressOf);
-      for (const picture of pictures) await savePicture(picture);
-      const above = await textToLineTree(fields, READING);
-      const read = await textToLineTree(text, READING);
-      nameLines(read, placesByPath.get(path)!);
+    const placesByPath = new Map<string, LinePlaces>();
+    const namedFiles = new Set<string>();
+    const targetOf = (target: string, from: string): LinkTarget | undefined => {
+      const found = fileOf(target, from);
+      if (!found) return undefined;
+      const place = target.includes("#") ? placesByPath.get(found)?.find(placeOf(target)) : undefined;
+      const linked = place ?? documentIds.get(found);
+      // What names a line without words of its own says nothing that one could read.
+      if (linked) return { address: linkToNote(linked), isPlace: place !== undefined || /#\^[\w-]+$/.test(target) };
+      if (isText(found)) return undefined;
+      namedFiles.add(found);
+      return { address: PICTURE + encodeURIComponent(found) + (/#blocks=.*/.exec(target)?.[0] ?? "") };
+    };
+    const readLines = ({ path, body }: ReadFile) =>
+      textToLineTree(
+        body.map((block) =>
+          typeof block === "string" ? rewriteLinks(block, (target) => targetOf(target, path)) : block,
+        ),
+        READING,
+      );
+    // Links need to know of all places before the first line is written, and the lines of large folders don't fit into memory.
+    for (const file of opened) {
+      const names = linkedNames.get(file.path);
+      if (names) placesByPath.set(file.path, new LinePlaces(await readLines(file), names, file));
+      await slices.pause();
+    }
+    for (const { words } of placesByPath.values()) for (const [id, text] of words) titles.set(id, text);
+    const linesOf = async (file: ReadFile) => {
+      const { path, fields, title } = file;
+      const above = await textToLineTree(
+        rewriteLinks(fields, (target) => targetOf(target, path)),
+        READING,
+      );
+      const read = await readLines(file);
+      placesByPath.get(path)?.nameLines(read);
+      for (const named of namedFiles) await saveFile(named);
+      namedFiles.clear();
       return [...above, ...withoutTitle(read, title)].map((line) => settled(line, saved, titles));
     };
     let done = 0;
@@ -170,69 +203,85 @@ export async function importMarkdownFiles(
   };
 }
 
-/** Also one that is an entry of a list, as our own files have them. */
-const headingRow = /^\s*(?:(?:[-*+]|\d+[.)]|>)\s+)*#{1,6}\s+(.+?)(?:\s#+)?\s*$/;
+/** What a link names within a file: a heading, or "^name". */
+const placeOf = (target: string) => decodeUri(target.split("#").at(-1)!);
 
-const nameOfPlace = (place: string) => (place.startsWith("^") ? place.toLowerCase() : headingNames()(place));
-
-/** The ids that headings and named lines will have, by the names that links use for them. Adds their words to `titles`. */
-export function placesIn(
-  { body, documentId, title, lines }: Pick<ReadFile, "body" | "documentId" | "title" | "lines">,
-  lineNames: ReadonlySet<string>,
-  titles: Map<string, string>,
-): Map<string, string> {
-  const rows = body.split("\n");
-  const inCode = rowsInCode(rows);
-  const nameOfHeading = headingNames();
-  const places = new Map<string, string>();
-  const taken = new Set<string>();
-  /** The headings that the row stands below, by their levels. */
-  const headings: (string | undefined)[] = [];
-  for (const [at, row] of rows.entries()) {
-    if (inCode.has(at)) continue;
-    const lineName = ownName.exec(row)?.[1]?.toLowerCase();
-    const isNamed = lineName !== undefined && lineNames.has(lineName);
-    const heading = headingRow.exec(isNamed ? row.replace(ownName, "") : row)?.[1];
-    if (!heading && !isNamed) continue;
-    const words = heading ?? row.replace(ownName, "").replace(itemSigns, "");
-    const text = RichTextStore.toString(lineOf([words], {}, READING).key);
-    // The first one may only repeat the title, and is left out then.
-    const isTitle = places.size === 0 && heading === title;
-    // None in a list, whose lines are looked for on the whole page.
-    const level = heading ? row.trimStart().search(/[^#]/) : 0;
-    if (level > 0) headings.length = level;
-    const above = headings.findLast(Boolean);
-    // Each day may have "Notes" below "Work" and below "Home".
-    const isSame = (line: (typeof lines)[number]) =>
-      line.text === text && (level === 0 || line.above === above) && !taken.has(line.id);
-    const id = isTitle ? documentId : (lines.find(isSame)?.id ?? generateId());
-    taken.add(id);
-    if (level > 0) headings[level] = isTitle ? undefined : text;
-    if (heading) places.set(nameOfHeading(heading), id);
-    if (isNamed) places.set(lineName, id);
-    if (!isTitle) titles.set(id, text);
-  }
-  return places;
-}
+/** The export names a heading by all of its text. */
+const delimiterItem = { i: RichTextElementKind.CARD_DELIMITER } as const;
 
 const ownName = /\s(\^[\w-]+)(?=\s|$)/;
-const itemSigns = /^\s*(?:(?:[-*+>]|\d+[.)])\s+)*(?:\[[ x]\]\s+)?/;
 
-/** Gives the headings and named lines their ids, so that links lead to them. */
-function nameLines(lines: readonly FileLine[], places: ReadonlyMap<string, string>, name = headingNames()): void {
-  for (const line of lines) {
-    const text = line.value ?? line.key;
-    const last = text.at(-1);
-    const lineName = typeof last === "string" ? ownName.exec(last)?.[1]?.toLowerCase() : undefined;
-    if (lineName && places.has(lineName)) {
-      line.id = places.get(lineName);
-      const rest = (last as string).replace(ownName, "");
-      const own = [...text.slice(0, -1), ...(rest ? [rest] : [])];
-      if (line.value) line.value = own;
-      else line.key = own;
+/** The headings of a file, and the lines that end in a name which links use, with the ids that their notes will have. */
+export class LinePlaces {
+  /** By the ids. */
+  readonly words = new Map<string, string>();
+  private readonly ids: string[] = [];
+  private readonly idsByName = new Map<string, string>();
+  private readonly lineNames: ReadonlySet<string>;
+
+  /** `lines`: those that the document has already. A link leads to such a line, where it comes again. */
+  constructor(
+    read: readonly FileLine[],
+    linkedNames: ReadonlySet<string>,
+    { documentId, title, lines }: Pick<ReadFile, "documentId" | "title" | "lines">,
+  ) {
+    this.lineNames = new Set(Array.from(linkedNames, (name) => name.toLowerCase()));
+    const titleLine = withoutTitle(read, title) === read ? undefined : read[0];
+    const taken = new Set<string>();
+    for (const { line, names, parent } of this.placesIn(read)) {
+      const text = RichTextStore.toString(line.key);
+      const isTitle = line === titleLine;
+      const above = parent && parent !== titleLine ? RichTextStore.toString(parent.key) : undefined;
+      const isSame = (known: (typeof lines)[number]) =>
+        known.text === text && known.above === above && !taken.has(known.id);
+      const id = isTitle ? documentId : (lines.find(isSame)?.id ?? generateId());
+      taken.add(id);
+      this.ids.push(id);
+      for (const name of names) this.idsByName.set(name, id);
+      if (!isTitle) this.words.set(id, text);
     }
-    if (line.kind?.headingLevel) line.id = places.get(name(RichTextStore.toString(line.key)));
-    nameLines(line.children, places, name);
+  }
+
+  find(name: string): string | undefined {
+    const idOf = (heading: string) => this.idsByName.get(headingNames()(heading));
+    if (name.startsWith("^")) return this.idsByName.get(name.toLowerCase());
+    // Some programs name a heading with the signs in it.
+    return idOf(name) ?? idOf(RichTextStore.toString(readMarkdown(name, READING)));
+  }
+
+  /** To be called with the same lines, read anew. */
+  nameLines(read: readonly FileLine[]): void {
+    let at = 0;
+    for (const { line } of this.placesIn(read)) line.id = this.ids[at++];
+  }
+
+  /** Takes the names off the ends of the lines. Of two equal ones, the second is text. */
+  private *placesIn(
+    lines: readonly FileLine[],
+    nameOfHeading = headingNames(),
+    found = new Set<string>(),
+    parent?: FileLine,
+  ): Generator<{ line: FileLine; names: string[]; parent?: FileLine }> {
+    for (const line of lines) {
+      const side = line.value ? "value" : "key";
+      const text = line[side]!;
+      const last = line.kind?.codeLanguage === undefined ? text.at(-1) : undefined;
+      const lineName = typeof last === "string" ? ownName.exec(last)?.[1]?.toLowerCase() : undefined;
+      const isNamed = lineName !== undefined && this.lineNames.has(lineName) && !found.has(lineName);
+      if (isNamed) {
+        found.add(lineName);
+        const rest = (last as string).replace(ownName, "");
+        line[side] = [...text.slice(0, -1), ...(rest ? [rest] : [])];
+      }
+      const { key, value, kind } = line;
+      const heading = kind?.headingLevel ? [...key, ...(value ? [delimiterItem, ...value] : [])] : undefined;
+      const names = [
+        ...(isNamed ? [lineName] : []),
+        ...(heading ? [nameOfHeading(RichTextStore.toString(heading))] : []),
+      ];
+      if (names.length > 0) yield { line, names, parent };
+      yield* this.placesIn(line.children, nameOfHeading, found, line);
+    }
   }
 }
 
@@ -268,30 +317,36 @@ function embeddedFile(image: ImageElement, file: KeptFile | undefined): RichText
   return { ...image, ...file, ...(width && { width }), ...(ownHeight && { height: ownHeight }) };
 }
 
-/** With the pictures' own addresses, and references where the words are those of the document. */
-function settled(
-  line: CopiedLine,
-  saved: ReadonlyMap<string, KeptFile>,
-  titles: ReadonlyMap<string, string>,
-): CopiedLine {
+/** All texts of a line, with those of its table and its footnotes. */
+function withTexts(line: FileLine, change: (text: RichText) => RichText): FileLine {
+  const { table, footnotes, ...others } = line.kind ?? {};
+  const kind = {
+    ...others,
+    ...(table && { table: table.map((row) => ({ ...row, cells: row.cells.map((cell) => change([cell].flat())) })) }),
+    ...(footnotes && { footnotes: footnotes.map((note) => ({ ...note, key: change(note.key) })) }),
+  };
+  return {
+    ...line,
+    ...(line.kind && { kind }),
+    key: change(line.key),
+    ...(line.value && { value: change(line.value) }),
+    children: line.children.map((child) => withTexts(child, change)),
+  };
+}
+
+/** With the files' own addresses, and references where a link says no more than its note does. */
+function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: ReadonlyMap<string, string>): FileLine {
   const fileAt = (url: string) =>
     url.startsWith(PICTURE) ? saved.get(decodeURIComponent(url.slice(PICTURE.length))) : undefined;
   const settleItem = (item: RichTextItem): RichTextItem => {
     if (typeof item === "string") return item;
     if (item.i === RichTextElementKind.IMAGE) return embeddedFile(item, fileAt(item.url));
     if (item.i !== RichTextElementKind.TEXT) return item;
-    const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address } = item;
-    if (linked && titles.get(linked) === item.text) return { i: RichTextElementKind.ZIB, _id: linked };
+    const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address, text, ...marks } = item;
+    const isName = linked !== undefined && (titles.get(linked) === text || noteOfLink(text) === linked);
+    if (isName) return { ...marks, i: RichTextElementKind.ZIB, _id: linked };
     const file = address ? fileAt(address) : undefined;
     return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file.url } : item;
   };
-  const settle = (text: RichText) => text.map(settleItem);
-  const table = line.kind?.table?.map((row) => ({ ...row, cells: row.cells.map((cell) => settle([cell].flat())) }));
-  return {
-    ...line,
-    ...(table && { kind: { ...line.kind, table } }),
-    key: settle(line.key),
-    ...(line.value && { value: settle(line.value) }),
-    children: line.children.map((child) => settled(child, saved, titles)),
-  };
+  return withTexts(line, (text) => text.map(settleItem));
 }

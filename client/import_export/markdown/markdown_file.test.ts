@@ -46,21 +46,23 @@ test("a link means the file that is nearest to where it stands", () => {
 
 test("headings have the names that links use for them", () => {
   const nameOf = headingNames();
-  expect(["Class: `URL` & more", "The_end", "The_end", "[a](b.md) Größe?"].map(nameOf)).toEqual([
+  expect(["Class: `URL` & more", "End", "End", "End 1", "End", "[a](b.md) Größe?"].map(nameOf)).toEqual([
     "class-url--more",
-    "the_end",
-    "the_end-1",
+    "end",
+    "end-1",
+    "end-1-1",
+    "end-2",
     "a-größe",
   ]);
 });
 
 test("links get new addresses, but not in code", () => {
   const text =
-    "![alt](img/a%20b.png) ![[a b.png|200]] [[x\\|cell]] [other](<x y.md>) [[x|words]] [[x]] `[[x]]` [web](http://x) [![a](b.png)](c)\n```\n[a](x)\n```";
-  const addressOf = (target: string, isImage: boolean) =>
-    target.startsWith("http") ? undefined : isImage ? "IMG" : `DOC:${target[0]}`;
-  expect(rewriteLinks(text, addressOf)).toBe(
-    "![alt](IMG) ![|200](IMG) [cell](DOC:x) [other](DOC:x) [words](DOC:x) [x](DOC:x) `[[x]]` [web](http://x) [![a](IMG)](DOC:c)\n```\n[a](x)\n```",
+    "![alt](img/a%20b.png) ![[a b.png|200]] [[x\\|cell]] [other](<x y.md>) [[x|words]] [[x]] [[x#y]] `[[x]]` ``[a](`x`)`` [web](http://x) [![a](b.png)](c)";
+  const targetOf = (target: string) =>
+    target.startsWith("http") ? undefined : { address: `TO:${target[0]}`, isPlace: target.includes("#") };
+  expect(rewriteLinks(text, targetOf)).toBe(
+    "![alt](TO:i) ![|200](TO:a) [cell](TO:x) [other](TO:x) [words](TO:x) [x](TO:x) [](TO:x) `[[x]]` ``[a](`x`)`` [web](http://x) [![a](TO:b)](TO:c)",
   );
 });
 

@@ -1,4 +1,5 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
+import { replaceInWords } from "#client/editor/clipboard/markdown/words.ts";
 import { noteOfLink } from "#client/editor/references/note_links.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 
@@ -64,7 +65,7 @@ const unquoted = (text: string) =>
     .trim();
 
 /** Many files begin with their own name as a heading above all else. It stands over the document already. */
-export function withoutTitle(lines: CopiedLine[], title: string): CopiedLine[] {
+export function withoutTitle(lines: readonly CopiedLine[], title: string): readonly CopiedLine[] {
   const [first, ...others] = lines;
   const isTitle = first?.kind?.headingLevel === 1 && !first.value && first.key.length === 1 && first.key[0] === title;
   return isTitle && others.length === 0 ? first.children : lines;
@@ -79,9 +80,13 @@ export function headingNames(): (heading: string) => string {
       .replace(/[^\p{L}\p{M}\p{N}_ -]/gu, "")
       .trim()
       .replaceAll(" ", "-");
-    const count = counts.get(name) ?? 0;
-    counts.set(name, count + 1);
-    return count > 0 ? `${name}-${count}` : name;
+    let free = name;
+    let count = counts.get(name) ?? 0;
+    // "Example 1" may stand below two that are called "Example".
+    while (counts.has(free)) free = `${name}-${++count}`;
+    counts.set(free, 0);
+    counts.set(name, count);
+    return free;
   };
 }
 
@@ -123,28 +128,30 @@ function resolved(target: string, from: string): string {
   return path.join("/");
 }
 
-/** In code, brackets are brackets. */
-const codeOrLink =
-  /```.*?```|~~~.*?~~~|`[^`\n]*`|(!?)\[\[([^\]|\n]+?)(?:(\\?\|)([^\]\n]*))?\]\]|(!?)\[((?:!\[[^\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/gs;
+const fileLink =
+  /(!?)\[\[([^\]|\n]+?)(?:(\\?\|)([^\]\n]*))?\]\]|(!?)\[((?:!\[[^\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/
+    .source;
+
+export interface LinkTarget {
+  address: string;
+  /** The link names a place in a file, and says what stands there. */
+  isPlace?: boolean;
+}
 
 /**
- * Puts addresses that mean something here in the place of those that lead to other files. `addressOf` answers nothing for a
- * target that is none of them.
+ * Puts addresses that mean something here in the place of those that lead to other files. `targetOf` answers nothing for what
+ * leads to none of them.
  */
-export function rewriteLinks(
-  text: string,
-  addressOf: (target: string, isImage: boolean) => string | undefined,
-): string {
-  return text.replace(codeOrLink, (whole, embeds, name, bar, label, isImage, words, inAngles, bare) => {
-    const target: string | undefined = name ?? inAngles ?? bare;
-    const address = target && addressOf(target.trim(), Boolean(embeds || isImage));
+export function rewriteLinks(text: string, targetOf: (target: string) => LinkTarget | undefined): string {
+  return replaceInWords(text, fileLink, ([whole, embeds, name, bar, label, isImage, words, inAngles, bare]) => {
+    const found = targetOf((name ?? inAngles ?? bare).trim());
     // What a link shows may be a picture.
-    const shown = words?.includes("![") ? rewriteLinks(words, addressOf) : words;
-    if (!address) return shown === words ? whole : whole.replace(words, () => shown);
+    const shown = words?.includes("![") ? rewriteLinks(words, targetOf) : words;
+    if (!found) return shown === words ? whole : whole.replace(words, () => shown);
+    const { address, isPlace } = found;
     if (name === undefined) return `${isImage}[${shown}](${address})`;
     // Where another program shows a note within this one, its name leads there.
-    return embeds && !noteOfLink(address)
-      ? `![${label ? `${bar}${label}` : ""}](${address})`
-      : `[${label || name.trim().replace(/#\^[\w-]+$/, "")}](${address})`;
+    if (embeds && !noteOfLink(address)) return `![${label ? `${bar}${label}` : ""}](${address})`;
+    return `[${label || (isPlace ? "" : name.trim())}](${address})`;
   });
 }

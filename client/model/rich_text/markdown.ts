@@ -116,7 +116,7 @@ function elementMarkdown(element: Exclude<RichTextElement, TextElement>, options
 }
 
 /** Longer than any in the code, which may itself show how code is written. */
-export function fenceAround(code: string, shortest = 3): string {
+function fenceAround(code: string, shortest = 3): string {
   const longest = Math.max(...(code.match(/`+/g) ?? []).map((sign) => sign.length), shortest - 1);
   return "`".repeat(longest + 1);
 }

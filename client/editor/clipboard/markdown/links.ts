@@ -97,7 +97,8 @@ export const link = labelled("[", (written, inner, marks, reading) => {
   if (ReferenceTextToZibDict && label && outlinerDocument.test(target)) return [namedText(label, marks, label)];
   const linked = linkMarks(target);
   if (linked?.[INLINE_LINK_URL] && given !== target) return [{ i: RichTextElementKind.URL, url: target, title: label }];
-  if (linked) return withShownPictures(reading.inner(label || target, { ...marks, ...linked }), target, linked);
+  if (linked && !label) return [markedText(target, { ...marks, ...linked })];
+  if (linked) return withShownPictures(reading.inner(label, { ...marks, ...linked }), target, linked);
   // A file or a place in one. "list[i](x)" is code.
   const isPlace =
     /^(?![a-z][a-z\d+.-]*:)(#.|.*(\/|\.[a-z]))/i.test(target) || /^file:/i.test(target) || /^[A-Z]{4,}$/.test(target);

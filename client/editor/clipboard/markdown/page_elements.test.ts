@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { withFencesForPre, withoutElements } from "./page_elements.ts";
+import { blocksOf } from "./blocks.ts";
+import { withoutElements } from "./page_elements.ts";
 
 test.each([
   [
@@ -15,6 +16,12 @@ test.each([
   ],
   ["lists", "<ul><li>a<ol><li>b</li></ol></li></ul>", "- a\n\n  - b"],
   ["text as it stands", "<pre>\n*a*\n\n    b\n</pre>", "```\n*a*\n\n    b\n```"],
+  ["also with fences in it", "<pre><code>```\nA->>B\n```</code></pre>\nc", "```\n```\nA->>B\n```\n```\nc"],
+  [
+    "what compares, also in a formula",
+    "If 0<a and b>0, n<p and p>2, $0<b>0$ H<sub>2</sub>O\n\n<p>c <details open>\nd",
+    "If 0<a and b>0, n<p and p>2, $0<b>0$ H<sub>2</sub>O\n\nc\n\nd",
+  ],
   ["in a list, only its own entry", "- a\n\n  <p>b\n  c</p>\n- d", "- a\n\n  b c\n\n- d"],
   ["keys and signs by their names", "<kbd><b>A</b></kbd> &lt;b&gt; &copy; &#x41;", "`A` \\<b\\> © A"],
   [
@@ -29,6 +36,13 @@ test.each([
     "cp <source> List<T> \\<p> `<p>x</p>`\n```\n<p>&lt;</p>\n```",
   ],
 ])("%s", (_, text, rows) => {
-  const read = withoutElements(withFencesForPre(text.split("\n"))).join("\n");
-  expect(read.trim().replace(/\n{2,}/g, "\n\n")).toBe(rows);
+  const read = withoutElements(blocksOf(text.split("\n"), true)).map((block) =>
+    typeof block === "string" ? block : `\`\`\`\n${block.line.key}\n\`\`\``,
+  );
+  expect(
+    read
+      .join("\n")
+      .trim()
+      .replace(/\n{2,}/g, "\n\n"),
+  ).toBe(rows);
 });

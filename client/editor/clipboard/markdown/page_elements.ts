@@ -1,7 +1,14 @@
-import { fenceAround } from "#client/model/rich_text/markdown.ts";
-import { INLINE_CODE, rowsInCode } from "./code_fences.ts";
+import type { Block } from "./blocks.ts";
+import { decodeEntities, decodeEntity, ENTITY, withoutTags } from "./entities.ts";
+import { isWordSign } from "./reading.ts";
+import { replaceInWords } from "./words.ts";
 
-const attributes = String.raw`(?:\s+[^\s=<>"'/]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+))?)*`;
+/** Attributes that stand without a value. */
+const switches =
+  "allowfullscreen|async|autoplay|checked|compact|controls|defer|disabled|download|hidden|ismap|loop|multiple|muted|nowrap|open|playsinline|readonly|required|reversed|selected";
+const value = String.raw`\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)`;
+/** Beside quoted values, any word may be one. "a<b and c>d" has none. */
+const attributes = String.raw`(?:(?=[^<>]*=\s*["'])(?:\s+[^\s=<>"'/]+(?:${value})?)*|(?:\s+(?:[^\s=<>"'/]+${value}|(?:${switches})(?=[\s/>])))*)`;
 const opening = (name: string) => `(?<!\\\\)<${name}(${attributes})\\s*/?>`;
 
 /** Where a page begins another paragraph. */
@@ -19,11 +26,6 @@ const signsOfMarks: Record<string, [start: string, end: string]> = {
   strike: ["~~", "~~"],
 };
 
-const outsideCode = (text: string, sign: string, read: (...found: string[]) => string) =>
-  text.replace(new RegExp(`${INLINE_CODE}|${sign}`, "gi"), (whole: string, code?: string, ...found: string[]) =>
-    code ? whole : read(whole, ...found),
-  );
-
 /** Names of elements that begin and end somewhere. "<name>" alone is a word in brackets. */
 function pairsIn(text: string): ReadonlySet<string> {
   const names = (sign: RegExp) => Array.from(text.matchAll(sign), ([, name]) => name!.toLowerCase());
@@ -35,40 +37,29 @@ function pairsIn(text: string): ReadonlySet<string> {
  * Files for other programs borrow the elements of pages: for pictures of a size, titles in the middle, tables. They become the
  * signs that say the same here.
  */
-export function withoutElements(rows: readonly string[]): string[] {
-  const pairs = pairsIn(rows.join("\n"));
-  return mapOutsideCode(rows, (text) => {
-    if (!/[<&]/.test(text)) return text;
-    const pieces = withTables(withComments(text), pairs).split(/(\n(?:[ \t]*\n)+)/);
-    return decodeEntities(pieces.map((piece) => (piece.includes("<") ? readPiece(piece, pairs) : piece)).join(""));
-  });
-}
-
-function mapOutsideCode(rows: readonly string[], change: (text: string) => string): string[] {
-  const inCode = rowsInCode(rows);
-  const output: string[] = [];
-  for (let at = 0, end = 0; at < rows.length; at = end) {
-    while (end < rows.length && inCode.has(end) === inCode.has(at)) end++;
-    const part = rows.slice(at, end);
-    output.push(...(inCode.has(at) ? part : change(part.join("\n")).split("\n")));
+export function withoutElements(blocks: readonly Block[]): Block[] {
+  const isRow = (block: Block | undefined) => typeof block === "string";
+  const pairs = pairsIn(blocks.filter(isRow).join("\n"));
+  const output: Block[] = [];
+  for (let at = 0, end = 0; at < blocks.length; at = end) {
+    while (end === at || (isRow(blocks[at]) && isRow(blocks[end]))) end++;
+    const part = blocks.slice(at, end);
+    output.push(...(isRow(part[0]) ? readRows(part.join("\n"), pairs).split("\n") : part));
   }
   return output;
 }
 
-/** Text that is shown as it stands. */
-export const withFencesForPre = (rows: readonly string[]) =>
-  mapOutsideCode(rows, (text) =>
-    text.replace(/^([ \t]*)<pre\b[^>]*>(?:<code\b[^>]*>)?\n?(.*?)\s*(?:<\/code>)?<\/pre>/gims, (_, indent, inner) => {
-      const code = withoutTags(inner);
-      const fence = fenceAround(code);
-      return `\n${[fence, ...code.split("\n"), fence].map((row) => indent + row).join("\n")}\n`;
-    }),
-  );
+function readRows(text: string, pairs: ReadonlySet<string>): string {
+  if (!/[<&]/.test(text)) return text;
+  const pieces = withTables(withComments(text), pairs).split(/(\n(?:[ \t]*\n)+)/);
+  const read = pieces.map((piece) => (piece.includes("<") ? readPiece(piece, pairs) : piece)).join("");
+  return replaceInWords(read, ENTITY, ([sign]) => decodeEntity(sign));
+}
 
 /** Nobody sees them in other programs, and somebody has written them. Each is one line. */
 const withComments = (text: string) =>
-  outsideCode(text, "(?<!\\\\)<!--([^]*?)-->", (_, inner) => {
-    const words = inner!.replace(/https?:\/\/[^\s()]+|[\\`*_~^={[$#(<>!%@|]/g, (sign) =>
+  replaceInWords(text, "(?<!\\\\)<!--([^]*?)-->", ([, inner]) => {
+    const words = inner.replace(/https?:\/\/[^\s()]+|[\\`*_~^={[$#(<>!%@|]/g, (sign) =>
       sign.length > 1 ? sign : `\\${sign}`,
     );
     return `\\<!--${words.replaceAll("\n", "<br>")}--\\>`;
@@ -110,45 +101,50 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
   // The rows of a table can't be broken.
   const isTable = /^\s*\|/.test(piece);
   let text = isBlock ? start + piece.slice(start.length).replace(rowWithin, " ") : piece;
-  text = outsideCode(text, opening("img"), (all, given) => {
+  text = replaceInWords(text, opening("img"), ([all, given]) => {
     const { alt = "", src, width = "" } = readAttributes(given);
     const size = /^\d+(?:px)?$/.test(width) ? `${isTable ? "\\" : ""}|${Number.parseInt(width, 10)}` : "";
-    return src ? `![${alt.replace(/[[\]|]/g, " ")}${size}](${addressOf(src)})` : all!;
+    return src ? `![${alt.replace(/[[\]|]/g, " ")}${size}](${addressOf(src)})` : all;
   });
-  text = outsideCode(text, `${opening("(?:iframe|video|audio|embed)")}(?:[^<]*</\\w+>)?`, (all, given) => {
+  text = replaceInWords(text, `${opening("(?:iframe|video|audio|embed)")}(?:[^<]*</\\w+>)?`, ([all, given]) => {
     const { src } = readAttributes(given);
-    if (!src) return all!;
+    if (!src) return all;
     return /^https?:/.test(src) ? `<${src}>` : `![](${addressOf(src)})`;
   });
-  text = outsideCode(text, `${opening("a")}([^]*?)</a>`, (_, given, inner) => {
+  text = replaceInWords(text, `${opening("a")}([^]*?)</a>`, ([, given, inner]) => {
     const { href } = readAttributes(given);
-    const words = inner!.trim().replace(/\s+/g, " ");
+    const words = inner.trim().replace(/\s+/g, " ");
     return href && words ? `[${words}](${addressOf(href)})` : words;
   });
-  text = outsideCode(text, "<(code|kbd|samp|tt)>([^`\n]+?)</\\2>", (_, _name, words) =>
+  text = replaceInWords(text, "<(code|kbd|samp|tt)>([^`\n]+?)</\\1>", ([, , words]) =>
     // A link in it counts more.
-    words!.includes("](") ? words! : `\`${withoutTags(words!)}\``,
+    words.includes("](") ? words : `\`${withoutTags(words)}\``,
   );
   const edge = (sign = "", breaks = "\n\n") => (isTable ? " " : `${EDGE}${breaks}${indent}${sign}${EDGE}`);
   let depth = 0;
   const spans: boolean[] = [];
-  text = outsideCode(text, `(?<!\\\\)<(/?)([a-z][a-z\\d]*)(${attributes})\\s*/?>`, (all, slash, given, values) => {
-    const name = given!.toLowerCase();
+  const closed = pairsIn(text);
+  text = replaceInWords(text, `(?<!\\\\)<(/?)([a-z][a-z\\d]*)(${attributes})\\s*/?>`, (found) => {
+    const [all, slash, written, values] = found;
+    const name = written.toLowerCase();
     const marks = signsOfMarks[name];
     const isPair = pairs.has(name);
+    // "n<p" compares, while "H<sub>2</sub>O" goes on with an element.
+    const isInWord = isWordSign(found.input[found.index - 1]);
+    if (isInWord && name !== "br" && !slash && !values && !closed.has(name)) return all;
     if (marks && isPair) return marks[slash ? 1 : 0];
     if (name === "br") return "<br>";
     if (/^(?:b|i|u|sub|sup)$/.test(name)) return `<${slash}${name}>`;
     if (name === "hr") return edge("---") + edge();
     if (name === "span") {
       // Colors are read with the words.
-      const isColored = slash ? spans.pop() : /^ style="[^"]*color/.test(values!);
+      const isColored = slash ? spans.pop() : /^ style="[^"]*color/.test(values);
       if (!slash) spans.push(isColored!);
-      if (isColored) return all!;
+      if (isColored) return all;
     }
-    if (!isPair && !values && name !== "p") return all!;
+    if (!isPair && !values && name !== "p") return all;
     if (wrappers.test(name)) return "";
-    if (!blockName.test(name)) return all!;
+    if (!blockName.test(name)) return all;
     if (/^[uo]l$/.test(name)) depth += slash ? -1 : 1;
     if (name === "li" && !slash) return edge(`${"  ".repeat(Math.max(0, depth - 1))}- `, "\n");
     const heading = !slash && /^h(\d)$/.exec(name);
@@ -157,51 +153,14 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
   return text.replace(new RegExp(`[ \\t]*${EDGE}[ \\t]*(?=\\n)|${EDGE}[ \\t]*`, "g"), "");
 }
 
-const withoutTags = (text: string) => decodeEntities(text.replace(/<\/?[a-z][^>]*>/gi, ""), "");
-
 function readAttributes(text = ""): Record<string, string> {
   const found = text.matchAll(/([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|(\S+))/g);
   return Object.fromEntries(
     [...found].map(([, name, double, single, bare]) => [
       name!.toLowerCase(),
-      decodeEntities(double ?? single ?? bare!, "").trim(),
+      decodeEntities(double ?? single ?? bare!).trim(),
     ]),
   );
 }
 
 const addressOf = (address: string) => (/[\s()]/.test(address) ? `<${address}>` : address);
-
-const entities: Record<string, string> = {
-  amp: "&",
-  lt: "<",
-  gt: ">",
-  quot: '"',
-  apos: "'",
-  nbsp: "\u00A0",
-  copy: "©",
-  reg: "®",
-  trade: "™",
-  mdash: "—",
-  ndash: "–",
-  hellip: "…",
-  middot: "·",
-  bull: "•",
-  larr: "←",
-  rarr: "→",
-  uarr: "↑",
-  darr: "↓",
-  times: "×",
-  laquo: "«",
-  raquo: "»",
-  deg: "°",
-  euro: "€",
-};
-
-/** `guard` keeps a sign from meaning something that a text names in this way to show it. */
-function decodeEntities(text: string, guard = "\\"): string {
-  return outsideCode(text, "(?<!\\\\)&(?:#(\\d{1,7})|#x([\\da-f]{1,6})|([a-z]+));", (whole, decimal, hex, name) => {
-    const code = decimal ? Number(decimal) : Number.parseInt(hex ?? "", 16);
-    const sign = name ? entities[name] : code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : undefined;
-    return sign === undefined ? whole! : /[\\`*_~^={}[\]$#()<>!%@|]/.test(sign) ? guard + sign : sign;
-  });
-}

@@ -21,6 +21,11 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     if (!text.startsWith(open, start)) return undefined;
     const from = start + open.length;
     let closing = reading.findClosing(open, close, from);
+    // A price may stand in a formula.
+    for (let runs = 0; open[0] === "$" && closing >= 0 && isEscaped(text, closing); runs++) {
+      if (runs === MOST_RUNS) return undefined;
+      closing = reading.find(close, closing + 1);
+    }
     if (closing < 0) return undefined;
     // "{{x^{2}}}" ends with the last of its braces.
     if (text.startsWith(close, closing + 1) && isLeftOpen(text.slice(from, closing), open[0]!, close[0]!)) closing++;
@@ -145,10 +150,10 @@ export const code: Rule = (reading, start, marks) => {
 export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { after }) => {
     // "$5 and $6" are prices, "$PATH:$HOME" are variables.
-    const goesOn = /\d/.test(after) || (isWordSign(after) && !/^[_^]|\\/.test(inner));
+    const goesOn = /\d/.test(after) || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
     const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || inner.includes("\n"));
     // Programs that write Markdown protect brackets in the same way.
-    const isBracket = open === "\\[" && !/[\\^_=+<>]/.test(inner);
+    const isBracket = open === "\\[" && (!/[\\^_=+<>]/.test(inner) || /(?<!\\)\\\[/.test(inner));
     // The sign that closes it may be one of the words in code.
     const endsInCode = inner.split("`").length % 2 === 0;
     if (isNoFormula || isBracket || endsInCode || !inner.trim()) return undefined;

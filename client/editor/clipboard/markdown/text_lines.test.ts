@@ -105,6 +105,21 @@ test.each([
   ["quotes within a list", "- > a\n  - > b\n- > c", "\n{isQuote:true} a\n  {isQuote:true} b\n{isQuote:true} c"],
   ["a list within a quote", "> a\n> - b\n>   - c", "\n{isQuote:true} a\n  {isQuote:true} b\n    {isQuote:true} c"],
   ["a box of other programs is no card", "::: warning\na\n:::", "\n::: warning\na\n:::"],
+  [
+    "signs without an end are text, and take nothing along",
+    "- $$\n- x^2\n- ```\n  a\n  $$\n  ```\n- Q >> A\n- ```\n  b\n- c",
+    "\n$$\nx^2\n{codeLanguage:} a\n$$\n{cardDelimiter:>>} Q | A\n{codeLanguage:} b\nc",
+  ],
+  [
+    "formulas that begin and end in rows of their own words, and brackets",
+    "- \\[\\begin{a}\n  b \\\\[2pt]\n  \\end{a}\\] >> c\n- \\[\\[d\\]\\]",
+    "\n{cardDelimiter:>>} <x block:\\begin{a}\n  b \\\\[2pt]\n  \\end{a}> | c\n[[d]]",
+  ],
+  [
+    "code that is a to-do, or ends in an earlier row than other code",
+    "- [x] ```js\n  a\n  ```\n- ```\n  b```\n- ```js\n  c\n  ```",
+    "\n{codeLanguage:javascript,todo:done} a\n{codeLanguage:} b\n{codeLanguage:javascript} c",
+  ],
   ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],
 ])("%s", async (_, text, outline) => {
   expect(shown(await textToLineTree(text))).toBe(outline);
@@ -139,6 +154,7 @@ test.each([
   ["[[a [[b]] c]] [[1, 2], [3, 4]] [[A|b]]", "<refersTo=a [[b]] c:a [[b]] c> [[1, 2], [3, 4]] <refersTo=A|b:A|b>"],
   ["I like #cats a lot #fff", "I like #cats a lot #fff"],
   ["H$_2$O", "H<x :_2>O"],
+  ["$P = \\$5$ or $\\text{a \\$ b}$, $5 or \\$6 ($x$)", "<x :P = \\$5> or <x :\\text{a \\$ b}>, $5 or $6 (<x :x>)"],
   ["a double $$ is `$$` in code", "a double $$ is <q:$$> in code"],
   ["$PATH:$HOME \\[1\\] list[i](x)", "$PATH:$HOME [1] list[i](x)"],
   [
@@ -190,6 +206,19 @@ test("a table stays one for who can show it, and rows without a head are lines",
   expect(table!.kind!.table).toEqual([
     { isHeader: true, cells: [["b"], [{ i: "m", text: "c", b: true }]] },
     { isHeader: false, cells: [["d | e"], []] },
+  ]);
+});
+
+test("a table may have no bars at its sides", async () => {
+  const read = await textToLineTree("Title\n---\nName | Age\n---|---\nAnn | 3\n\nTom | 4", { hasTables: true });
+  expect(read.map(({ key, kind }) => kind?.table?.map(({ cells }) => cells.flat()) ?? key)).toEqual([
+    ["Title"],
+    [],
+    [
+      ["Name", "Age"],
+      ["Ann", "3"],
+    ],
+    ["Tom | 4"],
   ]);
 });
 

@@ -1,36 +1,45 @@
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
-import { codeLanguageOf } from "#client/ui/code/code_languages.ts";
-import { formulaElement } from "../../formulas/latex_clozes.ts";
 import type { CopiedLine } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
-import { BELOW_HEADINGS, codeLine, indentOf, LineNesting } from "../line_nesting.ts";
+import { BELOW_HEADINGS, indentOf, LineNesting } from "../line_nesting.ts";
+import { type Block, blocksOf, cellsOf } from "./blocks.ts";
 import { readCallout } from "./callouts.ts";
-import { endOfCode, INLINE_CODE, rowsInCode } from "./code_fences.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";
 import { withLinksInPlace } from "./named_links.ts";
 import { GUARD } from "./reading.ts";
+import { replaceInWords } from "./words.ts";
 
 /**
  * Cuts a text into lines. Indentation makes levels; headings, lists, to-dos, quotes, tables, formulas and blocks of code are
  * read as Markdown writes them. What a list belongs to is the line before it.
  */
-export async function textToLineTree(text: string, options: ImportOptions = {}): Promise<CopiedLine[]> {
+export async function textToLineTree(
+  text: string | readonly Block[],
+  options: ImportOptions = {},
+): Promise<CopiedLine[]> {
   const slices = new TimeSlices();
   const nesting = new LineNesting();
   const all: CopiedLine[] = [];
   const tables: CopiedLine[] = [];
-  const rows = withFootnotesInPlace(withLinksInPlace(text.split(/\r\n?|[\n\u2028\u2029]/)));
+  const given = typeof text === "string" ? blocksOf(text.split(/\r\n?|[\n\u2028\u2029]/)) : text;
+  const blocks = withFootnotesInPlace(withLinksInPlace(given));
+  const rowAt = (at: number) => {
+    const block = blocks[at] ?? "";
+    return typeof block === "string" ? block.trim() : "";
+  };
   let isInCallout = false;
-  for (let at = 0; at < rows.length; at++) {
-    const row = rows[at];
-    if (row.trim() === "") isInCallout = false;
-    if (isWithoutContent(row.trim())) continue;
+  for (let at = 0; at < blocks.length; at++) {
+    const block = blocks[at];
+    const solid = typeof block === "string" ? undefined : block;
+    const row = typeof block === "string" ? block : block.start;
+    if (!solid && row.trim() === "") isInCallout = false;
+    if (!solid && isWithoutContent(row.trim())) continue;
     const read = withoutLineSigns(row.trim());
     const { kind, isItem } = read;
-    const callout = kind.isQuote ? readCallout(read.content) : undefined;
+    const callout = kind.isQuote && !solid ? readCallout(read.content) : undefined;
     isInCallout &&= row.trimStart().startsWith(">") && !callout;
     const indent = indentOf(row) + (/^\s*(?:>\s?)+(\s*)/.exec(row)?.[1].length ?? 0);
     const level = BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + (isInCallout ? 0.25 : 0);
@@ -38,24 +47,26 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
     let { content } = read;
     if (callout) {
       kind.callout = callout.icon;
-      const next = withoutLineSigns(rows[at + 1]?.trim() ?? "");
+      const next = withoutLineSigns(rowAt(at + 1));
       const isBelow = !callout.words && next.kind.isQuote && !next.isItem && next.content !== "";
       if (isBelow) at++;
       content = isBelow ? next.content : callout.words || callout.name;
       isInCallout = true;
     }
-    const block =
-      readCode(rows, at, content) ??
-      readFormula(rows, at, content) ??
-      (options.hasTables && !isItem ? readTable(rows, at, options) : undefined);
-    if (block) {
-      nesting.add(block.line, level);
-      if (block.line.kind?.table) tables.push(block.line);
-      at = block.last;
+    const table = options.hasTables && !isItem && !solid ? readTable(blocks, at, options) : undefined;
+    if (solid) {
+      const { line, rest } = solid;
+      // Behind a formula may stand words, or the back of its card.
+      const text = rest.trim() ? [...line.key, rest] : undefined;
+      nesting.add(text ? lineOf(text, line.kind, { ...options, hasNote: true }) : line, level);
+    } else if (table) {
+      nesting.add(table.line, level);
+      tables.push(table.line);
+      at = table.last;
     } else if (kind.isDivider) {
       nesting.add({ key: [], kind, children: [] }, level);
     } else {
-      if (!isItem && /^={3,}$/.test(rows[at + 1]?.trim() ?? "")) kind.headingLevel = 1;
+      if (!isItem && /^={3,}$/.test(rowAt(at + 1))) kind.headingLevel = 1;
       const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true, guardsSigns: true });
       // A heading in a list stays in its place there.
       nesting.add(line, isItem ? level : (kind.headingLevel ?? level), { isTableRow: isTableRow(content) });
@@ -65,7 +76,9 @@ export async function textToLineTree(text: string, options: ImportOptions = {}):
   }
   all.forEach(takeAnswersFromBelow);
   nameFootnotesAgain([...all, ...tables]);
-  return text.includes("\\") ? withoutGuards(nesting.lines) : nesting.lines;
+  return blocks.some((block) => typeof block === "string" && block.includes("\\"))
+    ? withoutGuards(nesting.lines)
+    : nesting.lines;
 }
 
 /** A footnote is one note. Where it is named once more, that is shown too. */
@@ -129,85 +142,44 @@ function withoutLineSigns(row: string): { content: string; kind: LineKind; isIte
   return { content, kind, isItem: item !== null };
 }
 
-interface Block {
-  line: CopiedLine;
-  /** Its last row. */
-  last: number;
-}
-
-/** Code between fences. Chat programs let it begin and end in the rows of the fences. */
-function readCode(rows: readonly string[], at: number, opening: string): Block | undefined {
-  const [, fence, behind] = /^(`{3,}|~{3,})\s*([^`]*)$/.exec(opening) ?? [];
-  if (!fence || at === rows.length - 1) return undefined;
-  const last = endOfCode(rows, at, fence);
-  const [word] = behind.split(" ");
-  const language = codeLanguageOf(word) ?? (/^(?:[\w+#-]*|\{[\w-]+\})$/.test(behind) ? behind : undefined);
-  const before = (rows[last] ?? "").trimEnd().slice(0, -fence.length);
-  const inner = [
-    ...(language === undefined ? [behind] : []),
-    ...rows.slice(at + 1, last),
-    ...(/[^\s`~>]/.test(before) ? [before] : []),
-  ];
-  const quote = /^\s*(?:>\s*)+/.exec(rows[at])?.[0] ?? "";
-  const ownRows = quote ? inner.map((row) => row.replace(/^\s*(?:> ?)+/, "")) : inner;
-  // In a list, the rows stand as far in as the fence behind its sign.
-  const indent = rows[at].trimEnd().length - opening.length - quote.length;
-  return { line: codeLine(ownRows, language ?? "", indent), last };
-}
-
-/** A formula whose signs stand in rows of their own. */
-function readFormula(rows: readonly string[], at: number, opening: string): Block | undefined {
-  const closing = formulaFences.get(opening);
-  if (!closing) return undefined;
-  const following = rows.slice(at + 1, at + LONGEST_FORMULA_ROWS);
-  const count = following.findIndex((row) => row.trim() === closing);
-  if (count < 0) return undefined;
-  const key = [formulaElement(following.slice(0, count).join("\n"), true)];
-  return { line: { key, children: [] }, last: at + count + 1 };
-}
-
-const LONGEST_FORMULA_ROWS = 100;
-const formulaFences = new Map([
-  ["$$", "$$"],
-  ["\\[", "\\]"],
-]);
-
 /** Its head, a rule below that, and the rows. */
-function readTable(rows: readonly string[], at: number, options: ImportOptions): Block | undefined {
-  const isRule = /^\|(?:\s*:?-+:?\s*\|)+$/.test(rows[at + 1]?.trim() ?? "");
-  if (!isRule || !isTableRow(rows[at]!.trim())) return undefined;
+function readTable(
+  blocks: readonly Block[],
+  at: number,
+  options: ImportOptions,
+): { line: CopiedLine; last: number } | undefined {
+  const rowAt = (index: number) => {
+    const row = blocks[index];
+    return typeof row === "string" && isTableRow(row.trim()) ? row.trim() : undefined;
+  };
+  const isRule = /^\|(?:\s*:?-+:?\s*\|)+$/.test(rowAt(at + 1) ?? "");
+  if (!isRule || !rowAt(at)) return undefined;
   let last = at + 1;
-  while (isTableRow(rows[last + 1]?.trim() ?? "")) last++;
-  const table = [rows[at]!, ...rows.slice(at + 2, last + 1)].map((row, index) => ({
-    isHeader: index === 0,
-    cells: cellsOf(row.trim()).map((cell) => readMarkdown(cell, options)),
+  while (rowAt(last + 1)) last++;
+  const rows = [at, ...Array.from({ length: last - at - 1 }, (_, i) => at + 2 + i)];
+  const table = rows.map((index) => ({
+    isHeader: index === at,
+    cells: cellsOf(rowAt(index)!).map((cell) => readMarkdown(cell, options)),
   }));
   return { line: { key: [], kind: { table }, children: [] }, last };
 }
 
 const isTableRow = (row: string) => row.length > 1 && row.startsWith("|") && row.endsWith("|");
-const cellsOf = (row: string) =>
-  row
-    .slice(1, -1)
-    .split(/(?<!\\)\|/)
-    .map((cell) => cell.trim().replaceAll("\\|", "|"));
 const cellsInOneLine = (row: string) => (isTableRow(row) ? cellsOf(row).join(" | ") : row);
 
 const footnoteSign = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
-const footnoteName = new RegExp(`${INLINE_CODE}|\\[\\^([^\\]\\s]{1,50})\\]`, "g");
 
 /** Markdown gathers footnotes at the end. They go to where they are named: "%[label](content)". */
-function withFootnotesInPlace(rows: string[]): string[] {
-  const inCode = rowsInCode(rows);
-  const definitions = rows.map((row, at) => (inCode.has(at) ? null : footnoteSign.exec(row)));
+function withFootnotesInPlace(blocks: readonly Block[]): readonly Block[] {
+  const definitions = blocks.map((block) => (typeof block === "string" ? footnoteSign.exec(block) : null));
   const contentsByLabel = new Map(definitions.flatMap((found) => (found ? [[found[1], found[2]]] : [])));
-  if (contentsByLabel.size === 0) return rows;
+  if (contentsByLabel.size === 0) return blocks;
   const named = new Set<string>();
-  const placed = rows.map((row, at) => {
+  const placed = blocks.map((block, at) => {
     // A cell can't have a note below it.
-    if (inCode.has(at) || definitions[at] || isTableRow(row.trim())) return row;
-    return row.replace(footnoteName, (sign, code?: string, label = "") => {
-      const content = code ? undefined : contentsByLabel.get(label);
+    if (typeof block !== "string" || definitions[at] || isTableRow(block.trim())) return block;
+    return replaceInWords(block, "\\[\\^([^\\]\\s]{1,50})\\]", ([sign, label]) => {
+      const content = contentsByLabel.get(label);
       // Its brackets must come in pairs, or it would end too early. The note is one, wherever it is named.
       if (content === undefined || named.has(label) || content.split("(").length !== content.split(")").length)
         return sign;

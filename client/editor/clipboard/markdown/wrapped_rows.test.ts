@@ -36,6 +36,11 @@ test.each([
   ["code stays as it is", `\`\`\`\n${full}\nin\\\n# b\n\`\`\``, `\`\`\`\n${full}\nin\\\n# b\n\`\`\``],
   ["code without fences gets them", "Install:\n\n    a *b*\n\n      c\n\nd", "Install:\n\n```\na *b*\n\n  c\n```\n\nd"],
   ["but not what stands further in within a list", "- a\n\n    b", "- a\n\n    b"],
+  [
+    "also where that begins with blanks",
+    "  - a\n\n    b\n\n# c\n\n\t- d\n\ne\n\n    - f",
+    "  - a\n\n    b\n\n# c\n\n\t- d\n\ne\n\n```\n- f\n```",
+  ],
   ["underlined headings", "Title\n-----\ntext\n\nBig\n===", "## Title\ntext\n\n# Big"],
   ["rows without blanks between words", `${"漢字".repeat(30)}\n漢字`, "漢字".repeat(31)],
   [
@@ -44,5 +49,8 @@ test.each([
     "[a *b*](https://a.b) [Y](img/d.png) [![c](img/d.png)](https://a.b) `[x]` [z] [[x]] [Z a](f.md)\n\n[unused]: e.md",
   ],
 ])("%s", (_, text, rows) => {
-  expect(withoutWraps(text)).toBe(rows);
+  const read = withoutWraps(text).map((block) =>
+    typeof block === "string" ? block : `\`\`\`\n${block.line.key}\n\`\`\``,
+  );
+  expect(read.join("\n")).toBe(rows);
 });

@@ -1,9 +1,8 @@
-import { fenceAround } from "#client/model/rich_text/markdown.ts";
 import { indentOf } from "../line_nesting.ts";
-import { rowsInCode } from "./code_fences.ts";
+import { type Block, blocksOf, itemSign } from "./blocks.ts";
 import { delimiter } from "./line_syntax.ts";
 import { withLinksInPlace } from "./named_links.ts";
-import { withFencesForPre, withoutElements } from "./page_elements.ts";
+import { withoutElements } from "./page_elements.ts";
 
 /** Rows of fewer letters are lines of their own: nobody wraps a text so early. */
 const NARROWEST = 50;
@@ -13,8 +12,6 @@ const WIDEST = 120;
 const LONG_WORD = /\S{40,}/;
 const INDENT_OF_CODE = 4;
 
-/** The signs with which a paragraph may begin. */
-const itemSign = /^(?:[-*+•◦▪‣–]|\d{1,3}[.)]|\[\^[^\]\s]+\]:)\s+/;
 const quoteSign = /^(?:>\s?)+/;
 /** Of rows that are never part of a paragraph. */
 const ownSign =
@@ -37,32 +34,34 @@ interface Row {
  * Files for other programs wrap their paragraphs, mark code by its indentation, underline headings, and gather the addresses of
  * links at their end. Here each is one row, as people write a line.
  */
-export function withoutWraps(text: string): string {
-  const rows = withoutElements(withFences(withFencesForPre(text.split(/\r\n?|\n/))));
-  const inCode = rowsInCode(rows);
-  const joined: string[] = [];
-  for (let at = 0; at < rows.length; at++) {
-    const paragraph = [readRow(rows[at])];
-    const goesOn = () => {
-      const [first] = paragraph;
-      const next = at + paragraph.length;
-      if (next >= rows.length || inCode.has(at) || inCode.has(next) || first.isAlone || !first.text) return false;
-      const row = readRow(rows[next]);
-      const isPart = row.text !== "" && !row.isAlone && !row.isItem && !todoSign.test(row.text);
-      if (isPart && row.quote === first.quote && row.indent < first.indent + INDENT_OF_CODE) paragraph.push(row);
-      return paragraph.length === next - at + 1;
-    };
-    while (goesOn());
-    const underline = rows[at + 1];
-    if (paragraph.length === 1 && isUnderlined(paragraph[0], underline) && !inCode.has(at) && !inCode.has(at + 1)) {
-      joined.push(`${underline.trim().startsWith("=") ? "#" : "##"} ${paragraph[0].text}`);
+export function withoutWraps(text: string): Block[] {
+  const blocks = withoutElements(blocksOf(text.split(/\r\n?|\n/), true));
+  const joined: Block[] = [];
+  for (let at = 0; at < blocks.length; at++) {
+    const block = blocks[at];
+    if (typeof block !== "string") {
+      joined.push(block);
+      continue;
+    }
+    const paragraph = [readRow(block)];
+    const [first] = paragraph;
+    const next = () => blocks[at + paragraph.length];
+    for (let row = next(); typeof row === "string" && !first.isAlone && first.text; row = next()) {
+      const read = readRow(row);
+      const isPart = read.text !== "" && !read.isAlone && !read.isItem && !todoSign.test(read.text);
+      if (!isPart || read.quote !== first.quote || read.indent >= first.indent + INDENT_OF_CODE) break;
+      paragraph.push(read);
+    }
+    const underline = next();
+    if (paragraph.length === 1 && typeof underline === "string" && isUnderlined(first, underline)) {
+      joined.push(`${underline.trim().startsWith("=") ? "#" : "##"} ${first.text}`);
       at++;
       continue;
     }
-    joined.push(...joinedRows(rows.slice(at, at + paragraph.length), paragraph));
+    joined.push(...joinedRows(blocks.slice(at, at + paragraph.length) as string[], paragraph));
     at += paragraph.length - 1;
   }
-  return withLinksInPlace(joined).join("\n");
+  return withLinksInPlace(joined);
 }
 
 function readRow(row: string): Row {
@@ -82,7 +81,7 @@ function readRow(row: string): Row {
   };
 }
 
-const isUnderlined = ({ text, isItem, isAlone, quote }: Row, next = "") =>
+const isUnderlined = ({ text, isItem, isAlone, quote }: Row, next: string) =>
   text !== "" && !isItem && !isAlone && !quote && /^ {0,3}(?:-{3,}|={3,})\s*$/.test(next);
 
 function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
@@ -131,29 +130,4 @@ const beginsAnew = (before: string, after: string) => /[.!?:)]$/.test(before) &&
 function isLeftOpen(before: string, after: string): boolean {
   if (/(?<!\\)\[[^\]]*$/.test(before) && /^[^[]*\][([]/.test(after)) return true;
   return ["**", "`"].some((sign) => before.split(sign).length % 2 === 0 && after.split(sign).length % 2 === 0);
-}
-
-/** Code that is only further in than the text around it, and behind a blank row, gets fences. */
-function withFences(rows: readonly string[]): string[] {
-  const inCode = rowsInCode(rows);
-  const output: string[] = [];
-  let isInList = false;
-  const isCode = (row: string) => row.trim() !== "" && indentOf(row) >= INDENT_OF_CODE;
-  for (let at = 0; at < rows.length; at++) {
-    const row = rows[at];
-    const isBehindBlank = at === 0 || rows[at - 1].trim() === "";
-    if (inCode.has(at) || isInList || !isBehindBlank || !isCode(row)) {
-      output.push(row);
-      if (!inCode.has(at) && row.trim() !== "" && !/^\s/.test(row)) isInList = itemSign.test(row);
-      continue;
-    }
-    let end = at;
-    for (let next = at; next < rows.length && (isCode(rows[next]) || rows[next].trim() === ""); next++)
-      if (isCode(rows[next])) end = next;
-    const code = rows.slice(at, end + 1).map((each) => each.replace(/^(?:\t| {1,3}\t| {4})/, ""));
-    const fence = fenceAround(code.join("\n"));
-    output.push(fence, ...code, fence);
-    at = end;
-  }
-  return output;
 }
