@@ -3,7 +3,7 @@ import type { Card } from "#client/cards/card/card_object.ts";
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { CARD_COLLECTION_NAME } from "#client/records/card_fields.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -36,7 +36,10 @@ export async function exportAnkiPackage({
     await waitUntilChangesAreStored("Export");
     const all = document ? await cardsBelow(document) : await allCards(knowledgeBaseId);
     // Those are kept for their history only: their notes ask them no more.
-    const cards = all.filter(({ noLongerNeeded }) => !noLongerNeeded);
+    const cards = await inOrder(
+      all.filter(({ noLongerNeeded }) => !noLongerNeeded),
+      knowledgeBaseId,
+    );
     const writer = await AnkiPackageWriter.open(name, { locateFile: () => engineAddress });
     const media = new Map<string, string>();
     const asSeen = imagesAsSeen(archive, knowledgeBaseId);
@@ -67,6 +70,15 @@ export async function exportAnkiPackage({
   } finally {
     await archive.dispose();
   }
+}
+
+/** New ones are asked as they come: document after document, from top to bottom. */
+async function inOrder(cards: readonly CardToExport[], knowledgeBaseId: string): Promise<CardToExport[]> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const zibIds = await graph.getZibIdsInDocumentOrder(cards.map(({ zibId }) => zibId));
+  const places = new Map(zibIds.map((id, place) => [id, place]));
+  const placeOf = ({ zibId }: CardToExport) => places.get(zibId) ?? zibIds.length;
+  return cards.toSorted((one, other) => placeOf(one) - placeOf(other));
 }
 
 async function allCards(knowledgeBaseId: string): Promise<CardToExport[]> {

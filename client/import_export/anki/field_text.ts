@@ -1,5 +1,9 @@
 import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { latexAsPage, withLatexFormulas } from "./latex_text.ts";
+
+/** They make a formula of what is between them, or a text in LaTeX. */
+export type FormulaSigns = readonly [open: string, close: string];
 
 export interface FieldMedia {
   kind: "image" | "sound";
@@ -22,19 +26,23 @@ const marker = new RegExp(`([${CLOZE}${MEDIA}])(\\d+)${NUMBER_END}|${HINT}|${END
 /** The id of the cloze with this number, in formulas too. */
 export const clozeIdOf = (number: number | string) => `c${number}`;
 
-export function prepareField(field: string): PreparedField {
+/** `signs`: what stands around the field in the cards of its notes. */
+export function prepareField(field: string, signs?: FormulaSigns): PreparedField {
   const media: FieldMedia[] = [];
   const place = (kind: FieldMedia["kind"], name: string) => {
     media.push({ kind, name: decodeEntities(name) });
     return `${MEDIA}${media.length - 1}${NUMBER_END}`;
   };
-  const html = withUsualFormulas(field)
+  const isLatex = signs?.[0] === "[latex]";
+  const whole = signs && !isLatex && field.trim() ? signs[0] + field + signs[1] : field;
+  const html = withUsualFormulas(isLatex ? withLatexFormulas(field) : whole)
     .replace(/\[sound:([^\]]*)\]/g, (_, name: string) => place("sound", name))
     .replace(/<img\b[^>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))[^>]*>/gi, (image, ...names: string[]) => {
       const name = names.slice(0, 3).find((each) => each) ?? "";
       return /^(https?:|data:)/i.test(name) ? image : place("image", name);
     });
-  return { html: withClozeMarkers(html), media };
+  const marked = withClozeMarkers(html);
+  return { html: isLatex ? latexAsPage(marked) : marked, media };
 }
 
 /** Small and raised, beside the words that they belong to. Looked for at the starts of words only: a picture may be one long word. */

@@ -9,7 +9,7 @@ import type { AnkiPackage } from "./anki_package.ts";
 import { type CoverDrawing, coverDrawingOf, coversInDrawing, picturesWithCovers } from "./covered_pictures.ts";
 import { linesOfField } from "./field_lines.ts";
 import { type FieldMedia, prepareField, readMarkers, withRaisedReadings } from "./field_text.ts";
-import { readingsIn } from "./note_types.ts";
+import { formulaSignsIn, readingsIn } from "./note_types.ts";
 import { ANKI_SOURCE, PackageDocuments } from "./package_documents.ts";
 import type { AnkiCard, AnkiNote } from "./records.ts";
 
@@ -23,6 +23,8 @@ export interface AnkiChoice {
 
 export interface AnkiImportResult {
   addedNotes: number;
+  /** An earlier import has brought them, perhaps from another package. */
+  knownNotes: number;
   addedCards: number;
   /** Cards of further templates, and those without an answer: no line of ours can ask them. */
   cardsLeftOut: number;
@@ -49,9 +51,11 @@ export async function importAnkiPackage(
   const known = new Map(await notesBySource(knowledgeBaseId, ANKI_SOURCE));
   const documents = new PackageDocuments({ ...choice, knowledgeBaseId, summary, known, places: placesDuringImport });
   const readingsByType = new Map(summary.noteTypes.map((type) => [type.id, readingsIn(type)]));
+  const signsByType = new Map(summary.noteTypes.map((type) => [type.id, formulaSignsIn(type)]));
   const { cards: cardCount } = countChosen(summary.groups, choice.deckIds, choice.tags);
   const isLarge = Math.min(summary.noteCount, cardCount) * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
   let addedNotes = 0;
+  let knownNotes = 0;
   let cardsRead = 0;
 
   async function* read(): AsyncGenerator<ImportBatch> {
@@ -74,7 +78,8 @@ export async function importAnkiPackage(
           const values = [covers?.overPictures?.question ?? first, ...rest].map((field, i) =>
             readings?.has(i) ? withRaisedReadings(field) : field,
           );
-          const fields = values.map((field, i) => prepareField(covers?.fields.includes(i) ? "" : field));
+          const signs = signsByType.get(note.noteTypeId);
+          const fields = values.map((field, i) => prepareField(covers?.fields.includes(i) ? "" : field, signs?.get(i)));
           prepared.push({ note, cards, fields, covers });
         }
         await slices.pause();
@@ -88,6 +93,7 @@ export async function importAnkiPackage(
         await slices.pause();
       }
       addedNotes += prepared.length;
+      knownNotes += wanted.length - prepared.length;
       cardsRead += wanted.reduce((sum, { cards }) => sum + cards.length, 0);
       yield documents.takeBatch();
     }
@@ -103,7 +109,8 @@ export async function importAnkiPackage(
       onProgress: () => onProgress?.(cardsRead),
     });
     const { cardsLeftOut, firstDeckDocumentId } = documents;
-    return { addedNotes, addedCards, cardsLeftOut, missingMedia: media.missingNames, firstDeckDocumentId, isLarge };
+    const result = { addedNotes, knownNotes, addedCards, cardsLeftOut, firstDeckDocumentId, isLarge };
+    return { ...result, missingMedia: media.missingNames };
   } catch (error) {
     await media.removeAll(error);
     throw error;

@@ -56,6 +56,18 @@ test("further cards ask for a detail, or by one", () => {
   ]);
 });
 
+test("a sound that only a comment names is heard with the answer", () => {
+  const type = typeOf("{{Word}}", "{{Meaning}}<!-- {{Sound}}-->", ["Word", "Meaning", "Sound"]);
+  const further = { front: "{{Word}}", back: "<!--{{Sound}}-->" };
+  const plan = planNote(
+    { ...type, templateData: [...type.templateData, further] },
+    () => true,
+    () => true,
+    (field) => field === 2,
+  );
+  expect([plan.details, plan.others, plan.detailCardOf(1)]).toEqual([[2], [], undefined]);
+});
+
 test("a card without an answer is none here", () => {
   const plan = planNote(typeOf("{{Front}}", "{{Back}}", ["Front", "Back"]), (field) => field === 0);
   expect([plan.key, plan.cardTypeOf(0)]).toEqual([0, undefined]);

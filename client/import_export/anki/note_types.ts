@@ -1,6 +1,6 @@
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import type { CoverDrawing } from "./covered_pictures.ts";
-import { clozeIdOf } from "./field_text.ts";
+import { clozeIdOf, type FormulaSigns } from "./field_text.ts";
 import type { AnkiNoteType } from "./records.ts";
 
 /** What becomes of one note, told by the places of its fields and cards. */
@@ -27,13 +27,14 @@ interface DetailCard {
 
 /**
  * Chooses by what the cards show: the first field of the question is the line's key, the first one that the answer adds its
- * value. A second card that asks the other way round is the backward card. `isFilled` tells of the fields of one note, and
- * `hasWords` of those with more than numbers, pictures and sounds.
+ * value. A second card that asks the other way round is the backward card. `isFilled` tells of the fields of one note, `hasWords`
+ * of those with more than numbers, pictures and sounds, and `hasSound` of those with sounds.
  */
 export function planNote(
   type: AnkiNoteType,
   isFilled: (field: number) => boolean,
   hasWords: (field: number) => boolean = isFilled,
+  hasSound: (field: number) => boolean = () => false,
 ): NotePlan {
   const fieldsOf = (format: string) => fieldsInTemplate(format).map((name) => type.fieldNames.indexOf(name));
   const filledIn = (format: string) => [...new Set(fieldsOf(format))].filter((field) => field >= 0 && isFilled(field));
@@ -43,14 +44,17 @@ export function planNote(
     back: filledIn(back),
   }));
   const shown = new Set(sides.flatMap(({ front, back }) => [...front, ...back]));
+  // Anki plays a sound that only a comment names.
+  const named = type.templateData.flatMap(({ front, back }) => namesIn(front + back));
+  const isHeard = (field: number) => hasSound(field) && named.includes(type.fieldNames[field]!);
   const withRest = (key: number | undefined, moreOfKey: number[], value: number | undefined) => {
     const rest = filled.filter((field) => field !== key && field !== value && !moreOfKey.includes(field));
     return {
       key,
       moreOfKey,
       value,
-      details: rest.filter((field) => shown.has(field)),
-      others: rest.filter((field) => !shown.has(field)),
+      details: rest.filter((field) => shown.has(field) || isHeard(field)),
+      others: rest.filter((field) => !shown.has(field) && !isHeard(field)),
     };
   };
   if (type.isClozeModel) {
@@ -114,6 +118,19 @@ export function readingsIn({ fieldNames, templateData }: AnkiNoteType): Map<numb
   return new Map(fields.map((field) => [field, { isHidden: hidden.includes(field) }]));
 }
 
+/** Fields that stand between the signs of formulas, by their places. */
+export function formulaSignsIn({ fieldNames, templateData }: AnkiNoteType): Map<number, FormulaSigns> {
+  const formats = templateData.map(({ front, back }) => front + back).join("");
+  const texts = formats.matchAll(/(\[latex\])(.*?)(\[\/latex\])/gis);
+  // Scripts have such signs too.
+  const formulas = formats.matchAll(/(\[\$\$?\]|\\[([])\s*(\{\{[^}]*\}\})\s*(\[\/\$\$?\]|\\[)\]])/g);
+  const signs = new Map<number, FormulaSigns>();
+  for (const [, open, text, close] of [...texts, ...formulas]) {
+    for (const name of namesIn(text!)) signs.set(fieldNames.indexOf(name), [open!.toLowerCase(), close!]);
+  }
+  return signs;
+}
+
 /** The picture is the line, and its only card asks for the first cover. */
 export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fields, name }: CoverDrawing): NotePlan {
   const picture = fieldValues.findIndex((value, field) => !fields.includes(field) && /<img\b/i.test(value));
@@ -132,10 +149,13 @@ export function planPicture(plan: NotePlan, fieldValues: readonly string[], { fi
 
 /** A question has a box for what is typed there, and doesn't show the field. */
 const withoutTypedFields = (front: string) => front.replace(/\{\{\s*type:[^}]*\}\}/g, "");
+export const hasTypedField = ({ templateData: [first] }: AnkiNoteType): boolean =>
+  !!first && withoutTypedFields(first.front) !== first.front;
 
 /** The names of the fields that a card's side shows, in order. */
-function fieldsInTemplate(format: string): string[] {
-  const withoutComments = format.replace(/<!--.*?-->/gs, "");
-  const names = [...withoutComments.matchAll(/\{\{\s*([^#^/}][^}]*?)\s*\}\}/g)].map(([, name]) => name!);
+const fieldsInTemplate = (format: string) => namesIn(format.replace(/<!--.*?-->/gs, ""));
+
+function namesIn(format: string): string[] {
+  const names = [...format.matchAll(/\{\{\s*([^#^/}][^}]*?)\s*\}\}/g)].map(([, name]) => name!);
   return names.map((name) => name.slice(name.lastIndexOf(":") + 1).trim()).filter((name) => name !== "FrontSide");
 }

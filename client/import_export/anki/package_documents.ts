@@ -26,7 +26,7 @@ import type { PlacesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch, ImportedCard } from "../writing/import_writer.ts";
 import { coverDrawingOf, coveredPicture } from "./covered_pictures.ts";
 import { schedulerFromAnkiDeckOptions } from "./deck_options.ts";
-import { type NotePlan, planNote, planPicture, readingsIn } from "./note_types.ts";
+import { hasTypedField, type NotePlan, planNote, planPicture, readingsIn } from "./note_types.ts";
 import type { AnkiCard, AnkiDeck, AnkiNote, AnkiNoteType, AnkiPackageSummary } from "./records.ts";
 import { cardFromAnki } from "./schedule.ts";
 
@@ -92,6 +92,7 @@ export class PackageDocuments {
   private notes: ZibDocument[] = [];
   private cards: ImportedCard[] = [];
   private schedulers: SchedulerDocument[] = [];
+  private backs: { zibId: string; slotId: string }[] = [];
   private now = Date.now();
 
   constructor(private readonly options: PackageDocumentsOptions) {
@@ -101,7 +102,8 @@ export class PackageDocuments {
 
   /** What was added since the last call. */
   takeBatch(): ImportBatch {
-    const batch = { notes: this.notes, cards: this.cards, schedulers: this.schedulers };
+    const batch = { notes: this.notes, cards: this.cards, schedulers: this.schedulers, backs: this.backs };
+    this.backs = [];
     this.notes = [];
     this.cards = [];
     this.schedulers = [];
@@ -119,12 +121,14 @@ export class PackageDocuments {
     return this.options.known.has(ANKI_SOURCE + guid);
   }
 
-  /** Of a note that is here already only the cards count: there may be new ones. */
+  /** Of a note that is here already only the cards count: there may be new ones, and an answer that an earlier version didn't find. */
   addKnownNote(note: AnkiNote, chosen: readonly AnkiCard[]): void {
     const zibId = this.options.known.get(ANKI_SOURCE + note.guid)!;
     const type = this.noteTypes.get(note.noteTypeId);
     if (!type) return;
     const plan = planOf(note, type, (field) => !!note.fieldValues[field]?.trim());
+    const slotId = this.options.known.get(`${ANKI_SOURCE}field:${type.id}:${type.fieldNames[plan.value ?? -1]}`);
+    if (slotId && hasTypedField(type)) this.backs.push({ zibId, slotId });
     const idOf = (field: number) => this.options.known.get(sourceOfDetail(note, type, field));
     for (const card of chosen) this.addCard(card, { plan, zibId, idOf, worksOffline: true });
   }
@@ -422,7 +426,8 @@ const sourceOfDetail = ({ guid }: AnkiNote, { fieldNames }: AnkiNoteType, field:
   `${ANKI_SOURCE}${guid}:${fieldNames[field]}`;
 
 function planOf({ fieldValues }: AnkiNote, type: AnkiNoteType, isFilled: (field: number) => boolean): NotePlan {
-  const plan = planNote(type, isFilled, (field) => hasWords(fieldValues[field]));
+  const hasSound = (field: number) => /\[sound:/i.test(fieldValues[field] ?? "");
+  const plan = planNote(type, isFilled, (field) => hasWords(fieldValues[field]), hasSound);
   const drawing = coverDrawingOf(fieldValues);
   return drawing ? planPicture(plan, fieldValues, drawing) : plan;
 }

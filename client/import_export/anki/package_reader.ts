@@ -65,7 +65,7 @@ export class AnkiPackageReader {
       tags: [...noteCounts]
         .map(([name, noteCount]) => ({ name, noteCount, cardCount: cardCountsByTag.get(name) ?? 0 }))
         .sort(byName),
-      noteTypes: await this.withCountingFields(await this.readNoteTypes()),
+      noteTypes: withOwnNames(await this.withCountingFields(await this.readNoteTypes())),
       groups,
       noteCount: rows.reduce((sum, { count }) => sum + (count as number), 0),
       usesFsrs: (await this.readSetting("fsrs")) === true,
@@ -221,6 +221,14 @@ export class AnkiPackageReader {
 
 const saysItCounts = (name: string) =>
   /(?<!\p{L})(index|rank|freq(uency)?|order|id)(?!\p{L})/iu.test(name.replace(/(\p{Ll})(\p{Lu})/gu, "$1 $2"));
+
+/** Where two types had one name, Anki has added a sign like "-02d89" to that of the second. It stays where both are here. */
+function withOwnNames(types: AnkiNoteType[]): AnkiNoteType[] {
+  const names = types.map(({ name }) => name.replace(/(?<=.)(-(?=[a-f]*\d)[\da-f]{5})+$/, ""));
+  return types.map((type, i) =>
+    names.indexOf(names[i]!) === names.lastIndexOf(names[i]!) ? { ...type, name: names[i]! } : type,
+  );
+}
 
 interface StoredNoteType {
   id: number | string;

@@ -76,9 +76,13 @@ function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void 
   showImportPopup(title, selector, { onClose });
 }
 
-function outcomeOf({ addedNotes, addedCards, cardsLeftOut, missingMedia, ...rest }: AnkiImportResult): ImportOutcome {
+function outcomeOf(result: AnkiImportResult): ImportOutcome {
+  const { addedNotes, addedCards, cardsLeftOut, knownNotes, missingMedia, ...rest } = result;
   const missing = missingMedia.length;
+  const isNothingNew = addedNotes + addedCards === 0;
   const remarks = [
+    !isNothingNew && knownNotes === 1 && translate("1 note was here already."),
+    !isNothingNew && knownNotes > 1 && translate("{{knownNotes, number}} notes were here already.", { knownNotes }),
     cardsLeftOut === 1 &&
       translate("1 card of a further template, or without an answer, was left out; its fields are kept."),
     cardsLeftOut > 1 &&
@@ -91,10 +95,9 @@ function outcomeOf({ addedNotes, addedCards, cardsLeftOut, missingMedia, ...rest
   ].filter((remark) => remark !== false);
   const notes = addedNotes === 1 ? translate("1 note") : translate("{{addedNotes, number}} notes", { addedNotes });
   const cards = addedCards === 1 ? translate("1 card") : translate("{{addedCards, number}} cards", { addedCards });
-  const first =
-    addedNotes + addedCards === 0
-      ? translate("0 added: all of these notes are here already.")
-      : translate("{{notes}} and {{cards}} imported.", { notes, cards });
+  const first = isNothingNew
+    ? translate("0 added: all of these notes are here already.")
+    : translate("{{notes}} and {{cards}} imported.", { notes, cards });
   return {
     text: [first, ...remarks].join(" "),
     isToBeRead: remarks.length > 0,

@@ -75,7 +75,11 @@ export function AnkiSelector({ summary, onImport, onCancel }: AnkiSelectorProps)
             <span className="flex-1" />
             <Button onClick={onCancel}>{translate("Cancel")}</Button>
             <Button kind="primary" disabled={cards === 0} data-test="import-start" onClick={() => void start()}>
-              {cards === 1 ? translate("Import 1 card") : translate("Import {{count, number}} cards", { count: cards })}
+              {deckIds.size === 0
+                ? translate("Choose the decks")
+                : cards === 1
+                  ? translate("Import 1 card")
+                  : translate("Import {{count, number}} cards", { count: cards })}
             </Button>
           </>
         )}

@@ -54,6 +54,17 @@ test("a second import adds what is new, and takes no answer from anybody", async
   expect([lengths, collection.findAllNonReactive().length]).toEqual([[2, 1, 1], 3]);
 });
 
+test("a note whose answer stands in a property gets it as its back, once", async () => {
+  const answer = note("answer", { parent: "question", key: [{ i: "q", _id: "slot" }], value: ["typed"] });
+  await run([note("slot"), note("question"), answer]);
+  const backs = [{ zibId: "question", slotId: "slot" }];
+  for (const _ of ["first", "again"]) {
+    await importing.runImport(owner, {}, (writer) => writer.add({ notes: [], backs }));
+    const question = (await model.getZibCollection(owner).findOneAsync("question"))!;
+    expect([question.value, await question.childrenZibAsync()]).toEqual([["typed"], []]);
+  }
+});
+
 test("nothing of an import that fails is left after a restart", async () => {
   const failing = importing.runImport(owner, {}, async (writer) => {
     await writer.add({ notes: [note("half")], cards: [card("half", "f")] });

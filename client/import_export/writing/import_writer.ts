@@ -2,9 +2,11 @@ import { Cards } from "#client/cards/card/card_collection.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
+import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { CardFields } from "#client/records/card_fields.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
@@ -26,6 +28,8 @@ export interface ImportBatch {
   schedulers?: readonly SchedulerDocument[];
   /** Lines of documents that the import has made. */
   files?: readonly FileLines[];
+  /** Notes that were here before, and whose answer may stand in a property of theirs. */
+  backs?: readonly { zibId: string; slotId: string }[];
 }
 
 export type ImportedCard = Omit<CardFields, "owner">;
@@ -94,7 +98,7 @@ export class ImportWriter {
     private readonly keepsTimes = false,
   ) {}
 
-  async add({ notes, cards = [], schedulers = [], files = [] }: ImportBatch): Promise<void> {
+  async add({ notes, cards = [], schedulers = [], files = [], backs = [] }: ImportBatch): Promise<void> {
     if (files.length > 0) await (await import("../markdown/file_documents.ts")).writeFileLines(this, files);
     const zibs = getZibCollection(this.knowledgeBaseId) as unknown as ClientCollection;
     const known = await idsThatExist(zibs, notes);
@@ -104,6 +108,7 @@ export class ImportWriter {
     await insertAll(SpacedRepetitionSchedulerCollection(this.knowledgeBaseId), schedulers, mayBeRemoved);
     await insertAll(zibs, newNotes.map(withDerivedFields), { stampTimes: !this.keepsTimes });
     this.result.addedNotes += newNotes.length;
+    for (const { slotId, zibId } of backs) await this.giveBack(zibId, slotId);
 
     const isNew = ({ zibId }: ImportedCard) => this.newIds.has(zibId);
     const isFirst = ({ _id }: ImportedCard) => !this.cardIds.has(_id) && this.cardIds.add(_id);
@@ -113,6 +118,17 @@ export class ImportWriter {
     this.result.addedCards += ofNewNotes.length;
     await Promise.all(others.map((card) => this.mergeCard(card)));
     await this.makeRoom(newNotes.length + cards.length);
+  }
+
+  /** An earlier version took answers that are typed for details: without a back, nothing asks the note. */
+  private async giveBack(zibId: string, slotId: string): Promise<void> {
+    const zib = await getZibCollection(this.knowledgeBaseId).findOneAsync(zibId);
+    if (!zib || zib.value) return;
+    const below = await zib.childrenZibAsync();
+    const detail = below.find((child) => namedByKey(child) === slotId);
+    if (!detail?.value?.length || below.some((child) => child.getIsCardItem())) return;
+    await zib.update({ [ZibFieldKeys.VALUE]: detail.value });
+    if (!detail.hasChildren()) await detail.remove(RemoveReason.MERGE_PROPERTY);
   }
 
   /** A note that comes back may find that another one has its card: they were merged, and what stayed has taken it over. */

@@ -101,3 +101,10 @@ test("what tables show in their columns is nothing that opens below a line", asy
   });
   expect(["card", "heading"].map((zib) => graph.anyChildShownInEditor(numberOf(zib)))).toEqual([false, true]);
 });
+
+test("Zibs come as a reader meets them, one document after the other", async () => {
+  const { graph } = await makeGraph(outline);
+  const ids = ["closed 1 1", "portal", "open 3", "elsewhere", "open"];
+  expect(await graph.getZibIdsInDocumentOrder(ids)).toEqual(["open", "open 3", "closed 1 1", "elsewhere", "portal"]);
+  expect(await graph.getZibIdsInDocumentOrder(ids, "open")).toEqual(["open", "open 3"]);
+});

@@ -129,11 +129,14 @@ export class NoteQuestions extends GraphUpdates {
     return zib === undefined ? [] : this.presentIds(this.graph.forest.path(zib), "getAncestorZibIdsAsync");
   }
 
-  async getZibIdsInDocumentOrder(documentId: string, zibIds: string[]): Promise<string[]> {
-    const [document, ...zibs] = await this.zibIdToNumberIdMapper.getPresentNumberIdsAsync([documentId, ...zibIds]);
-    if (document === undefined) return [];
+  /** Without a document, those of all. */
+  async getZibIdsInDocumentOrder(zibIds: string[], documentId?: string): Promise<string[]> {
+    const ids = documentId ? [...zibIds, documentId] : zibIds;
+    const zibs = await this.zibIdToNumberIdMapper.getPresentNumberIdsAsync(ids);
+    const document = documentId ? zibs.pop() : undefined;
+    if (documentId && !document) return [];
     const present = zibs.filter((zib) => zib !== undefined);
-    return this.presentIds(inDocumentOrder(this.graph, document, present), "getZibIdsInDocumentOrder");
+    return this.presentIds(inDocumentOrder(this.graph, present, document), "getZibIdsInDocumentOrder");
   }
 
   // Links

@@ -70,7 +70,7 @@ export async function buildLearningProjectSectionGroups(project: ZibObject): Pro
 async function asInProject(project: ZibObject, groups: readonly LearningProjectSectionGroup[]) {
   const graph = await getTinyGraphAsync(project.owner);
   const ids = groups.map(({ documentZib }) => documentZib._id);
-  const ordered = await graph.getZibIdsInDocumentOrder(project._id, ids);
+  const ordered = await graph.getZibIdsInDocumentOrder(ids, project._id);
   const placeOf = ({ documentZib }: LearningProjectSectionGroup) => {
     const place = ordered.indexOf(documentZib._id);
     return place < 0 ? ordered.length : place;

@@ -36,20 +36,11 @@ export function countDescendants(graph: Graph, zib: number): number {
   return count;
 }
 
-/** The given Zibs that lie in the document, as a reader meets them. */
-export function inDocumentOrder(graph: Graph, document: number, zibs: readonly number[]): number[] {
-  const isBefore = (one: number[], other: number[]) => {
-    const fork = one.findIndex((zib, depth) => zib !== other[depth]);
-    if (fork < 0 || fork >= other.length) return one.length - other.length;
-    const siblings = graph.forest.orderedChildren(one[fork - 1]!);
-    return siblings.indexOf(one[fork]!) - siblings.indexOf(other[fork]!);
-  };
-  return [...new Set(zibs)]
-    .map((zib) => ({ zib, path: graph.forest.path(zib) }))
-    .filter(({ path }) => path.includes(document))
-    .map(({ zib, path }) => ({ zib, path: path.slice(path.indexOf(document)) }))
-    .sort((one, other) => isBefore(one.path, other.path))
-    .map(({ zib }) => zib);
+/** The given Zibs as a reader meets them: those that lie in the document, or all, one document after the other. */
+export function inDocumentOrder(graph: Graph, zibs: readonly number[], document?: number): number[] {
+  const wanted = new Set(zibs);
+  const tops = document ? [document] : new Set(zibs.map((zib) => graph.forest.path(zib)[0]!));
+  return [...tops].flatMap((top) => [top, ...descendantsInOrder(graph, top)].filter((zib) => wanted.has(zib)));
 }
 
 export function nearestAncestor(graph: Graph, zib: number, test: (ancestor: number) => boolean): number {
