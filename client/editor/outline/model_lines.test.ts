@@ -412,6 +412,32 @@ test("a table whose rows another one shows too does not go without a question", 
   expect((await zibThatBlockDelete([view], "doc")).tableViews).toEqual([]);
 });
 
+test("of a document in a table, the question names its folder, and it may only lose the tag; a row of the table goes unasked", async () => {
+  await createBlankTable(zib("doc"), 0, false);
+  const [table] = await zib("doc").childrenZibAsync();
+  const tag = table.getTagForSearchPortal()!;
+  const [row] = await tag.typeChildrenZibAsync();
+  await row.updateZibProperties({ key: ["Solaris"] });
+  const library = await createZib(zib("doc").owner, { key: ["Library"] });
+  await library.setIsFolder(true);
+  const dune = await createChildZib(library, { key: ["Dune"] });
+  await dune.setIsDocument(true);
+  await dune.addTypeParent(tag);
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  const askAbout = async (...rows: ZibObject[]) => {
+    const shownIn = { portalId: table._id, rootId: "doc", tagId: tag._id };
+    const ids = rows.map(({ _id }) => _id);
+    await (await outline.notes.questionBeforeRemoval(ids, shownIn))?.();
+    const [text, options] = ask.mock.lastCall ?? [];
+    ask.mockClear();
+    return text && [text, options?.extraButtons?.map(({ label }) => label)];
+  };
+  expect(await askAbout(row)).toBeUndefined();
+  expect(await askAbout(dune)).toEqual(["Also stands in “Library”.", ["Only Remove the Tag"]]);
+  expect(await askAbout(dune, row)).toEqual(["Also stands in “Library”.", []]);
+  ask.mockRestore();
+});
+
 test("tables and lines that are closed together are one step", async () => {
   await createBlankTable(zib("doc"), 0, false);
   await createBlankTable(zib("doc"), 0, false);

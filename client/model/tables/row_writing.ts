@@ -223,12 +223,18 @@ export async function orderRows(
 }
 
 /**
- * For rows that have just been removed. Whoever takes that back has them at their places again: a window that shows the table would
+ * For rows that have just been removed, or have only lost the tag. Whoever takes that back has them at their places again: a window that shows the table would
  * forget those by itself, and list the rows at its end.
  */
-export async function forgetRemovedRows(table: ZibObject, rowIds: readonly string[]): Promise<void> {
+export async function forgetRemovedRows(
+  table: ZibObject,
+  rowIds: readonly string[],
+  { areOnlyUntagged = false } = {},
+): Promise<void> {
   const collection = getZibCollection(table.owner);
-  const removed = rowIds.filter((id) => !collection.findOneRaw(id) && table[PORTAL_DIRECTLY_INCLUDED_ZIB]?.[id]);
+  const removed = rowIds.filter(
+    (id) => (areOnlyUntagged || !collection.findOneRaw(id)) && table[PORTAL_DIRECTLY_INCLUDED_ZIB]?.[id],
+  );
   const fields = [PORTAL_DIRECTLY_INCLUDED_ZIB, PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE] as const;
   const changes = removed.flatMap((id) => fields.map((field) => [fieldPath(field, id), undefined]));
   if (changes.length > 0) await table.update(Object.fromEntries(changes));

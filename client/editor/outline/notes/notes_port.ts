@@ -32,6 +32,8 @@ export function indexBehind({ afterId, linesAbove }: Place, indexOf: (zibId: str
 export interface ShownIn {
   portalId: string;
   rootId: string;
+  /** Of a table, whose own rows stand below it. "hide" takes it from them. */
+  tagId?: string;
 }
 
 /** Asks the user. "hide": the lines only leave the portal. Nothing: they stay. */

@@ -78,7 +78,7 @@ export async function questionBeforeRemoval(
 /** One question for all of them. */
 async function questionAboutImpact(
   zibs: readonly ZibObject[],
-  { portalId, rootId }: ShownIn,
+  { portalId, rootId, tagId }: ShownIn,
   reason: RemoveReason,
 ): Promise<RemovalQuestion | undefined> {
   const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
@@ -89,27 +89,38 @@ async function questionAboutImpact(
   const isInPortal = (await getZibCollection(zibs[0].owner).findOneAsync(portalId))?.type === ZibType.PORTAL;
   // A portal or a list of backlinks only shows them. They would be missed at home.
   if (isInPortal || portalId !== rootId)
-    impact.documents = [...new Set([...(await homesOf(zibs, rootId)), ...impact.documents])];
+    impact.documents = [...new Set([...(await homesOf(zibs, tagId ?? rootId)), ...impact.documents])];
   const reasons = [...describe(impact), ...(await describeFiltered(zibs, rootId))];
   if (reasons.length === 0) return isLarge ? askByNumber : undefined;
+  const mayHide = !tagId || (await areSeenWithoutTag(zibs, tagId));
   return () =>
     new Promise((resolve) => {
       const count = zibs.length + below;
       if (isLarge) logLargeRemoval(zibs, reason, below);
-      const hide = { label: translate("Remove From Portal"), action: () => resolve("hide") };
+      const label = tagId ? translate("Only Remove the Tag") : translate("Remove From Portal");
+      const hide = { label, action: () => resolve("hide") };
       void confirmUser(reasons.join(" "), {
         title: count > 1 ? translate("Delete {{count, number}} lines?", { count }) : translate("Delete this line?"),
         acceptButtonLabel: translate("Delete"),
-        extraButtons: isInPortal ? [hide] : [],
+        extraButtons: isInPortal && mayHide ? [hide] : [],
       }).then((isAccepted) => resolve(isAccepted ? "remove" : undefined));
     });
+}
+
+/** Rows that have the tag from elsewhere would keep it, and those below it have no other place. */
+async function areSeenWithoutTag(rows: readonly ZibObject[], tagId: string): Promise<boolean> {
+  const paths = await Promise.all(rows.map((row) => row.getAncestorsAsync()));
+  const isBelowTag = paths.some((path) => path.some(({ _id }) => _id === tagId));
+  return !isBelowTag && rows.every((row) => row.typeParentsInclude(tagId));
 }
 
 async function homesOf(zibs: readonly ZibObject[], rootId: string): Promise<ZibObject[]> {
   const paths = await Promise.all(zibs.filter((zib) => !zib.isEmpty()).map((zib) => zib.getAncestorsAsync()));
   const areElsewhere = paths.filter((path) => !path.some(({ _id }) => _id === rootId));
   // What stands in nothing and is no document was written in the portal.
-  return areElsewhere.filter((path) => path.length > 1 || path[0].isTaggedAsDocument()).map(documentOn);
+  const homes = areElsewhere.filter((path) => path.length > 1 || path[0].isTaggedAsDocument());
+  // A document stands in the folder around it.
+  return homes.map((path) => documentOn(path.length > 1 ? path.slice(0, -1) : path));
 }
 
 function documentOn(path: readonly ZibObject[]): ZibObject {

@@ -1,8 +1,9 @@
-import { confirmLargeRemoval, isLargeRemoval, removeZibs } from "#client/model/removal/removal.ts";
+import { removeZibs } from "#client/model/removal/removal.ts";
 import { forgetRemovedRows } from "#client/model/tables/row_writing.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
@@ -43,17 +44,23 @@ export function showRowMenu(block: TableBlock, rowIds: readonly string[], anchor
 }
 
 export async function removeRows(block: TableBlock, rowIds: readonly string[]): Promise<void> {
-  const zibs = rowIds.flatMap((id) => block.notes.find(id) ?? []);
   const reason = RemoveReason.EDITOR_REMOVE_IN_RANGE;
+  const { node, outline } = block.place;
+  const { notes, tree } = outline.controller;
+  const tag = block.notes.data!.tag;
   // Rows may be whole documents.
-  const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
-  if (isLargeRemoval(zibs, below) && !(await confirmLargeRemoval(zibs, reason, below))) return;
+  const shownIn = { portalId: node.zibId, rootId: tree.rootId, tagId: tag._id };
+  const ask = await holdingKeys(() => notes.questionBeforeRemoval(rowIds, shownIn, reason));
+  const answer = ask ? await ask() : "remove";
+  if (!answer) return;
+  const zibs = rowIds.flatMap((id) => block.notes.find(id) ?? []);
   await block.edits.write("removeTableRows", async (table) => {
     // The table would forget their places before they can be noted for undo.
     const release = holdRows(table);
     try {
-      await removeZibs(zibs, reason, { skipLargeDeletionConfirmation: true });
-      await forgetRemovedRows(table, rowIds);
+      if (answer === "hide") for (const zib of zibs) await zib.removeTypeParent(tag);
+      else await removeZibs(zibs, reason, { skipLargeDeletionConfirmation: true });
+      await forgetRemovedRows(table, rowIds, { areOnlyUntagged: answer === "hide" });
     } finally {
       release();
     }
