@@ -68,6 +68,30 @@ test("an event that was deleted in the calendar comes back with the keys for und
   await event.waitFor();
 });
 
+test("a weekly event ends with the one at which somebody has it repeat no more", async () => {
+  const repeat = async (how: string) => {
+    await page.getByLabel("Repeats").click();
+    await page.getByText(how).last().click();
+  };
+  await page.getByRole("button", { name: "New event", exact: true }).click();
+  await page.getByLabel("Title").fill("Yoga");
+  await repeat("Every week");
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  const yoga = page.getByRole("main").getByRole("button", { name: "Yoga" });
+  await yoga.waitFor();
+  const turn = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await turn("Later");
+  await yoga.click();
+  await repeat("Does not repeat");
+  await page.getByRole("button", { name: "Save" }).click();
+  await turn("Later");
+  await yoga.waitFor({ state: "detached" });
+  await turn("Earlier");
+  await yoga.waitFor();
+  await turn("Earlier");
+  await yoga.waitFor();
+});
+
 test("the name of a course counts also when a key leads away while it is typed", async () => {
   const name = page.getByLabel("Name of the course");
   const openCourse = async (title: string) => {

@@ -1,16 +1,27 @@
 import { dequal } from "dequal";
-import { type FormEvent, type ReactElement, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { mountOutline } from "#client/editor/outline/mount_outline.ts";
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
+import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { parseRecurrence, type Recurrence } from "#client/model/todos/recurrence.ts";
 import { setTaskDueDate, setTaskPriority, type TaskPriority, taskOfZib } from "#client/model/todos/tasks.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
@@ -19,7 +30,9 @@ import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { TimeField } from "#client/ui/pickers/time_field.tsx";
+import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup, setCloseQuestion, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { removeWithNotice } from "#client/ui/popups/removal_notice.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CalendarItem } from "./calendar_items.ts";
 import { minutesOf, timeOfMinutes } from "./day_layout.ts";
@@ -31,11 +44,12 @@ const slots = PowerupSlotCodes.Calendar;
 const AN_HOUR = 60;
 
 interface EventFields {
-  title: string;
   day: string;
   startTime: string;
   endTime: string;
   recurrence: Recurrence;
+  /** The last day on which it may repeat, if it has one. */
+  until: string;
   /** Of a to-do. */
   priority?: TaskPriority;
 }
@@ -54,38 +68,43 @@ export function openNewEvent(place: NewEventProps): void {
 function NewEvent({ course, day, time }: NewEventProps): ReactElement {
   const startTime = time ?? "";
   const endTime = time ? timeOfMinutes(Math.min(minutesOf(time) + AN_HOUR, 24 * AN_HOUR - 1)) : "";
-  const given: EventFields = { title: "", day, startTime, endTime, recurrence: "None" };
+  const given = { title: "", day, startTime, endTime, recurrence: "None" as Recurrence, until: "" };
   const kept = useKeptFields(["event", course?._id].filter(Boolean).join("."), { ...given, begunAt: "" });
   const begunAt = `${day} ${startTime}`;
   const isHere = !kept.fields.begunAt || kept.fields.begunAt === begunAt;
   const fields = isHere ? kept.fields : { ...kept.fields, day, startTime, endTime };
-  const add = async ({ title, ...chosen }: EventFields) => {
+  const set = (changed: Partial<typeof given>) => kept.set({ ...fields, ...changed, begunAt });
+  const add = async (chosen: EventFields) => {
     await writeGuarantee("createCalendarEvent", async () => {
       const event = await createCalendarEvent({
-        title,
+        title: fields.title.trim(),
         date: chosen.day,
         time: chosen.startTime || undefined,
         endTime: chosen.endTime || undefined,
         parent: course,
         owner: course?.owner,
       });
-      await setRecurrence(event, chosen.recurrence);
+      await setRecurrence(event, chosen);
     });
     kept.forget();
   };
-  return <EventForm fields={fields} set={(changed) => kept.set({ ...fields, ...changed, begunAt })} onSave={add} />;
+  const title = (
+    <TextField label={translate("Title")} value={fields.title} onChange={(typed) => set({ title: typed })} autoFocus />
+  );
+  return <EventForm title={title} hasTitle={fields.title.trim() !== ""} fields={fields} set={set} onSave={add} />;
 }
 
 /** Of an event, a lecture or a to-do. */
 export function openEventEditor(item: CalendarItem): void {
-  const { kind, startTime = "", endTime = "", title, zib } = item;
+  const { kind, startTime = "", endTime = "", zib } = item;
   const isTask = kind === "task";
   const recurrence = parseRecurrence(zib.getPowerupProperty(Calendar, slots.Recurrence));
   // A repeated event is changed as a whole, from its first day on.
   const first = zib.getPowerupProperty(Calendar, slots.StartDate);
   const day = isTask || recurrence === "None" ? item.day : (first ?? item.day);
   const priority = isTask ? taskOfZib(zib).priority : undefined;
-  const fields: EventFields = { title, day, startTime, endTime, recurrence, priority };
+  const until = zib.getPowerupProperty(Calendar, slots.EndDate) ?? "";
+  const fields: EventFields = { day, startTime, endTime, recurrence, until, priority };
   const save = (next: EventFields) => saveEvent(zib, isTask, fields, next);
   const editor = <EventEditor given={fields} zib={zib} isTask={isTask} shownDay={item.day} onSave={save} />;
   setPopupContent(editor, { title: nameOfKind(kind), size: "sm" });
@@ -98,23 +117,23 @@ function nameOfKind(kind: CalendarItem["kind"]): string {
 
 function saveEvent(zib: ZibObject, isTask: boolean, before: EventFields, next: EventFields): Promise<void> {
   return writeGuarantee("saveCalendarEvent", async () => {
-    // Left as it was, it keeps what a plain text can't show, such as references.
-    if (next.title !== before.title) await zib.update({ [ZibFieldKeys.KEY]: [next.title] });
     const [startTime, endTime] = [next.startTime || undefined, next.endTime || undefined];
     if (isTask) {
       if (next.priority !== before.priority) await setTaskPriority(zib, next.priority);
       return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: startTime });
     }
     await setCalendarEventDay(zib, next.day, { startTime, endTime });
-    if (next.recurrence !== before.recurrence) await setRecurrence(zib, next.recurrence);
+    await setRecurrence(zib, next);
   });
 }
 
-async function setRecurrence(event: ZibObject, recurrence: Recurrence): Promise<void> {
-  if (recurrence === "Custom") return;
-  const stored = recurrence === "None" ? undefined : recurrence;
-  if (stored !== event.getPowerupProperty(Calendar, slots.Recurrence))
-    await event.setPowerupPropertyAsEnum(Calendar, slots.Recurrence, stored);
+async function setRecurrence(event: ZibObject, { recurrence, until }: EventFields): Promise<void> {
+  const isRepeated = recurrence !== "None";
+  const write = async (slot: string, text: string | undefined) => {
+    if (text !== event.getPowerupProperty(Calendar, slot)) await event.setPowerupPropertyAsEnum(Calendar, slot, text);
+  };
+  await write(slots.Recurrence, isRepeated ? recurrence : undefined);
+  await write(slots.EndDate, (isRepeated && until) || undefined);
 }
 
 interface EventEditorProps {
@@ -136,10 +155,18 @@ function EventEditor({ given, isTask, onSave, shownDay, zib }: EventEditorProps)
     });
   }, [isChanged]);
   const save = async (next: EventFields) => isChanged && (await onSave(next));
+  const set = (changed: Partial<EventFields>) => {
+    setFields((before) => {
+      // What has been stays: it ends with the one that was pressed.
+      const endsHere = changed.recurrence === "None" && shownDay > before.day;
+      return { ...before, ...(endsHere ? { until: shownDay } : changed) };
+    });
+  };
   return (
     <EventForm
+      title={<EventTitle zib={zib} />}
       fields={fields}
-      set={(changed) => setFields((before) => ({ ...before, ...changed }))}
+      set={set}
       isTask={isTask}
       mayHaveOwnRule={given.recurrence === "Custom"}
       onSave={save}
@@ -165,6 +192,8 @@ function EventEditor({ given, isTask, onSave, shownDay, zib }: EventEditorProps)
 }
 
 interface EventFormProps {
+  title: ReactNode;
+  hasTitle?: boolean;
   fields: EventFields;
   set(changed: Partial<EventFields>): void;
   isTask?: boolean;
@@ -176,15 +205,18 @@ interface EventFormProps {
   onSave(fields: EventFields): Promise<unknown>;
 }
 
-function EventForm({ fields, furtherButtons, isTask, notes, onSave, set, ...look }: EventFormProps): ReactElement {
+function EventForm(props: EventFormProps): ReactElement {
+  const { fields, furtherButtons, hasTitle = true, isTask, notes, onSave, set, title, ...look } = props;
   const [isBusy, setBusy] = useState(false);
   const endsTooSoon = !!fields.endTime && fields.endTime <= fields.startTime;
-  const isComplete = fields.title.trim() !== "" && parseDayText(fields.day) !== undefined && !endsTooSoon;
+  const isRepeated = !isTask && fields.recurrence !== "None";
+  const isOverTooSoon = isRepeated && !!fields.until && fields.until < fields.day;
+  const isComplete = hasTitle && parseDayText(fields.day) !== undefined && !endsTooSoon && !isOverTooSoon;
   const save = async (act?: () => unknown) => {
     if (!isComplete || isBusy) return;
     setBusy(true);
     try {
-      await onSave({ ...fields, title: fields.title.trim(), endTime: fields.startTime && fields.endTime });
+      await onSave({ ...fields, endTime: fields.startTime && fields.endTime });
       await close();
       await act?.();
     } catch (error) {
@@ -199,7 +231,7 @@ function EventForm({ fields, furtherButtons, isTask, notes, onSave, set, ...look
   };
   return (
     <form onSubmit={onSubmit} className="flex flex-col gap-4">
-      <TextField label={translate("Title")} value={fields.title} onChange={(title) => set({ title })} autoFocus />
+      {title}
       <DateField
         label={translate("Day")}
         data-test="calendar-event-date-input"
@@ -236,6 +268,16 @@ function EventForm({ fields, furtherButtons, isTask, notes, onSave, set, ...look
           onChange={(recurrence) => set({ recurrence })}
         />
       )}
+      {isRepeated && (
+        <DateField
+          label={translate("Until")}
+          value={fields.until}
+          after={fields.day}
+          mayBeEmpty
+          error={isOverTooSoon ? translate("Before it begins") : undefined}
+          onChange={(until) => set({ until })}
+        />
+      )}
       {notes}
       <div className="flex flex-wrap items-center gap-2">
         {furtherButtons?.((act) => void save(act))}
@@ -248,23 +290,56 @@ function EventForm({ fields, furtherButtons, isTask, notes, onSave, set, ...look
   );
 }
 
+/** With its references, pictures and clozes. It is written while one types, like the notes below. */
+function EventTitle({ zib }: { zib: ZibObject }): ReactElement {
+  return (
+    <section aria-label={translate("Title")}>
+      <h3 className="mb-1.5 font-medium text-ui">{translate("Title")}</h3>
+      <ZibSideEditor
+        zib={zib}
+        side="key"
+        placeholder={translate("Untitled")}
+        singleLine
+        onPressedEnter={({ target }) => (target as Element).closest("form")?.requestSubmit()}
+        autoFocus
+        className="rounded-sm border px-2.5 py-1 [--line-font-size:var(--text-ui)] focus-within:zq-clr-border-accent zq-clr-border-strong"
+      />
+    </section>
+  );
+}
+
 /** What stands below the event. It is written as everywhere, and needs no saving. */
 function EventNotes({ zib: { _id: zibId, owner } }: { zib: ZibObject }): ReactElement {
   const scroller = useRef<HTMLDivElement>(null);
   const outline = useRef<HTMLDivElement>(null);
+  const opened = useRef<MountedOutline>(null);
   useLayoutEffect(() => {
     const focusId = [
       { type: FocusContext.Popup, key: `calendar-event-notes-${zibId}` },
       { type: FocusContext.HierarchyEditorTree },
     ];
     const notes = getZibNotes(owner);
-    const opened = mountOutline(outline.current!, { notes, rootId: zibId, scroller: scroller.current!, focusId });
-    return () => opened.dispose();
+    opened.current = mountOutline(outline.current!, { notes, rootId: zibId, scroller: scroller.current!, focusId });
+    return () => opened.current?.dispose();
   }, [owner, zibId]);
+  // By keyboard one comes to the box first, since only the line with the caret takes keys. A letter goes into the line already.
+  const begin = (event: KeyboardEvent) => {
+    const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (event.target !== event.currentTarget || !(isLetter || event.key === "Enter")) return;
+    if (event.key === "Enter") event.preventDefault();
+    opened.current?.controller.edits.insertZibAtEnd();
+  };
   return (
     <section aria-label={translate("Notes")}>
       <h3 className="mb-1.5 font-medium text-ui">{translate("Notes")}</h3>
-      <div ref={scroller} className="h-32 overflow-y-auto rounded-sm border px-2 py-1 zq-clr-border-strong">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it leads into the lines */}
+      <div
+        ref={scroller}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the same
+        tabIndex={0}
+        onKeyDown={begin}
+        className="h-32 overflow-y-auto rounded-sm border px-2 py-1 zq-clr-border-strong focus:zq-clr-border-accent"
+      >
         <div ref={outline} className="outline" />
       </div>
     </section>
@@ -286,8 +361,28 @@ async function leaveOut(zib: ZibObject, day: string): Promise<void> {
 }
 
 async function remove(zib: ZibObject): Promise<void> {
-  await zib.remove(RemoveReason.DELETE_EVENT);
+  if (!(await isRemovalWanted(zib))) return;
+  const options = { skipLargeDeletionConfirmation: true };
+  await removeWithNotice(titleOrUntitled(zib), () => zib.remove(RemoveReason.DELETE_EVENT, options));
   await close();
+}
+
+/** In the calendar nobody sees what else would go. */
+async function isRemovalWanted(zib: ZibObject): Promise<boolean> {
+  const home = zib.parent ?? zib._id;
+  const shownIn = { portalId: home, rootId: home };
+  const ask = await getZibNotes(zib.owner).questionBeforeRemoval([zib._id], shownIn, RemoveReason.DELETE_EVENT);
+  if (ask) return (await ask()) === "remove";
+  const count = (await zib.allDescendantsAsync()).filter((below) => !below.isEmpty()).length;
+  if (count === 0) return true;
+  const lines =
+    count === 1
+      ? translate("1 line below it goes, too.")
+      : translate("{{count, number}} lines below it go, too.", { count });
+  return confirmUser(lines, {
+    title: translate("Delete “{{title}}”?", { title: truncateTitle(titleOrUntitled(zib)) }),
+    acceptButtonLabel: translate("Delete"),
+  });
 }
 
 async function close(): Promise<void> {

@@ -1,8 +1,9 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { failures } from "#client/runtime/needs.ts";
+import type { LineEditor } from "../line/line_editor.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { ZibTextCache } from "../line/zib_text_cache.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
@@ -12,8 +13,10 @@ interface ZibSideEditorProps {
   side: "key" | "value";
   placeholder?: string;
   className?: string;
-  /** Enter does nothing in it. */
+  /** Enter does nothing in it but this. */
   singleLine?: boolean;
+  onPressedEnter?(event: KeyboardEvent): void;
+  autoFocus?: boolean;
 }
 
 /** One side of a note, to be written outside an outline. It shares what is typed with the lines that show the note: none writes old words over new ones. */
@@ -23,10 +26,13 @@ export function ZibSideEditor({
   placeholder,
   className,
   singleLine,
+  onPressedEnter = () => {},
+  autoFocus = false,
 }: ZibSideEditorProps): ReactElement | null {
   const { _id: zibId, owner } = zib;
   const [line, setLine] = useState<ZibTextCache>();
   const [version, setVersion] = useState(0);
+  const editor = useRef<LineEditor>(null);
   useEffect(() => {
     const opened = new ZibTextCache(zibId);
     setLine(opened);
@@ -39,9 +45,13 @@ export function ZibSideEditor({
       opened.dispose().catch((error) => failures().report(error, "writing a line"));
     };
   }, [zibId, owner]);
+  useEffect(() => {
+    if (line && autoFocus) editor.current?.focus();
+  }, [line, autoFocus]);
   if (!line) return null;
   return (
     <RichTextEditor3
+      editorRef={editor}
       className={className}
       text={line.currentZibCache[side] ?? []}
       externalTextUpdateVersion={version}
@@ -54,7 +64,7 @@ export function ZibSideEditor({
       keyOnlyMode={side === "key"}
       valueOnlyMode={side === "value"}
       placeholder={placeholder}
-      onPressedEnter={singleLine ? () => {} : undefined}
+      onPressedEnter={singleLine ? onPressedEnter : undefined}
     />
   );
 }

@@ -1,6 +1,5 @@
 import { removalDialogs } from "#client/model/needs.ts";
 import { confirmLargeRemoval, isLargeRemoval } from "#client/model/removal/removal.ts";
-import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,12 +8,9 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { toast } from "#client/ui/popups/toast.ts";
-import { router } from "../routes/page_router.ts";
+import { removeWithNotice } from "#client/ui/popups/removal_notice.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { contentOf } from "./open_document.ts";
-
-const LONG_ENOUGH_TO_REGRET_MS = 10_000;
 
 /** Asks first. It can be taken back afterwards, too. */
 export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
@@ -29,7 +25,7 @@ export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
 
 /** For somebody who has said already that it may go. */
 export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<string>): Promise<void> {
-  const title = truncateTitle(titleOrUntitled(zib));
+  const title = titleOrUntitled(zib);
   const next = await placeAfter(zib);
   for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {
     if (zibId !== zib._id) continue;
@@ -39,17 +35,7 @@ export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<s
     else panes.close(paneId);
   }
   const options = { alsoRemoved, skipLargeDeletionConfirmation: true };
-  if (!(await zib.remove(RemoveReason.DeleteDocument, options))) return;
-  const deletion = undoHistory.lastStep;
-  const takeBack = () => {
-    if (undoHistory.lastStep === deletion) void undoHistory.undo();
-    // Something was written meanwhile, which is not what is meant.
-    else router.go("Trash");
-  };
-  toast.info(translate("“{{title}}” is deleted.", { title }), {
-    action: { label: translate("Undo"), run: takeBack },
-    autoClose: LONG_ENOUGH_TO_REGRET_MS,
-  });
+  await removeWithNotice(title, () => zib.remove(RemoveReason.DeleteDocument, options));
 }
 
 /** A large one has a question of its own, which names how much goes. */
