@@ -16,8 +16,9 @@ test("events at the same time share the width, those after them have all of it",
 });
 
 test("an event stays within its day, and high enough to be read", () => {
-  expect(place(item("09:00", "09:05"), item("23:50"))).toEqual([
+  expect(place(item("09:00", "09:05"), item("21:00", "01:00"), item("23:50"))).toEqual([
     [9, 0.5, 0, 1],
-    [23.5, 0.5, 0, 1],
+    [21, 3, 0, 0.5],
+    [23.5, 0.5, 0.5, 0.5],
   ]);
 });

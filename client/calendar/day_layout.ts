@@ -44,7 +44,8 @@ export function placeTimedItems(items: readonly CalendarItem[]): PlacedItem[] {
 
 function spanOf({ startTime, endTime }: CalendarItem): { start: number; end: number } {
   const start = Math.min(minutesOf(startTime!), MINUTES_A_DAY - SHORTEST);
-  const end = endTime ? minutesOf(endTime) : start + USUAL;
+  const isOverNight = endTime && endTime < startTime!;
+  const end = isOverNight ? MINUTES_A_DAY : endTime ? minutesOf(endTime) : start + USUAL;
   return { start, end: Math.min(MINUTES_A_DAY, Math.max(end, start + SHORTEST)) };
 }
 

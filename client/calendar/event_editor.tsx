@@ -208,10 +208,9 @@ interface EventFormProps {
 function EventForm(props: EventFormProps): ReactElement {
   const { fields, furtherButtons, hasTitle = true, isTask, notes, onSave, set, title, ...look } = props;
   const [isBusy, setBusy] = useState(false);
-  const endsTooSoon = !!fields.endTime && fields.endTime <= fields.startTime;
   const isRepeated = !isTask && fields.recurrence !== "None";
   const isOverTooSoon = isRepeated && !!fields.until && fields.until < fields.day;
-  const isComplete = hasTitle && parseDayText(fields.day) !== undefined && !endsTooSoon && !isOverTooSoon;
+  const isComplete = hasTitle && parseDayText(fields.day) !== undefined && !isOverTooSoon;
   const save = async (act?: () => unknown) => {
     if (!isComplete || isBusy) return;
     setBusy(true);
@@ -255,7 +254,7 @@ function EventForm(props: EventFormProps): ReactElement {
             value={fields.endTime}
             after={fields.startTime}
             disabled={!fields.startTime}
-            error={endsTooSoon && fields.startTime ? translate("Before it begins") : undefined}
+            hint={fields.endTime && fields.endTime < fields.startTime ? translate("On the next day") : undefined}
             onChange={(endTime) => set({ endTime })}
           />
         )}

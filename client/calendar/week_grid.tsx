@@ -2,6 +2,7 @@ import { type MouseEvent, type ReactElement, useEffect, useRef } from "react";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { useMinute } from "#client/ui/hooks/use_today.ts";
 import { CalendarChip } from "./calendar_chip.tsx";
 import type { GridProps } from "./calendar_view.tsx";
 import { placeTimedItems, timeOfMinutes } from "./day_layout.ts";
@@ -97,6 +98,7 @@ function timeAt({ clientY, currentTarget }: MouseEvent<HTMLElement>): string {
 }
 
 function PresentTime(): ReactElement {
+  useMinute();
   const now = new Date(currentTimeMs());
   const top = (now.getHours() + now.getMinutes() / 60) * HOUR_PX;
   return <div className="absolute inset-x-0 h-0.5" style={{ top, background: "var(--danger)" }} />;

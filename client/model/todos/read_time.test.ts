@@ -27,6 +27,10 @@ test.each([
   expect(readTime(text, "14:00")).toBe(time);
 });
 
+test("one o'clock after nine in the evening is in the night", () => {
+  expect(readTime("1", "21:00")).toBe("01:00");
+});
+
 test.each(["en", "ar-EG", "el", "hi", "ko", "de", "ja"])(
   "a time as the field shows it is read again in %s",
   (locale) => {

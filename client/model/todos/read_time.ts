@@ -7,8 +7,10 @@ export function readTime(text: string, after?: string): string | undefined {
   if (!typedHour || hour > 23 || minute > 59) return undefined;
   const half = halfOfDay(text);
   const time = wallTime(half ? (hour % 12) + (half === "afternoon" ? 12 : 0) : hour, minute);
-  const isLaterMeant = !half && after && time <= after && hour < 12;
-  return isLaterMeant ? wallTime(hour + 12, minute) : time;
+  const later = wallTime(hour + 12, minute);
+  // After nine in the evening, "1" is in the night.
+  const isLaterMeant = !half && after && time <= after && hour < 12 && later > after;
+  return isLaterMeant ? later : time;
 }
 
 /** "HH:MM", as notes store it. */

@@ -6,12 +6,15 @@ const A_MINUTE_MS = 60_000;
 
 const readToday = () => toDayText(new Date(currentTimeMs()));
 
-/** One timer for all who show the day: a course has a lecture in each of its rows. */
+/** One timer for all who show the time: a course has a lecture in each of its rows. */
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
 /** The day where the user is, "YYYY-MM-DD". Pages stay open overnight, and timers stand still while the computer sleeps. */
 export const useToday = (): string => useSyncExternalStore(listen, readToday);
+
+/** Renders who shows what time it is anew each minute. */
+export const useMinute = (): number => useSyncExternalStore(listen, () => Math.floor(currentTimeMs() / A_MINUTE_MS));
 
 function listen(listener: () => void): () => void {
   listeners.add(listener);

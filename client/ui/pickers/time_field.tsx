@@ -13,16 +13,16 @@ export interface TimeFieldProps {
   /** "HH:MM", or nothing. */
   value: string;
   onChange(time: string): void;
-  /** "HH:MM". Later times are meant: after 14:00, "3" is 15:00. */
+  /** "HH:MM". Later times are meant: after 14:00, "3" is 15:00. Those of the night may be on the next day. */
   after?: string;
   disabled?: boolean;
-  error?: string;
+  hint?: string;
   className?: string;
 }
 
 /** A time of the day, as people write it. It is typed, or picked behind the button. An emptied field has none. */
 export function TimeField({ value, onChange, after, ...field }: TimeFieldProps): ReactElement {
-  const times = halfHours().filter((time) => !after || time > after);
+  const times = halfHours().filter((time) => !after || time > after || time < wallTime(MORNING, 0));
   const options = () =>
     times.map((time) => ({ label: formatWallTime(time), isSelected: time === value, action: () => onChange(time) }));
   return (
