@@ -12,6 +12,7 @@ import {
   taskOfZib,
 } from "#client/model/todos/tasks.ts";
 import { remindersOf, setRemindersOf, type TodoDateKind } from "#client/model/todos/todo_reminders.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
@@ -35,6 +36,8 @@ interface Schedule {
   rule: RecurrenceRule | undefined;
   /** Minutes before the date. */
   reminders: readonly number[];
+  /** The to-do has this date or the other one. */
+  isDated: boolean;
 }
 
 /** Of a to-do that is open as a page: its dates, and how urgent it is. */
@@ -47,10 +50,24 @@ export function TodoDocumentFields({ zib, readOnly }: { zib: ZibObject; readOnly
     [zib],
     "TodoDocumentFields",
   );
+  /** Undo knows nothing of settings: they follow the date. What was chosen since then stays. */
+  const remind = async (kind: TodoDateKind, next: readonly number[]) => {
+    const change = (from: readonly number[], to: readonly number[]) => () => {
+      if (dequal(remindersOf(zib._id, kind), from)) void setRemindersOf(zib._id, kind, to);
+    };
+    undoHistory.followStep({ undone: change(next, reminders[kind]), redone: change(reminders[kind], next) });
+    await setRemindersOf(zib._id, kind, next);
+  };
   const row = (label: string, kind: TodoDateKind, before: TaskDate | undefined, setDate: typeof setTaskDueDate) => (
     <TodoDateFieldRow
       label={label}
-      schedule={{ when: before, recurrence, rule: recurrenceRule, reminders: reminders[kind] }}
+      schedule={{
+        when: before,
+        recurrence,
+        rule: recurrenceRule,
+        reminders: reminders[kind],
+        isDated: !!(startDate ?? dueDate),
+      }}
       readOnly={readOnly}
       onChange={(next) =>
         writeGuarantee("setTodoDate", async () => {
@@ -58,7 +75,7 @@ export function TodoDocumentFields({ zib, readOnly }: { zib: ZibObject; readOnly
           const rule = next.recurrence === "Custom" ? next.rule : undefined;
           if (next.recurrence !== recurrence || (rule && !dequal(rule, recurrenceRule)))
             await setTaskRecurrence(zib, next.recurrence, rule);
-          if (!dequal(next.reminders, reminders[kind])) await setRemindersOf(zib._id, kind, next.reminders);
+          if (!dequal(next.reminders, reminders[kind])) await remind(kind, next.reminders);
         })
       }
     />
@@ -150,8 +167,10 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
   const today = startOfDay(new Date(currentTimeMs()));
   const change = (next: Partial<typeof chosen>) => {
     latest.current = { ...latest.current, ...next };
-    // Neither would mean anything without a day.
-    if (!latest.current.day && (next.time || next.reminders?.length)) latest.current.day = toDayText(today);
+    // None of them would mean anything without a day.
+    const isRepeated = !schedule.isDated && next.recurrence && next.recurrence !== "None";
+    if (!latest.current.day && (next.time || next.reminders?.length || isRepeated))
+      latest.current.day = toDayText(today);
     setChosen(latest.current);
   };
   const { day, recurrence, reminders, rule, time } = chosen;
