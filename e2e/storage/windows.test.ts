@@ -236,6 +236,40 @@ test("a window that opens during a long import comes up at once, and undoes noth
   expect(await server.query("kessaro-kb14", "SELECT _id FROM notes")).toEqual([{ _id: "before" }]);
 });
 
+test("a window that is reloaded during a long import has its own lines at once, and again after the next reload", async () => {
+  const window = await browser.openWindow();
+  await window.evaluate(async () => {
+    const notes = storage.notes.lookup("kb15");
+    await notes.insert({ _id: "before" });
+    await storage.waitUntilChangesAreStored("test");
+    void (await storage.getHeavyWorker()).importLong("kb15");
+    await notes.insert({ _id: "mine" });
+    await notes.insert({ _id: "deleted" });
+  });
+  // The import goes on.
+  const other = await browser.openWindow();
+  for (let reloads = 0; reloads < 2; reloads++) {
+    await window.evaluate(() => storage.keepUnstoredChanges());
+    await window.reload();
+    await browser.tellOfServer(window);
+    const found = await window.evaluate(async () => {
+      const notes = storage.notes.lookup("kb15");
+      await notes.hasInitialized.waitUntilTrue();
+      const ids = (await notes.findManyAsync(["mine", "deleted"])).map(({ _id }) => _id);
+      await notes.remove("deleted");
+      return ids;
+    });
+    expect(found).toEqual(reloads === 0 ? ["mine", "deleted"] : ["mine"]);
+  }
+  await other.evaluate(async () => (await storage.getHeavyWorker()).endImport());
+  await window.evaluate(() => storage.waitUntilChangesAreStored("test"));
+  expect(await window.evaluate(() => storage.hasUnstoredChanges())).toBe(false);
+  expect(await server.query("kessaro-kb15", "SELECT _id FROM notes ORDER BY _id")).toEqual([
+    { _id: "before" },
+    { _id: "mine" },
+  ]);
+});
+
 test("a window that calls the heavy worker's functions sees at once what they wrote", async () => {
   const window = await browser.openWindow();
   const seen = await window.evaluate(async () => {

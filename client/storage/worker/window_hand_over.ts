@@ -2,6 +2,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
+import { inBackground } from "../documents/in_background.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
 import { clientId, ownLockName } from "../locks/client_id.ts";
@@ -113,15 +114,22 @@ export async function handOverKeptChanges(database: Database): Promise<void> {
     };
     try {
       await start(handOver);
-      await storeHandOvers("kept");
+      const isStored = storeHandOvers("kept");
+      inBackground(isStored);
+      // During an import that takes until its end. What the worker has written meanwhile can be read all the same.
+      const isReadable = getHeavyWorker().then((worker) => worker.loadNewTab(database.owner));
+      await Promise.race([isStored, isReadable.catch(() => isStored)]);
     } catch (error) {
       // A worker that has failed with them is about to end, and refuses everything until then.
       forget();
       await anotherWorker();
       throw error;
-    } finally {
-      forget();
     }
+    if (!unstored.includes(handOver)) return;
+    // Kept by this page from now on.
+    handOver.madeChanges = handOver.madeChanges.map(({ isLate: _, ...changes }) => changes);
+    isSomeKept = true;
+    await keepUnstored(ownLockName);
   };
   // A full disk may keep it from being opened. The heavy worker would wait for that, and take in nothing of the others.
   const open = () => getOrCreateSQLiteDatabase(database.databaseName, "keptChanges");
