@@ -49,8 +49,8 @@ async function openOutline() {
   return { ...model, outline, tag, flushAllTextCaches, followUp: waitUntilFinishedAllConsumerJobs };
 }
 
-/** The times of writes, and the number of a note: it gets another one when it comes back. */
-const isPassing = (name: string, value: unknown) => name === ",u" || name === "x" || Number(value) > 1e12;
+/** The times of writes, what they say of those that are not sent, and the number of a note: it gets another one when it comes back. */
+const isPassing = (name: string, value: unknown) => [",u", "b", "x"].includes(name) || Number(value) > 1e12;
 
 test("300 edits are taken back to the beginning, and made again", async () => {
   const { outline, tag, undoHistory, flushAllTextCaches, followUp, flush } = await openOutline();
