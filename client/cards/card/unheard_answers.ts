@@ -42,6 +42,12 @@ export function withUnheardAnswers(own: StoredDocument, received: ChangeSet): Ch
   return { [HISTORY]: [...left, ...unheard].sort((a, b) => a.date - b.date) };
 }
 
+/** With those answers of another history that this card lacks. Nothing where it has them all. */
+export function withAnswersOf({ history, takenBack = [] }: Card, other: History): History | undefined {
+  const unheard = missingIn(history, other).filter((entry) => !takenBack.includes(timeOf(entry)));
+  return unheard.length > 0 ? [...history, ...unheard].sort((a, b) => timeOf(a) - timeOf(b)) : undefined;
+}
+
 /** Entries of the future have another time there, since the clock was set back. Times that are texts come from older versions. */
 function missingIn(history: History, other: History = []): RepetitionInteraction[] {
   const times = new Set(history.map(timeOf));

@@ -239,6 +239,62 @@ test("a note that comes back from a backup of its own is the same one, but takes
   ]);
 });
 
+test("what was learnt elsewhere with notes that are here comes in, and an older backup takes nothing away", async () => {
+  const own = (_id: string, fields = {}) => note(_id, { owner, ...fields });
+  const answered = (...dates: number[]) => dates.map((date) => ({ date, score: RepetitionScore.GOOD }));
+  const cardOf = (_id: string, dates: number[], fields = {}) => ({
+    ...{ _id, zibId: country, cardType: "f", nextTime: 9, h: answered(...dates) },
+    ...fields,
+  });
+  const section = (progress: object, updatedAt: number) => ({ sectionId: "s", progress, updatedAt });
+  const plan = { learn_pdf_generation: { sectionOrder: ["s"], updatedAt: 4 } };
+  const holder = (learn_pdf_sections: object) => own(card, { parent: city, learn_pdf_sections });
+  const before = await backupOf({
+    zib: [own(country), own(city), holder({ s: section({ didQuiz: true }, 3), gone: null })],
+    cards: [cardOf(`${country}.f`, [3, 4], { takenBack: [6] })],
+  });
+  const elsewhere = await backupOf({
+    zib: [own(country), own(city, plan), holder({ s: section({ didOpenRead: true }, 5), gone: section({}, 2) })],
+    cards: [cardOf(`${country}.f`, [3, 5, 6])],
+  });
+  await backups.replaceWithBackup(before, owner);
+  const learnt = async () => {
+    const [source, sections] = await Promise.all([city, card].map((id) => zibs().findOneAsync(id)));
+    return {
+      dates: (await cards.Cards(owner).findOneAsync(`${country}.f`))!.history.map(({ date }) => date),
+      plan: source!.learn_pdf_generation?.sectionOrder,
+      progress: (sections!.learn_pdf_sections as any).s.progress,
+      gone: (sections!.learn_pdf_sections as any).gone?.sectionId,
+    };
+  };
+  const all = { dates: [3, 4, 5], plan: ["s"], progress: { didOpenRead: true, didQuiz: true }, gone: undefined };
+  expect(await backups.mergeBackup(elsewhere, owner)).toMatchObject({ added: 0, practised: 1 });
+  expect(await learnt()).toEqual(all);
+  for (const older of [before, elsewhere]) {
+    expect(await backups.mergeBackup(older, owner)).toMatchObject({ added: 0, practised: 0 });
+  }
+  expect(await learnt()).toEqual(all);
+});
+
+test("of two cards that a merge has left to a note, the one that was practised more goes on in another knowledge base", async () => {
+  const history = (count: number) =>
+    Array.from({ length: count }, (_, i) => ({ date: i + 1, score: RepetitionScore.GOOD }));
+  const cardOf = (_id: string, count: number) => ({ _id, zibId: city, cardType: "f", nextTime: 9, h: history(count) });
+  await backups.replaceWithBackup(await backupOf({ zib: [note(country)] }), owner);
+  const merged = await backupOf({ zib: [note(city, { value: ["x"] })], cards: [cardOf("old", 1), cardOf("new", 12)] });
+  await backups.mergeBackup(merged, owner);
+  const zib = zibs()
+    .findAllNonReactive()
+    .find(({ srcZibId }) => srcZibId === city)!;
+  const { ensureCardsExistForZib } = await import("#client/cards/card_set/ensure_cards.ts");
+  await ensureCardsExistForZib(zib);
+  const inUse = cards
+    .Cards(owner)
+    .findAllNonReactive()
+    .filter(({ noLongerNeeded, zibId }) => zibId === zib._id && !noLongerNeeded);
+  expect(inUse.map(({ h }) => h?.length)).toEqual([12]);
+});
+
 test("what was written after the copy stays beside the backup that takes the place of the rest", async () => {
   const { createZib } = await import("#client/model/zib/new_zib.ts");
   const [old, page] = [await createZib(owner), await createZib(owner)];

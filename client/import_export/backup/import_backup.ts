@@ -8,7 +8,7 @@ import { upgradeZib } from "#client/model/upgrades/powerup_format.ts";
 import { isOfOlderVersion } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { type CardDocument, CardFieldKeys } from "#client/records/card_fields.ts";
+import { type CardDocument, CardFieldKeys, type CardType } from "#client/records/card_fields.ts";
 import { type StoredDocument, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -27,6 +27,7 @@ import { endImportingState, setImportProgress } from "../writing/importing_state
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { type ListedNote, placeBesideKnown } from "./known_places.ts";
+import { addUnheardAnswers, addUnheardLearning } from "./learnt_elsewhere.ts";
 import { holdsNotes } from "./listed_notes.ts";
 import { MissingFiles } from "./named_files.ts";
 import { fillNamed, isOnlyName, namedSource, sourceOfNamed } from "./named_notes.ts";
@@ -51,6 +52,8 @@ export interface BackupImportResult {
   plugins?: string[];
   /** How many files that these notes name are not here. */
   missingFiles: number;
+  /** How many cards that were here got answers. */
+  practised?: number;
 }
 
 export interface BackupImportOptions {
@@ -152,8 +155,13 @@ async function merge(
   const idOf = (id: string) => ids.get(id);
 
   const newIds = new Set<string>();
-  const afterwards = () =>
-    unlessItFails(() =>
+  // What an import has brought from elsewhere may come back from somebody else, with that person's answers.
+  const isOwn = (id: string) => matched.get(id) === id;
+  const answeredOf = (batch: readonly StoredDocument[]) =>
+    (batch as CardDocument[]).filter(({ h, zibId }) => h?.length && isOwn(zibId));
+  let practised = 0;
+  const afterwards = async () => {
+    await unlessItFails(() =>
       addSettings(settings, {
         knowledgeBaseId,
         idOf: (id) => ids.get(id) ?? plan.idsHere.get(id),
@@ -161,6 +169,20 @@ async function merge(
         wasEmpty,
       }),
     );
+    for await (const batch of backup.documents("cards.json")) {
+      const answered = answeredOf(batch).map((card) => translatedCard(card, card.zibId, card._id, idOf));
+      practised += await addUnheardAnswers(knowledgeBaseId, answered);
+      if (isLarge) await getDatabaseCache().releaseUnusedDocsFromMemory("mergeBackup");
+    }
+  };
+  const cardIds = new Set<string>();
+  /** Merged notes have several cards of one type. Upkeep finds the one that goes on. */
+  const idOfCard = (zibId: string, cardType: CardType) => {
+    const id = cardIdFor(zibId, cardType);
+    if (cardIds.has(id)) return generateId();
+    cardIds.add(id);
+    return id;
+  };
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
     // What was removed since comes back as what it was: references and tags still mean it.
@@ -186,6 +208,10 @@ async function merge(
         knowledgeBaseId,
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
       );
+      await addUnheardLearning(
+        knowledgeBaseId,
+        (batch as ZibDocument[]).filter(({ _id }) => isOwn(_id)).map(translated),
+      );
       missing.lookIn(made);
       for (const { _id } of made) newIds.add(_id);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
@@ -196,9 +222,12 @@ async function merge(
       throwIfCancelled();
     }
     for await (const batch of backup.documents("cards.json")) {
+      // New ones take over the whole card.
+      const here = await Cards(knowledgeBaseId).findManyAsync(answeredOf(batch).map(({ _id }) => _id));
+      practised += here.filter(({ h }) => !h?.length).length;
       const cards = (batch as CardDocument[]).flatMap((card) => {
         const zibId = ids.get(card.zibId);
-        return zibId ? translatedCard(card, zibId, cardIdFor(zibId, card.cardType), idOf) : [];
+        return zibId ? translatedCard(card, zibId, idOfCard(zibId, card.cardType), idOf) : [];
       });
       await writer.add({ notes: [], cards });
       throwIfCancelled();
@@ -210,7 +239,7 @@ async function merge(
   await backup.close();
   const goToDocument = ids.get(firstDocument ?? "");
   const { leftOut: unreadable } = backup;
-  return { added, remapped: notes.length, goToDocument, isLarge, unreadable, missingFiles: missing.count };
+  return { added, remapped: notes.length, goToDocument, isLarge, unreadable, missingFiles: missing.count, practised };
 }
 
 /** An account's own files are fetched from its backend as soon as somebody looks at them. */

@@ -42,7 +42,7 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
             })
           : translate("{{added, number}} notes restored.", { added: result.added });
       const remarks = remarksOn(result);
-      const text = [added, ...remarks].join(" ");
+      const text = [added, ...practisedText(result), ...remarks].join(" ");
       const isToBeRead = remarks.length > 0;
       await showImportOutcome({ text, isToBeRead, documentId: result.goToDocument, isLarge: result.isLarge });
     } catch (error) {
@@ -51,6 +51,13 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
   };
   const title = translate("Import “{{name}}”", { name: file.name });
   showImportPopup(title, <BackupChoice isEmpty={isEmpty} onImport={start} />, { width: 480, onClose: run.onClose });
+}
+
+/** On another computer, with the same notes. */
+function practisedText({ practised = 0 }: BackupImportResult): string[] {
+  if (practised === 0) return [];
+  if (practised === 1) return [translate("1 card got answers that it lacked.")];
+  return [translate("{{count, number}} cards got answers that they lacked.", { count: practised })];
 }
 
 function remarksOn({ unreadable, plugins = [], missingFiles }: BackupImportResult): string[] {
