@@ -34,6 +34,8 @@ export const sourceReading = service<{
   repairTexts?(source: ZibObject, texts: readonly string[]): Promise<readonly string[]>;
   /** Has a server recognise the text. A copy with it takes the place of the file. */
   recogniseText?(source: ZibObject): Promise<void>;
+  /** Until nobody recognises its text any more, whether that has succeeded or not. */
+  waitForRecognition?(source: ZibObject): Promise<void>;
   /** Of a drawing, by its pages. What was read before comes first, and stays as it was. */
   readHandwriting?(source: ZibObject): Promise<readonly { page: number; text: string }[]>;
   /** Of a recording. */

@@ -246,6 +246,8 @@ export const ZibFieldSchema = {
   LEARN_PDF_STATE: value<Record<string, any>>()("learn_pdf_state"),
   LEARN_PDF_GENERATION: value<Record<string, any>>()("learn_pdf_generation"),
   LEARN_PDF_CLASSIFICATION: value<Record<string, any>>()("learn_pdf_classification", inBackups),
+  /** On the outermost line of what learning has written: it is no new matter to learn. */
+  LEARN_PDF_RESULT: flag("learn_pdf_result", inBackups),
   LEARN_PDF_SKIP_LEARNING: flag("learn_pdf_skip_learning", inBackups),
   LEARN_PDF_SECTIONS_DO_NOT_READ_DIRECTLY: mapOf<unknown>()("learn_pdf_sections"),
   LEARN_PDF_EXAM_QUESTIONS_DO_NOT_READ_DIRECTLY: mapOf<unknown>()("learn_pdf_exam_questions"),

@@ -17,7 +17,7 @@ import { cardSources } from "../needs.ts";
 import type { CardPicture } from "./card_pictures.ts";
 import type { GeneratedCard, GeneratedCardItem } from "./generated_cards.ts";
 
-const { CORRECTNESS_CHECKED_AT_GENERATION, SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
+const { CORRECTNESS_CHECKED_AT_GENERATION, LEARN_PDF_RESULT, SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
 
 /** Where the cards go: behind a line, or at the end of the parent. */
 export interface CardPlace {
@@ -165,7 +165,7 @@ async function joinOwnConcept(
   return (await own?.mergeAndSetAlias(line, { askAboutValues: false, portalId })) ?? line;
 }
 
-/** So that a card leads back to where it comes from. */
+/** So that a card leads back to where it comes from, and is no new matter to learn there. */
 async function addOrigins(
   lines: readonly CardLine[],
   created: readonly CreatedLine[],
@@ -173,12 +173,12 @@ async function addOrigins(
 ): Promise<void> {
   for (const [i, { sentence, picture, isChecked, children }] of lines.entries()) {
     const { zib, children: below } = created[i]!;
-    if (sentence || isChecked) {
-      await zib.update({
-        ...(sentence && { [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) }),
-        ...(isChecked && { [CORRECTNESS_CHECKED_AT_GENERATION]: true }),
-      });
-    }
+    await zib.update({
+      // On each: those of a concept may come to stand below an older line.
+      [LEARN_PDF_RESULT]: true,
+      ...(sentence && { [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) }),
+      ...(isChecked && { [CORRECTNESS_CHECKED_AT_GENERATION]: true }),
+    });
     if (picture) await zib.addRightSideImage(picture);
     await addOrigins(children, below, source);
   }

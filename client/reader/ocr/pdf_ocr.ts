@@ -70,6 +70,11 @@ export async function runPdfOcr(pdfZib: ZibObject, options: { forceOcr?: boolean
   return job.promise;
 }
 
+/** Also until one has ended that fails. */
+export async function waitForPdfOcr(pdfZib: ZibObject): Promise<void> {
+  await jobs.get(keyOf(pdfZib))?.promise.catch(() => undefined);
+}
+
 async function work(pdfZib: ZibObject, job: Job): Promise<void> {
   const isCurrent = () =>
     jobs.get(keyOf(pdfZib)) === job && currentKnowledgeBaseId() === pdfZib.owner && readSlot(pdfZib, "URL") === job.url;

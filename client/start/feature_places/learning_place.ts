@@ -106,6 +106,7 @@ export function provideLearningPlace(): void {
     repairTexts: async (...pages) => (await import("#client/reader/raster/whole_text.ts")).getWholeSourceText(...pages),
     recogniseText: async (source) =>
       (await import("#client/reader/ocr/pdf_ocr.ts")).runPdfOcr(source, { forceOcr: true }),
+    waitForRecognition: async (source) => (await import("#client/reader/ocr/pdf_ocr.ts")).waitForPdfOcr(source),
     readHandwriting: async (source) =>
       (await import("#client/drawing/handwriting/written_text.ts")).readWrittenText(source),
     async readTranscript(source) {

@@ -10,6 +10,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { type FeynmanOutline, isBullet, isVisibleBullet, type OutlineBullet } from "./outline.ts";
 
+const { KEY, LEARN_PDF_RESULT } = ZibFieldKeys;
+
 interface Line {
   text: string;
   children: Line[];
@@ -52,12 +54,12 @@ export async function saveFeynmanNotes(
     if (before) {
       for (const child of await before.childrenZibAsync()) await removeUntouched(child, outline.notes!.texts);
     }
-    const notes = before ?? (await createChildZib(source, { [ZibFieldKeys.KEY]: [title] }));
+    const notes = before ?? (await createChildZib(source, { [KEY]: [title], [LEARN_PDF_RESULT]: true }));
     if (!before) await notes.setFontSize("H2");
     const texts: Record<string, string> = {};
     const write = async (parent: ZibObject, lines: readonly Line[]) => {
       for (const [position, { text, children }] of lines.entries()) {
-        const line = await createChildZib(parent, { [ZibFieldKeys.KEY]: [text] }, position);
+        const line = await createChildZib(parent, { [KEY]: [text] }, position);
         texts[line._id] = text;
         await write(line, children);
       }

@@ -7,7 +7,6 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { extractHeadersFromOutlineText } from "../outline/numbered_outline.ts";
-import type { CitedNotes } from "../source_text/source_text.ts";
 
 /** A plan that was made from typed notes covers the cards among them. */
 
@@ -25,14 +24,13 @@ export async function findCardsOfSourceZibs(
 export async function extraCardsSection(
   source: ZibObject,
   sections: readonly LearnPdfSection[],
-  { text, zibIdsByBulletNumber }: CitedNotes,
+  zibIds: readonly string[],
   { now, sectionId }: { now: number; sectionId: string },
 ): Promise<LearnPdfSection | undefined> {
   // Those of lines that were typed just now.
   await makeCardsOfNewLines(source.owner);
   const covered = new Set(sections.flatMap(({ sourceZibIds = [] }) => sourceZibIds));
-  const numbers = [...text.matchAll(/\[(\d+)\][^\S\n]*$/gm)].map((match) => Number(match[1]));
-  const ids = new Set(numbers.flatMap((number) => zibIdsByBulletNumber.get(number) ?? []));
+  const ids = new Set(zibIds);
   const left = await getZibCollection(source.owner).findManyAsync([...ids].filter((id) => !covered.has(id)));
   const withCards = await Promise.all(
     left.map(async (zib) => ((await zib.getCards({ ignorePausing: true })).length > 0 ? zib : undefined)),

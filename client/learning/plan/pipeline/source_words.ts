@@ -19,15 +19,18 @@ export class SourceWords {
   readonly parts: readonly Part[];
   readonly count: number;
 
-  /** With a line "PAGE 3:" above each page, where there are any. */
-  constructor(text: string) {
-    const pages = text.split(/^PAGE (\d+):\s*$/m);
+  /** With a line "PAGE 3:" above each page, where there are any. Or its paragraphs, which may have several rows. */
+  constructor(source: string | readonly string[]) {
+    const pages = typeof source === "string" ? source.split(/^PAGE (\d+):\s*$/m) : [];
     const isPaged = pages.length > 1;
     const texts = isPaged
       ? pages.flatMap((content, i) =>
           i > 0 && i % 2 === 0 ? [{ page: Number(pages[i - 1]), text: content.trim() }] : [],
         )
-      : text.split(/\n+/).map((paragraph) => ({ page: undefined, text: paragraph.trim() }));
+      : (typeof source === "string" ? source.split(/\n+/) : source).map((paragraph) => ({
+          page: undefined,
+          text: paragraph.trim(),
+        }));
     let count = 0;
     this.parts = texts
       .filter((part) => part.text)
@@ -55,6 +58,11 @@ export class SourceWords {
     if (most >= limit) return limit;
     const end = this.parts.findLast((part) => part.end <= most)?.end ?? 0;
     return end > from ? end : most;
+  }
+
+  /** Of the page or paragraph in which the word stands. */
+  endOfPart(word: number): number {
+    return this.parts.find(({ end }) => end >= word)?.end ?? this.count;
   }
 
   /** The first page that is not before it. */

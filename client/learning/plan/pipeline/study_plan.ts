@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import { AiPipelineError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
@@ -20,13 +21,15 @@ import {
   type CitedNotes,
   getFileTextForSourceFile,
   isTypedSource,
+  joinPages,
   readNotesForCiting,
   withPdf,
 } from "../source_text/source_text.ts";
 import { getLearnPdfTextLayerVerdict } from "../source_text/text_layer.ts";
 import { learnPdfPageGetSectionsInOrder } from "../state/plan_sections.ts";
-import { sourceRevisionOf, stateOfDrawing, stateOfRecording } from "../state/source_revision.ts";
+import { sourceRevisionOf, stateOfDrawing, stateOfFile } from "../state/source_revision.ts";
 import {
+  changeLearnPdfGeneration,
   learnPdfPageGetState,
   learnPdfPageSetClassification,
   learnPdfPageSetGeneratedContent,
@@ -99,12 +102,11 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
     throw new EmptySourceError(translate("There are only files in this folder. Open one of them to learn it."));
   }
   const notes = isTypedSource(source) ? await readNotesForCiting(source) : undefined;
-  const text = notes?.text ?? (await readText(source));
-  const words = new SourceWords(text);
+  const linesOfNotes = notes?.lines.map((line) => line.text);
+  const { text, fileState } = linesOfNotes ? { text: linesOfNotes.join("\n") } : await readText(source);
+  const words = new SourceWords(linesOfNotes ?? text);
   if (words.count === 0) throw new EmptySourceError(translate("There is no text in this document."));
   void generateLearnPdfTitle(source, text);
-  const sourceDocumentLastGenerationState =
-    stateOfStrokes ?? (notes ? { documentTextCharacterCount: text.length } : stateOfRecording(source));
 
   onStep("detecting_language");
   const language = await detectLanguageOfText(source, words.textBetween(0, 300));
@@ -128,22 +130,37 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   const old = replacesOld ? undefined : before;
   const chapters = old?.chapters ?? (await chaptersOf(source, text, words, language, dontReadCache));
   const oldSections = (!replacesOld && (await learnPdfPageGetSectionsInOrder(zibId))) || [];
-  const worked = { consumedWordCount: old?.consumedWordCount, chapterProgress: { ...old?.chapterProgress } };
+  const worked = {
+    consumedWordCount: notes && old ? wordsReadOf(notes, words, old, oldSections) : old?.consumedWordCount,
+    chapterProgress: { ...old?.chapterProgress },
+  };
   const { chapterIndex } = request;
   // It was passed over, and somebody wants it all the same.
   if (chapterIndex !== undefined && !oldSections.some((section) => section.chapterIndex === chapterIndex)) {
     delete worked.chapterProgress[chapterIndex];
   }
-  // People write into the middle of their notes too, so what is new can't be counted from the beginning.
-  const added = notes && old && isWhole(old) ? await textAddedSince(source, notes, old, oldSections) : undefined;
+  const added = old && (await textAddedSince({ source, words, notes, fileState }, old, oldSections));
+  /** How far the source is read. */
+  const progress = () => {
+    const consumedWordCount = added ? words.count : worked.consumedWordCount;
+    const lastLine = words.parts.findLastIndex(({ end }) => end <= (consumedWordCount ?? 0));
+    const stateOfNotes = notes && {
+      documentTextCharacterCount: text.length,
+      lastReadZibId: notes.lines[lastLine]?.zibId,
+    };
+    return {
+      totalWordCount: words.count,
+      ...worked,
+      consumedWordCount,
+      sourceDocumentLastGenerationState: stateOfStrokes ?? stateOfNotes ?? fileState,
+    };
+  };
   const read = added ?? words;
   let part = added ? wholeOf(added) : nextPart(words, chapters, worked, chapterIndex);
   if (!part) {
-    // Nobody wrote anything: strokes were moved, or erased.
-    const plan = { sourceDocumentLastGenerationState, ...(added && { generatedAt: readAt }) };
-    if (sourceDocumentLastGenerationState) {
-      await learnPdfPageSetGeneratedContent(zibId, { sections: [], replacesOld: false, plan });
-    }
+    // Nobody wrote anything: strokes or lines were moved, or erased.
+    if (chapters.length === 0) worked.consumedWordCount = words.count;
+    await changeLearnPdfGeneration(zibId, { ...progress(), ...(added && { generatedAt: readAt }) });
     return false;
   }
   let outline: string;
@@ -161,10 +178,12 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
       part = following;
       continue;
     }
+    // Else the same lines would be offered again, and paid for each time.
+    if (added) await changeLearnPdfGeneration(zibId, { ...progress(), generatedAt: readAt });
     if (isAskedFor || oldSections.length === 0) {
       throw new AiPipelineError(translate("AI found nothing to learn in this part of the document."));
     }
-    await learnPdfPageSetGeneratedContent(zibId, { sections: [], replacesOld: false, plan: worked });
+    await changeLearnPdfGeneration(zibId, progress());
     return false;
   }
 
@@ -190,9 +209,11 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   );
   const sections = await fillMissingSectionPages(source, cut, text);
   if (notes) {
-    const cited = { ...notes, text: read.textBetween(part.from, part.to) };
+    const { from, to } = part;
+    const texts = new Set(read.parts.flatMap(({ start, end, text: line }) => (end > from && start < to ? line : [])));
+    const zibIds = notes.lines.flatMap((line) => (texts.has(line.text.trim()) ? line.zibId : []));
     const sectionId = sectionIdOf(startWord, runId, sections.length);
-    const extra = await extraCardsSection(source, [...oldSections, ...sections], cited, { now, sectionId });
+    const extra = await extraCardsSection(source, [...oldSections, ...sections], zibIds, { now, sectionId });
     if (extra) sections.push(extra);
   }
   await learnPdfPageSetGeneratedContent(zibId, {
@@ -202,14 +223,11 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
       classification,
       // What was written into the parts that have sections already is still to come.
       generatedAt: notes && !added ? (old?.generatedAt ?? readAt) : readAt,
-      totalWordCount: words.count,
-      ...worked,
-      ...(added && { consumedWordCount: words.count }),
+      ...progress(),
       // Somebody may have left out chapters meanwhile.
       ...(!old?.chapters && { chapters: [...chapters] }),
       skipImportanceFilter,
       bypassAiCacheAfterRegeneration: dontReadCache,
-      sourceDocumentLastGenerationState,
     },
   });
   return !added && nextPart(words, chapters, worked) !== undefined;
@@ -221,29 +239,58 @@ const isWhole = ({ consumedWordCount = 0, generatedAt, totalWordCount = 0 }: Lea
 const wholeOf = (words: SourceWords): PlannedPart | undefined =>
   words.count > 0 ? { from: 0, to: words.count } : undefined;
 
+/** People write into what has sections too, and pages are recognised later: there, what is new can't be counted from the beginning. */
 async function textAddedSince(
-  source: ZibObject,
-  { text, zibIdsByBulletNumber }: CitedNotes,
+  read: { source: ZibObject; words: SourceWords; notes?: CitedNotes; fileState?: Record<string, string> },
   plan: LearnPdfState,
   sections: readonly LearnPdfSection[],
-): Promise<SourceWords> {
-  const added = linesAddedSincePlan(await source.allDescendantsAsync(), plan, sections);
-  const ids = new Set(added.map(({ _id }) => _id));
-  const isAdded = (line: string) =>
-    zibIdsByBulletNumber.get(Number(/\[(\d+)\]\s*$/.exec(line)?.[1]))?.some((id) => ids.has(id));
-  return new SourceWords(text.split("\n").filter(isAdded).join("\n"));
+): Promise<SourceWords | undefined> {
+  const { source, words, notes, fileState } = read;
+  if (notes) {
+    if (!isWhole(plan)) return undefined;
+    const added = linesAddedSincePlan(await source.allDescendantsAsync(), plan, sections);
+    const ids = new Set(added.map(({ _id }) => _id));
+    return new SourceWords(notes.lines.flatMap(({ zibId, text }) => (ids.has(zibId) ? text : [])));
+  }
+  const planned = plan.sourceDocumentLastGenerationState;
+  const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
+  if (!isPdf || !planned || dequal(planned, fileState) || plan.chapters?.length) return undefined;
+  const named = new Set(sections.flatMap(({ pageNumbers }) => pageNumbers));
+  const pages = words.parts.flatMap(({ page = 0, text }) => (named.has(page) ? [] : { page, text }));
+  return new SourceWords(joinPages(pages, true));
 }
 
-/** With recognised text where the file's own is none. */
-async function readText(source: ZibObject): Promise<string> {
+/** Of typed notes, from which lines may have gone since: up to the last one that was read, else the last one with a section. */
+export function wordsReadOf(
+  { lines }: Pick<CitedNotes, "lines">,
+  { parts }: SourceWords,
+  { consumedWordCount, sourceDocumentLastGenerationState: state }: Partial<LearnPdfState>,
+  sections: readonly Pick<LearnPdfSection, "sourceZibIds">[],
+): number | undefined {
+  const lastRead = lines.findLastIndex(({ zibId }) => zibId === state?.lastReadZibId);
+  if (lastRead >= 0) return parts[lastRead]!.end;
+  const named = new Set(sections.flatMap(({ sourceZibIds = [] }) => sourceZibIds));
+  if (named.size === 0) return consumedWordCount;
+  return parts[lines.findLastIndex(({ zibId }) => named.has(zibId))]?.end ?? 0;
+}
+
+/** With recognised text where the file's own is none. `fileState`: of the file that was read. */
+async function readText(source: ZibObject): Promise<{ text: string; fileState?: Record<string, string> }> {
   const options = { htmlMode: "readable", includePageNumbers: true } as const;
-  const text = await getFileTextForSourceFile(source, options);
-  const isReadable = text.trim() !== "" && getLearnPdfTextLayerVerdict(text) === "CONTENT";
-  const { recogniseText } = sourceReading();
-  if (isReadable || !source.hasPowerup(BuiltInPowerupCode.UploadedFile) || !recogniseText) return text;
+  const read = async () => {
+    const fileState = stateOfFile(source);
+    return { fileState, text: await getFileTextForSourceFile(source, options) };
+  };
+  if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) return read();
+  const { recogniseText, waitForRecognition } = sourceReading();
+  // Of some PDFs only a part of the pages has text so far.
+  await waitForRecognition?.(source);
+  const own = await read();
+  const isReadable = own.text.trim() !== "" && getLearnPdfTextLayerVerdict(own.text) === "CONTENT";
+  if (isReadable || !recogniseText) return own;
   await recogniseText(source);
   clearLearnPdfGeneratedContentCaches(source._id);
-  return getFileTextForSourceFile(source, options);
+  return read();
 }
 
 async function chaptersOf(
@@ -280,7 +327,9 @@ export function nextPart(
     if (!chapter.dontWantToLearn && from < chapter.endWordOffset) return { from, to: chapter.endWordOffset, chapter };
   }
   const from = state?.consumedWordCount ?? 0;
-  return chapters.length > 0 || from >= words.count ? undefined : { from, to: words.endOfPiece(from, WORDS_OF_A_RUN) };
+  if (chapters.length > 0 || from >= words.count) return undefined;
+  // A paragraph that is longer than a run is read whole: it is by its end that one knows where to go on.
+  return { from, to: words.endOfPart(words.endOfPiece(from, WORDS_OF_A_RUN)) };
 }
 
 /** Long chapters in pieces, which follow each other. */

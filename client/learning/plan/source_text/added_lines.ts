@@ -3,7 +3,9 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
-/** `all`: below typed notes. Those that their plan doesn't know yet, wherever they stand. Cards that AI has made of it are none. */
+const { IS_NOT_SHOWN_IN_EDITOR, LEARN_PDF_RESULT, SOURCE_SENTENCE } = ZibFieldKeys;
+
+/** `all`: below typed notes. Those that their plan doesn't know yet, wherever they stand. What AI has made of them is none. */
 export function linesAddedSincePlan(
   all: readonly ZibObject[],
   { generatedAt }: Pick<LearnPdfState, "generatedAt">,
@@ -13,7 +15,10 @@ export function linesAddedSincePlan(
   const planned = new Set(sections.flatMap(({ sourceZibIds = [] }) => sourceZibIds));
   const isOwn = (zib: ZibObject | undefined): boolean =>
     !zib ||
-    (!zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] &&
+    (!zib[IS_NOT_SHOWN_IN_EDITOR] &&
+      !zib[LEARN_PDF_RESULT] &&
+      // Of cards that were saved before such lines were marked.
+      !zib[SOURCE_SENTENCE] &&
       !zib.hasPowerup(BuiltInPowerupCode.AIGeneratedFlashcardSection) &&
       isOwn(byId.get(zib.parent ?? "")));
   return all.filter(

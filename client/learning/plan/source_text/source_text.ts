@@ -102,19 +102,19 @@ async function readNotes(document: ZibObject): Promise<string> {
 }
 
 export interface CitedNotes {
-  /** Each line ends with its number: "- Ice floats [3]". */
-  text: string;
+  /** Each ends with its number: "- Ice floats [3]". One of code has several rows. */
+  lines: readonly { zibId: string; text: string }[];
   zibIdsByBulletNumber: ReadonlyMap<number, readonly string[]>;
 }
 
 /** A typed document for prompts that say which of its lines they mean. */
 export async function readNotesForCiting(document: ZibObject): Promise<CitedNotes> {
-  const zibIdsByBulletNumber = new Map<number, readonly string[]>();
-  const text = (await readNotes(document)).replace(ID_OF_LINE, (_, id: string) => {
-    zibIdsByBulletNumber.set(zibIdsByBulletNumber.size + 1, [id]);
-    return ` [${zibIdsByBulletNumber.size}]`;
-  });
-  return { text, zibIdsByBulletNumber };
+  // Texts and ids by turns.
+  const pieces = (await readNotes(document)).split(ID_OF_LINE);
+  const lines = pieces.flatMap((zibId, i) =>
+    i % 2 === 1 ? { zibId, text: `${pieces[i - 1]!.replace(/^\n/, "")} [${(i + 1) / 2}]` } : [],
+  );
+  return { lines, zibIdsByBulletNumber: new Map(lines.map(({ zibId }, index) => [index + 1, [zibId]])) };
 }
 
 /** The last PDF that was read as a whole. Most features that ask for one text ask for it again. */

@@ -30,8 +30,9 @@ export function sourceRevisionOf(source: ZibObject): string {
     .join("|");
 }
 
-/** Of a recording, which people go on with after its plan was made. Kept like that of a drawing. */
-export const stateOfRecording = (source: ZibObject): { audioTranscriptFingerprint: string } | undefined =>
-  source.hasPowerup(BuiltInPowerupCode.AudioRecording)
-    ? { audioTranscriptFingerprint: sourceRevisionOf(source) }
-    : undefined;
+/** People go on with a recording after its plan was made, and pages of a PDF are recognised later. Kept like that of a drawing. */
+export function stateOfFile(source: ZibObject): Record<string, string> | undefined {
+  const revision = sourceRevisionOf(source);
+  if (source.hasPowerup(BuiltInPowerupCode.AudioRecording)) return { audioTranscriptFingerprint: revision };
+  return source.hasPowerup(BuiltInPowerupCode.UploadedFile) ? { fileRevision: revision } : undefined;
+}

@@ -163,6 +163,14 @@ export async function learnPdfPageSetGeneratedContent(zibId: string, made: Gener
   });
 }
 
+/** What it says of itself. Sections and quizzes stay as they are. */
+export async function changeLearnPdfGeneration(
+  zibId: string,
+  patch: Partial<Omit<LearnPdfGeneration, "sectionOrder" | "updatedAt">>,
+): Promise<void> {
+  await changeLearningSource(zibId, (draft, state) => writeGeneration(draft, state, patch));
+}
+
 /** Its sections count no more, and it gets no new ones. */
 export async function leaveOutChapter(zibId: string, chapterIndex: number, isLeftOut: boolean): Promise<void> {
   await changeLearningSource(zibId, (draft, state) =>

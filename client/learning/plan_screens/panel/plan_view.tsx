@@ -2,6 +2,7 @@ import { dequal } from "dequal";
 import { type ReactElement, useEffect, useState } from "react";
 import type { LearningContent } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -16,8 +17,8 @@ import { hasOwnQuestions } from "../../plan/pipeline/source_profile.ts";
 import { linesAddedSincePlan } from "../../plan/source_text/added_lines.ts";
 import { isTypedSource, nameOfSourceKind } from "../../plan/source_text/source_text.ts";
 import { countPhoneStep } from "../../plan/state/phone_steps.ts";
-import { stateOfDrawing, stateOfRecording } from "../../plan/state/source_revision.ts";
-import { changeLearnPdfUserState, learnPdfPageSetGeneratedContent } from "../../plan/state/source_state.ts";
+import { stateOfDrawing, stateOfFile } from "../../plan/state/source_revision.ts";
+import { changeLearnPdfGeneration, changeLearnPdfUserState } from "../../plan/state/source_state.ts";
 import { examProgressBySection } from "../../quizzes/exam/exam_progress.ts";
 import { quizTopicsOf } from "../../quizzes/exam/section_topics.ts";
 import { LearningOverview } from "../overview/learning_overview.tsx";
@@ -25,6 +26,8 @@ import { SectionCard } from "../sections/section_card.tsx";
 import { ChapterView, chaptersOfPlan } from "./chapters.tsx";
 import { RunStatus } from "./run_status.tsx";
 import { PlanForClass } from "./share_plan.tsx";
+
+const { AudioRecording } = BuiltInPowerupCode;
 
 interface PlanViewProps {
   source: ZibObject;
@@ -183,9 +186,7 @@ function WhatIsNew({ source, state, sections }: RestProps): ReactElement | null 
   const news = useReactive(() => newsOf(source, state, sections), [source, state, sections], "newsOfSource");
   const unknown = news && "unknownState" in news ? news.unknownState : undefined;
   useEffect(() => {
-    if (!unknown) return;
-    const plan = { sourceDocumentLastGenerationState: unknown };
-    void learnPdfPageSetGeneratedContent(source._id, { sections: [], replacesOld: false, plan });
+    if (unknown) void changeLearnPdfGeneration(source._id, { sourceDocumentLastGenerationState: unknown });
   }, [source, unknown]);
   if (!news || !("text" in news)) return null;
   return (
@@ -209,12 +210,17 @@ function newsOf(
     const now = stateOfDrawing(holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems()));
     return dequal(now, planned) ? undefined : { text: translate("The drawing has changed since this plan was made") };
   }
-  const recording = stateOfRecording(source.reactOnUpdates() ?? source);
-  if (recording) {
-    if (!planned) return { unknownState: recording };
-    return dequal(recording, planned)
+  const now = stateOfFile(source.reactOnUpdates() ?? source);
+  if (now) {
+    if (!planned) return { unknownState: now };
+    if (dequal(now, planned)) return undefined;
+    if (source.hasPowerup(AudioRecording)) {
+      return { text: translate("The recording has gone on since this plan was made") };
+    }
+    // Chapters go by their places in the text of before.
+    return state.chapters?.length
       ? undefined
-      : { text: translate("The recording has gone on since this plan was made") };
+      : { text: translate("The text of this PDF has been recognized since this plan was made") };
   }
   if (!isTypedSource(source)) return undefined;
   const lines = source.allDescendantsAsyncReactive({ fields: { [ZibFieldKeys.KEY]: 1 } });

@@ -139,7 +139,10 @@ async function copyIntoNotes(
   });
   const { parentZib } = await resolveLearningSourceFileParent({ parentZib: source });
   await writeGuarantee("learn_summary_copy_into_notes", async () => {
-    const document = await createChildZib(parentZib, { [ZibFieldKeys.KEY]: [title] });
+    const document = await createChildZib(parentZib, {
+      [ZibFieldKeys.KEY]: [title],
+      [ZibFieldKeys.LEARN_PDF_RESULT]: true,
+    });
     await document.setIsDocument(true);
     await createLines(getZibNotes(source.owner), lines, { portalId: document._id, parentId: document._id });
   });
