@@ -9,15 +9,25 @@ import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
 import type { StudySessionTutorOptions } from "./where_shown.ts";
 
-/** Goes with the student from page to page. Folded it is only Zibby at the edge. */
-export function StudySessionTutor({ home, onStudyPage, aboveTabBar }: StudySessionTutorOptions): ReactElement {
-  const [isOpen, setOpen] = useState(false);
-  // Also while it is folded: what was said is there again.
-  const [tutor, setTutor] = useState<TutorConversation>();
-  useEffect(() => () => tutor?.dispose(), [tutor]);
-  const open = () => {
+/** Lessons, quizzes and practice have tutors of their own. After them, what was said is there again. */
+let latest: { tutorId: string; tutor: TutorConversation } | undefined;
+
+function tutorOf(tutorId: string): TutorConversation {
+  if (latest?.tutorId !== tutorId) {
+    latest?.tutor.dispose();
     const captureContext = () => captureAIAgentContextSnapshot();
-    setTutor(tutor ?? new TutorConversation({ id: "study-session", keepsDraft: true, captureContext }));
+    latest = { tutorId, tutor: new TutorConversation({ id: "study-session", keepsDraft: true, captureContext }) };
+  }
+  return latest.tutor;
+}
+
+/** Goes with the student from page to page. Folded it is only Zibby at the edge. */
+export function StudySessionTutor({ tutorId, home, onStudyPage, aboveTabBar }: StudySessionTutorOptions): ReactElement {
+  const [isOpen, setOpen] = useState(false);
+  const [tutor, setTutor] = useState<TutorConversation>();
+  useEffect(() => () => tutor?.stopVoice(), [tutor]);
+  const open = () => {
+    setTutor(tutorOf(tutorId));
     setOpen(true);
   };
   const field = useRef<HTMLTextAreaElement>(null);
