@@ -186,6 +186,21 @@ test("the clock of a question stands while the exam is on hold", async () => {
   vi.restoreAllMocks();
 });
 
+test("an examiner whose reply comes on hold is silent until the exam goes on", async () => {
+  const { calls } = examiner([{ decision: "follow_up", say: "Why?" }]);
+  const say = vi.fn(calls.say);
+  const run = new OralExamRun(defaultOralExamSetup(), { ...calls, say });
+  await run.start();
+  const answered = give(run, "Frozen water");
+  run.hold(true);
+  await vi.waitFor(() => expect(run.state().questions?.[0]?.exchanges.at(-1)?.text).toBe("Why?"));
+  await Promise.resolve();
+  expect(say).not.toHaveBeenCalledWith("Why?");
+  run.hold(false);
+  await answered;
+  expect(say).toHaveBeenCalledWith("Why?");
+});
+
 test("a set-up comes back from its address, and its focus is cut", () => {
   const setup = { ...defaultOralExamSetup(), focus: `${"x".repeat(600)} ` };
   expect(fromQuery(toQuery(setup))).toEqual({ ...setup, focus: "x".repeat(500) });

@@ -65,6 +65,7 @@ export class OralExamRun {
   private draftTimer?: ReturnType<typeof setTimeout>;
   private changeCount = 0;
   private keptCount = 0;
+  private endHold?: () => void;
 
   constructor(
     readonly setup: OralExamSetup,
@@ -192,6 +193,7 @@ export class OralExamRun {
       this.stopClock();
     } else this.startedAt = performance.now();
     this.change({ isOnHold });
+    if (!isOnHold) this.endHold?.();
     void this.store();
   }
 
@@ -205,6 +207,7 @@ export class OralExamRun {
   /** What is still under way changes nothing any more. */
   end(): void {
     this.isEnded = true;
+    this.endHold?.();
     this.examiner.stopSpeaking();
     this.stopClock();
     void this.store();
@@ -251,6 +254,8 @@ export class OralExamRun {
     this.add({ role: "examiner", text: say, ...(hint && { hint }), ...(explanation && { explanation }) });
     await this.store();
     this.change({ stage: "speaking" });
+    if (this.current.getNonReactive().isOnHold) await new Promise<void>((resolve) => (this.endHold = resolve));
+    if (this.isEnded) return;
     await this.examiner.say(say);
     if (!this.isEnded && this.current.getNonReactive().stage === "speaking") this.change({ stage: "answering" });
   }
