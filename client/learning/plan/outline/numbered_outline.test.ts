@@ -48,6 +48,7 @@ test("pages go to the heading above them, and a title keeps a number of its own"
   expect(outline.numberH1SectionsInOutline(outlineWithoutPages, 4)).toContain("# 4 - 5-HT receptors\n");
   expect(outline.numberH1SectionsInOutline(outlineWithoutPages, 4)).toContain("# 5 - Reuptake\n");
   expect(normalizeHeaderKey("##  7 - **Cell**  Biology ")).toBe("cell biology");
+  expect(normalizeHeaderKey("# 1914 - 1918: The war")).toBe("1914 - 1918: the war");
 });
 
 test("pages below a heading of their own become a line of the section above, which nobody counts", () => {

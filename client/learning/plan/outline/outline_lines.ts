@@ -2,8 +2,8 @@ import { readPageReference } from "./page_reference.ts";
 
 /** The kinds of lines in an outline that a model wrote from a source: one question each, the same for everybody who counts. */
 
-/** An outline is numbered "# 3 - Title". Any other number at its start belongs to the title: "5-HT receptors". */
-const NUMBERING = /^\d+ - /;
+/** An outline is numbered "# 3 - Title". Any other number at its start belongs to the title: "5-HT receptors", "1914 - 1918: The war". */
+const NUMBERING = /^\d{1,3} - /;
 const BULLET = /^(\s*(?:[-*•]\s+)+)(.*)$/su;
 const DASH_BULLET = /^(\s*-\s+)(.*)$/su;
 const HAS_CONTENT = /[\p{L}\p{N}]/u;
