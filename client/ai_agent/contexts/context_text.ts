@@ -1,3 +1,4 @@
+import { shareOut } from "#client/runtime/values/shares.ts";
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
 import type { AgentToolSetName } from "../skills/tool_sets.ts";
 
@@ -50,14 +51,7 @@ export const NOTES_ON_SOURCE = "NOTES ON IT:";
 
 /** Contexts that have so many words together. What a short one leaves goes to the others. */
 export function shareWords(texts: readonly string[], most: number): string[] {
-  const counts = texts.map(countWords);
-  const shares = [...counts];
-  const fromShortest = counts.map((_, i) => i).sort((a, b) => counts[a]! - counts[b]!);
-  let left = most;
-  for (const [n, i] of fromShortest.entries()) {
-    shares[i] = Math.min(counts[i]!, Math.floor(left / (texts.length - n)));
-    left -= shares[i];
-  }
+  const shares = shareOut(texts.map(countWords), most);
   return texts.map((text, i) => cutContext(text, shares[i]!));
 }
 

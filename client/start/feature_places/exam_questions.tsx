@@ -1,6 +1,6 @@
-import { textOfSource } from "#client/courses/files/text_of_source.ts";
 import type { ExamPlan } from "#client/courses/needs.ts";
 import { createExamFromText } from "#client/learning/quizzes/from_text/text_exam.ts";
+import { textOfNotes } from "#client/learning/quizzes/from_text/text_of_notes.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "#client/learning/quizzes/setup/practice_exam_sheet.tsx";
 import { stylesOfAnyText } from "#client/learning/quizzes/writing/quiz_options.ts";
 import { isShared, sharedName, sharedText } from "#client/model/zib/shared_text.ts";
@@ -13,9 +13,6 @@ import { messageOf } from "#client/runtime/values/message_of.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
-/** In letters. What covers more gives of each file its beginning. */
-const MOST_TEXT = 250_000;
-
 const nameOfExam = (exam: ZibObject) => exam.getExamName() || titleOrUntitled(exam);
 
 /** For a quiz, which has a document of its own: its title goes along with its questions. */
@@ -26,15 +23,11 @@ const sharedNameOfExam = (exam: ZibObject) =>
 export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: ExamPlan): void {
   const create = async (options: QuizGenerationOptions) => {
     const materials = await getZibCollection(examZib.owner).findManyAsync([...materialIds]);
-    const texts = await Promise.all(materials.map(textOfSource));
-    const share = Math.floor(MOST_TEXT / Math.max(texts.length, 1));
-    const text = texts.map((each) => each.slice(0, share)).join("\n\n");
-    if (!text.trim()) throw new Error(translate("No text content found in file"));
+    const { sourceZibs, text } = await textOfNotes(materials);
     await createExamFromText({
       examName: `${sharedNameOfExam(examZib)} · ${coverageLabel}`,
       options,
-      sourceZibs: materials,
-      text,
+      ...{ sourceZibs, text },
     });
   };
   setPopupContent(

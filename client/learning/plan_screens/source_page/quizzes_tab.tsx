@@ -21,7 +21,8 @@ import { isPracticeExamFinished, isQuestionAnswered, isQuestionDone } from "../.
 import { examScore } from "../../quizzes/exam/exam_score.ts";
 import { examStore } from "../../quizzes/exam/exam_store.ts";
 import { quizTopicsOf } from "../../quizzes/exam/section_topics.ts";
-import { openOralExam, openQuizOfSource } from "../../quizzes/open_quiz.ts";
+import { openQuizOfSource } from "../../quizzes/open_quiz.ts";
+import { startOralExam } from "../../quizzes/setup/new_quiz.ts";
 import { quizDocumentsOf } from "./quiz_documents.ts";
 
 const runSourceQuiz = () => import("../../quizzes/writing/source_quiz.ts");
@@ -98,7 +99,7 @@ function QuizGeneratorList({ source, sections }: { source: ZibObject; sections: 
           {translate("On the whole {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
         </Button>
         {sections.length > 0 && (
-          <Button startEnhancer={RecordLectureIcon} onClick={() => openOralExam([source._id])}>
+          <Button startEnhancer={RecordLectureIcon} onClick={() => void startOralExam(source)}>
             {translate("Oral exam")}
           </Button>
         )}

@@ -13,7 +13,7 @@ import { questionsOnText, startQuiz } from "../writing/quiz_runner.ts";
 
 const { AIPracticeExam } = BuiltInPowerupCode;
 /** What goes to the writer at once. */
-const LONGEST_TEXT = 260_000;
+export const LONGEST_TEXT = 260_000;
 
 export interface TextExamRequest {
   examName: string;

@@ -1,5 +1,4 @@
 import { type ReactElement, useState } from "react";
-import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -7,10 +6,12 @@ import { messageOf } from "#client/runtime/values/message_of.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { startQuizOn } from "../setup/new_quiz.ts";
 import { PracticeExamQuestionStyleSheet, toQuizOptions } from "../setup/practice_exam_sheet.tsx";
 import { stylesOfAnyText } from "../writing/quiz_options.ts";
 import { GivenText, nameOfText } from "./given_text.tsx";
 import { createExamFromText } from "./text_exam.ts";
+import { textOfNotes } from "./text_of_notes.ts";
 
 interface TextToAskAbout {
   title?: string;
@@ -29,8 +30,11 @@ export function openTextExamDialog(given?: TextToAskAbout, near?: ZibObject): vo
 
 /** Nothing private is in the text. */
 export async function openExamOfNotes(notes: readonly ZibObject[]): Promise<void> {
-  const title = notes[0] && sharedName(notes[0]);
-  openTextExamDialog({ title, text: await outlineTextOf(notes), sourceZibs: notes });
+  const { isCut, sourceZibs, text } = await textOfNotes(notes);
+  const [first, ...others] = sourceZibs as [ZibObject, ...ZibObject[]];
+  // A whole book is asked about in parts.
+  if (isCut && others.length === 0) await startQuizOn(first);
+  else openTextExamDialog({ title: sharedName(first), text, sourceZibs });
 }
 
 /** Takes a text, then asks what the questions are to be like. */

@@ -5,7 +5,12 @@ import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { RecordLectureIcon } from "#client/ui/icons/icons.ts";
-import { bulletKeysOfSelection, type QuizTopicSelection, topicsOfSections } from "../setup/focus.ts";
+import {
+  bulletKeysOfSelection,
+  type QuizTopicSelection,
+  selectionOfBulletKeys,
+  topicsOfSections,
+} from "../setup/focus.ts";
 import {
   QuestionStylePicker,
   QuizSetupFocusRow,
@@ -42,11 +47,13 @@ export function OralExamSetupStep({
   sections,
 }: OralExamSetupStepProps): ReactElement {
   const [setup, setSetup] = useState(initialSetup ?? defaultOralExamSetup);
-  const [selection, setSelection] = useState<QuizTopicSelection>();
   const change = (patch: Partial<OralExamSetup>) => setSetup((before) => ({ ...before, ...patch }));
   const { questionStyles } = setup;
   const section = sections.find(({ sectionId }) => sectionId === setup.sectionId);
   const topics = topicsOfSections(section ? [section] : sections);
+  const [selection, setSelection] = useState<QuizTopicSelection | undefined>(() =>
+    selectionOfBulletKeys(initialSetup?.focusBulletKeys, topics),
+  );
   const start = () => onStart({ ...setup, focusBulletKeys: bulletKeysOfSelection(selection, topics) });
   return (
     <QuizSetupSheet

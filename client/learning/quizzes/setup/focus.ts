@@ -75,6 +75,17 @@ export function bulletKeysOfSelection(
   );
 }
 
+/** The other way round, for a set-up that is opened again. */
+export function selectionOfBulletKeys(
+  keys: readonly string[] = [],
+  topics: readonly QuizTopic[],
+): QuizTopicSelection | undefined {
+  const chosen = new Set(keys);
+  const isChosen = ({ bulletKeys }: QuizTopic) => bulletKeys.length > 0 && bulletKeys.every((key) => chosen.has(key));
+  const topicIds = topics.filter(isChosen).map(({ id }) => id);
+  return topicIds.length > 0 ? { preset: "custom", topicIds } : undefined;
+}
+
 /** Own topics stand in one text. */
 export function withOwnTopic(text: string, topic: string): string {
   const added = topic.trim();

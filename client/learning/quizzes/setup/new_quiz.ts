@@ -19,18 +19,21 @@ export async function startOralExam(source: ZibObject): Promise<void> {
   if (await areSectionsEnough(source)) openOralExam([source._id]);
 }
 
-/** Where no source is open. One that nobody has analyzed yet is asked about as a whole. */
+/** One that nobody has analyzed yet is asked about as a whole. */
+export async function startQuizOn(source: ZibObject): Promise<void> {
+  if ((await learnPdfPageGetSectionsInOrder(source._id))?.length) return startNewQuiz(source._id);
+  const { generateQuizForEntireSource } = await import("../writing/source_quiz.ts");
+  await generateQuizForEntireSource(source);
+}
+
+/** Where no source is open. */
 export function askForQuizSource(): void {
   openPracticeMaterialPicker({
     title: translate("What do you want a quiz on?"),
     single: true,
     initialPicked: [],
     async onPick([source]) {
-      if (!source) return;
-      const sections = (await learnPdfPageGetSectionsInOrder(source._id)) ?? [];
-      if (sections.length > 0) return openQuizSetup(source, sections);
-      const { generateQuizForEntireSource } = await import("../writing/source_quiz.ts");
-      await generateQuizForEntireSource(source);
+      if (source) await startQuizOn(source);
     },
   });
 }
