@@ -39,7 +39,7 @@ export async function showTitleOfPage(
 
 /** Nothing for a page that has none, or that tells it only to some. */
 export async function titleOfPage(address: string): Promise<string | undefined> {
-  const title = tidy((await ipcUrlToTitle(address, "titleOfPage")) ?? "");
+  const title = tidyTitle((await ipcUrlToTitle(address, "titleOfPage")) ?? "");
   return title && !WANTS_TO_KNOW_WHO.test(title) ? title : undefined;
 }
 
@@ -61,10 +61,10 @@ function replaceText({ core }: LineEditor, path: number, text: string): void {
 }
 
 /** The main process reads only the commonest of the signs that pages write by name or number. */
-function tidy(title: string): string {
-  const page = document.implementation.createHTMLDocument();
+export function tidyTitle(title: string): string {
   return title
     .replace(/&(#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi, (reference) => {
+      const page = document.implementation.createHTMLDocument();
       page.body.innerHTML = reference;
       return page.body.textContent;
     })

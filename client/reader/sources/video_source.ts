@@ -1,3 +1,4 @@
+import { tidyTitle } from "#client/editor/references/page_titles.ts";
 import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -34,13 +35,13 @@ async function findVideo(videoId: string, knowledgeBaseId: string): Promise<ZibO
 }
 
 async function createVideo(name: string, address: string, knowledgeBaseId: string): Promise<ZibObject> {
-  const title = await ipcUrlToTitle(address, "videoSource").catch(() => undefined);
+  const title = tidyTitle((await ipcUrlToTitle(address, "videoSource").catch(() => undefined)) ?? "");
   const id = await idForOnly(knowledgeBaseId, name);
   const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), knowledgeBaseId);
   return writeGuarantee("addVideoSource", async () => {
     const video = await createChildZib(site, {
       ...id,
-      key: [title?.replace(/ - YouTube$/, "").trim() || address],
+      key: [title.replace(/ - YouTube$/, "").trim() || address],
     });
     await video.setPowerupProperty(Video, PowerupSlotCodes.Video.URL, [address]);
     await sortPagesOf(site);
