@@ -18,8 +18,8 @@ export const agentWindow = service<{
   showChatFullScreen(): void;
   /** With everything around it: panes that show the document, and the way back. */
   deleteDocument(document: ZibObject): Promise<void>;
-  /** Opens a message that begins with this text. The user sends it. */
-  messageSupport(text: string): Promise<void>;
+  /** Opens a message that begins with this text. The user sends it. Each topic has a draft of its own. */
+  messageSupport(text: string, topic: string): Promise<void>;
   /** For whoever has no account: the server answers nobody else. */
   askToSignUp(): Promise<void>;
 }>("agentWindow", {

@@ -80,8 +80,8 @@ interface IssueReport {
 export async function submitSupportIssueReport(conversation: AgentConversation, report: IssueReport): Promise<void> {
   const link = await shareCurrentSessionWithSupport(conversation);
   const trace = await uploadSupportTraceFile(conversation);
-  const text = issueReportText({ ...report, link, trace, sessionId: conversation.current.sessionId });
-  await agentWindow().messageSupport(text);
+  const { sessionId } = conversation.current;
+  await agentWindow().messageSupport(issueReportText({ ...report, link, trace, sessionId }), sessionId ?? "");
 }
 
 export function issueReportText({

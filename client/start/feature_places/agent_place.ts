@@ -73,9 +73,9 @@ export function provideAgentPlace(): void {
       noteClosed();
     },
     showChatFullScreen,
-    async messageSupport(text) {
+    async messageSupport(text, topic) {
       const { openSupportReport } = await import("#client/support/support_report.tsx");
-      await openSupportReport({ kind: "problem", attachments: [], prepare: () => text });
+      await openSupportReport({ kind: "problem", topic, attachments: [], prepare: () => text });
     },
     askToSignUp: async () => (await import("#client/pages/account/sign_up_to_continue.ts")).openSignUpToContinue(),
     deleteDocument: async (zib) => (await import("#client/window/documents/delete_document.ts")).deleteDocument(zib),
