@@ -18,7 +18,7 @@ export function provideCourses(): void {
       const isRunning = session && session.stage !== "ended";
       return isRunning ? { id: session.id, knowledgeBaseId: currentKnowledgeBaseId() } : undefined;
     },
-    appendActivity: learningSession.appendActivity,
+    appendActivity: (text, { detail = "" }) => learningSession.appendActivity(`${text} ${detail}`.trim()),
     awardXP: async (count) => (await import("./timer/timer_store.ts")).studyTimer.awardXP(count),
     async awardXPFromAnswer(answer) {
       // It may be gone before the rest has loaded.
