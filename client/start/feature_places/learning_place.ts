@@ -72,7 +72,10 @@ export function provideLearningPlace(): void {
     async open(sourceId) {
       wantedIds.set(new Set(wantedIds.getNonReactive()).add(sourceId));
       const source = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(sourceId);
-      if (source && !panes.findShowing(sourceId)) openDocument(source);
+      // The panel is about the source in use.
+      const shownIn = panes.findShowing(sourceId);
+      if (shownIn) panes.focus(shownIn);
+      else if (source) await showSource(source);
       openRightSidebar(LearnTools);
     },
     close: closeRightSidebar,
@@ -132,6 +135,13 @@ export function provideLearningPlace(): void {
       await makeTemporaryHighlight(words, sourceZibId, page);
     },
   });
+}
+
+/** Beside the notes on it, where those are open. */
+async function showSource(source: ZibObject): Promise<void> {
+  const notes = (await source.documentsThisIsASourceOfAsync()).map(({ _id }) => panes.findShowing(_id));
+  const paneId = panes.findShowing(source._id, "editor") ?? notes.find((pane) => pane);
+  openDocument(source, paneId ? { paneId, inNewPane: true, isPaired: true } : {});
 }
 
 async function playFrom(source: ZibObject, timestampMs: number): Promise<void> {
