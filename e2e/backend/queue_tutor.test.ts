@@ -55,6 +55,11 @@ test("the tutor below a card answers questions, and takes what is an answer to t
   expect(backend.calls("/ai_agent/run_turn").at(-1)!.body.userMessage).toContain('"verdict":"match');
   await page.keyboard.press("3");
   await page.locator(".queue-card").waitFor({ state: "detached" });
+  // A wrong grade is taken back from the empty field, too.
+  await page.keyboard.press("Backspace");
+  await page.locator(".queue-card").waitFor();
+  await press(page, "Enter", "3");
+  await page.locator(".queue-card").waitFor({ state: "detached" });
 
   // Where practice shows no card it is there, too.
   const atTheEnd = page.getByRole("textbox", { name: "Ask Zibby", exact: true });

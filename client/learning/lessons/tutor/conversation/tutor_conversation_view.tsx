@@ -43,6 +43,8 @@ export interface TutorConversationViewProps {
 
 export interface TutorFieldOptions {
   ref?: Ref<HTMLTextAreaElement>;
+  /** Behind the placeholder, and no part of the field's name. */
+  hint?: string;
   onInput?(text: string): void;
   onFocus?(): void;
   /** Before the field acts on the key. Answers whether that is done. */
@@ -228,7 +230,7 @@ interface TutorFieldProps extends TutorFieldOptions {
   onSend(): void;
 }
 
-function TutorField({ tutor, placeholder, onSend, onInput, onFocus, onKey, ref }: TutorFieldProps): ReactElement {
+function TutorField({ tutor, placeholder, hint, onSend, onInput, onFocus, onKey, ref }: TutorFieldProps): ReactElement {
   const field = useRef<HTMLTextAreaElement>(null);
   // The field keeps its text itself: the next key may come before the page is drawn anew.
   useAutorun(() => {
@@ -254,7 +256,7 @@ function TutorField({ tutor, placeholder, onSend, onInput, onFocus, onKey, ref }
       dir="auto"
       defaultValue=""
       aria-label={placeholder}
-      placeholder={placeholder}
+      placeholder={hint ? `${placeholder} · ${hint}` : placeholder}
       className="field-sizing-content block max-h-40 min-h-9 min-w-0 flex-[1_1_140px] resize-none bg-transparent py-2 text-base outline-none"
       onChange={({ target }) => {
         tutor.input.set(target.value);

@@ -32,6 +32,7 @@ import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
+import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlayFilledIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
@@ -167,6 +168,7 @@ function QueueCardTutor({ card }: { card: PublishedCard }): ReactElement {
           ? translate("Answer, or ask Zibby about this card")
           : translate("Ask Zibby about this card")
       }
+      hint={translate("Esc for the keys of the card")}
       isBusy={isDeciding}
       status={<ListeningLine tutor={tutor} card={card} />}
     />
@@ -184,9 +186,10 @@ interface TutorBarProps extends Pick<TutorConversationViewProps, "placeholder" |
   /** Grades can be given. */
   isRevealed?: boolean;
   takesKeyboard?: boolean;
+  hint?: string;
 }
 
-function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, ...view }: TutorBarProps): ReactElement {
+function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, hint, ...view }: TutorBarProps): ReactElement {
   const isVoiceOn = useReactive(isQueueTutorVoiceOn, [], "queueTutorVoiceOn");
   const field = useRef<HTMLTextAreaElement>(null);
   const footer = useRememberedHeight("expanded");
@@ -199,13 +202,21 @@ function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, ...view }: 
     if (takesKeyboard && doesQueueTutorOwnKeyboard()) field.current?.focus({ preventScroll: true });
   }, []);
   const { conversation } = tutor;
+  // Who deletes a question with one press too many takes back no grade.
+  const hasTyped = useRef(false);
   const shared = {
     ...view,
     tutor: conversation,
-    onSend: () => void tutor.submit(),
+    onSend() {
+      hasTyped.current = false;
+      void tutor.submit();
+    },
     onToggleVoice: () => (conversation.isListening ? conversation.stopVoice() : void tutor.startVoice()),
   };
-  const onInput = () => tutor.countdown.reset();
+  const onInput = () => {
+    hasTyped.current = true;
+    tutor.countdown.reset();
+  };
   if (Env.mobile.mode.isPhone) {
     return (
       <PhoneSheet tutor={tutor} isRevealed={isRevealed}>
@@ -224,9 +235,10 @@ function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, ...view }: 
         }}
         field={{
           ref: field,
+          hint,
           onInput,
           onFocus: () => setQueueTutorOwnsKeyboard(true),
-          onKey: (event) => takeKeyInQueue(event, tutor, isRevealed),
+          onKey: (event) => takeKeyInQueue(event, tutor, { isRevealed, hasTyped: hasTyped.current }),
         }}
       />
     </div>
@@ -269,7 +281,7 @@ function PhoneSheet({ tutor: { conversation }, isRevealed, children }: PhoneShee
 function takeKeyInQueue(
   event: KeyboardEvent<HTMLTextAreaElement>,
   tutor: TutorBarProps["tutor"],
-  isRevealed: boolean,
+  { hasTyped, isRevealed }: { hasTyped: boolean; isRevealed: boolean },
 ): boolean {
   const { altKey, ctrlKey, currentTarget, key, metaKey, nativeEvent, shiftKey } = event;
   if (key === "Escape") {
@@ -278,8 +290,10 @@ function takeKeyInQueue(
     return true;
   }
   const isPlain = !shiftKey && !ctrlKey && !metaKey && !altKey;
-  const isForCard = isRevealed ? /^(?:Enter| |[1-4]|Arrow\w+)$/ : /^(?:Enter| )$/;
-  if (isPlain && currentTarget.value === "" && isForCard.test(key)) {
+  const isForCard = isPlain && (isRevealed ? /^(?:Enter| |[0-4]|Arrow\w+)$/ : /^(?:Enter| |Arrow\w+)$/).test(key);
+  const isUndo = (ctrlKey || metaKey) && !shiftKey && !altKey && letterOfKey(nativeEvent) === "z";
+  const isBack = !hasTyped && (isUndo || (isPlain && key === "Backspace"));
+  if (currentTarget.value === "" && (isForCard || isBack)) {
     event.preventDefault();
     pressInQueue(nativeEvent);
     return true;
@@ -363,6 +377,13 @@ function EndOfAnswer(): ReactElement {
 const goOn = () => pressInQueue({ key: "Enter", code: "Enter" });
 
 /** As if the field did not have the focus: the queue has its own keys for going on and for grades. */
-function pressInQueue({ key, code, repeat }: Pick<KeyboardEventInit, "key" | "code" | "repeat">): void {
-  document.body.dispatchEvent(new KeyboardEvent("keydown", { key, code, repeat, bubbles: true, cancelable: true }));
+function pressInQueue({
+  key,
+  code,
+  repeat,
+  ctrlKey,
+  metaKey,
+}: Pick<KeyboardEventInit, "key" | "code" | "repeat" | "ctrlKey" | "metaKey">): void {
+  const pressed = { key, code, repeat, ctrlKey, metaKey };
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { ...pressed, bubbles: true, cancelable: true }));
 }
