@@ -7,6 +7,7 @@ import { minutesAndSeconds } from "#client/runtime/values/clock_text.ts";
 import { sourceOnScreen, sourceReading } from "../../needs.ts";
 import { getLearnPdfOutlineBulletText } from "../../plan/outline/outline_lines.ts";
 import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
+import { allWordsOf, wordsOf } from "../../plan/source_text/words.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 
 /** Where a section stands in a source that has no pages. */
@@ -45,7 +46,6 @@ export async function locateSection({ zib, section }: LessonSource): Promise<Les
     : undefined;
 }
 
-const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{5,}/gu));
 const LEAST_SHARED = 2;
 
 /** When a recording speaks of an outline, by the moments that share most words with its lines. */
@@ -54,7 +54,7 @@ export function findTimes(transcript: string, outline: readonly string[]): Lesso
     ...transcript.matchAll(/\[?\b(?:(\d{1,2}):)?(\d{1,2}):(\d{2})\b\]?([^[]*?)(?=\[?\b\d{1,2}:\d{2}|$)/gs),
   ].map(([, hours = "0", minutes, seconds, text]) => ({
     at: ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1000,
-    words: wordsOf(text),
+    words: allWordsOf(text),
   }));
   const found = outline.flatMap((line) => {
     const sought = [...wordsOf(line)];

@@ -5,6 +5,7 @@ import {
   buildGroupsOf,
   coverPage,
   groupCoveragePages,
+  isAboutOneOf,
   isTaughtBySkipped,
   pagesOfPart,
   shortPageList,
@@ -53,6 +54,19 @@ test("A point is covered by the slide that has said most of its words", () => {
     );
   expect(covered(2)).toEqual([1, 1, 0]);
   expect(covered(3)).toEqual([0, 0, 0]);
+});
+
+test.each([
+  ["細胞核はDNAを保持する", "細胞核にはDNAがある。", "葉は緑色である。", 1],
+  ["细胞核含有遗传物质", "遗传物质位于细胞核中。", "叶子是绿色的。", 1],
+  ["ATP", "The pump needs ATP for that.", "It moves sodium ions.", 1],
+  ["→", "Anything", "Nothing", 0],
+])("A line is taught by the slide that says it, in any script and however short: %s", (line, says, other, expected) => {
+  const slide = (markdown: string) => ({ kind: "inline-card", title: markdown, markdown, sourcePageNumbers: [1] });
+  const slides = [slide(says), slide(other)] as LessonSlide[];
+  const [covered] = coverPage(1, items(line), slides);
+  expect(covered!.slideKeys).toEqual(expected ? [getLessonSlideKey(slides[0])] : []);
+  if (expected) expect([says, other].map((text) => isAboutOneOf(text, [line]))).toEqual([true, false]);
 });
 
 test("Of points that were missed the slides are found that teach them, and none for a point of something else", () => {

@@ -1,5 +1,6 @@
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
+import { allWordsOf, wordsOf } from "../../plan/source_text/words.ts";
 import type { PageItem } from "../page/page_items.ts";
 import { fieldsOfCard } from "../slides/card_fields.ts";
 import { getSlideCoverageSection, isTeaching } from "./lesson_flow.ts";
@@ -90,11 +91,11 @@ const COVERS = 0.6;
 export function coverPage(page: number, items: readonly PageItem[], slides: readonly LessonSlide[]): CoveredItem[] {
   const taught = slides
     .filter(({ kind, sourcePageNumbers = [] }) => kind !== "check" && sourcePageNumbers.includes(page))
-    .map((slide) => ({ key: getLessonSlideKey(slide), words: wordsOf(textOfSlide(slide)) }));
+    .map((slide) => ({ key: getLessonSlideKey(slide), words: allWordsOf(textOfSlide(slide)) }));
   return items.map((item) => {
     const sought = [...wordsOf(item.text)];
     const covers = ({ words }: (typeof taught)[number]) =>
-      sought.filter((word) => words.has(word)).length >= COVERS * sought.length;
+      sought.length > 0 && sought.filter((word) => words.has(word)).length >= COVERS * sought.length;
     return { ...item, slideKeys: taught.filter(covers).map(({ key }) => key) };
   });
 }
@@ -103,7 +104,7 @@ export function coverPage(page: number, items: readonly PageItem[], slides: read
 export function placeOfSlideAbout(text: string, slides: readonly LessonSlide[]): number {
   const sought = [...wordsOf(text)];
   const shared = slides.map((slide) => {
-    const words = wordsOf(textOfSlide(slide));
+    const words = allWordsOf(textOfSlide(slide));
     return sought.filter((word) => words.has(word)).length;
   });
   const most = Math.max(0, ...shared);
@@ -114,9 +115,9 @@ export function placeOfSlideAbout(text: string, slides: readonly LessonSlide[]):
 export function isAboutOneOf(text: string, others: readonly string[]): boolean {
   const sought = wordsOf(text);
   return others.some((other) => {
-    const words = wordsOf(other);
+    const words = allWordsOf(other);
     const shared = [...sought].filter((word) => words.has(word)).length;
-    return shared > 0 && 2 * shared >= Math.min(sought.size, words.size);
+    return shared > 0 && 2 * shared >= Math.min(sought.size, wordsOf(other).size);
   });
 }
 
@@ -145,10 +146,6 @@ export function textOfSlide({ title, markdown, inlineCardData, occlusionFigure }
   const labels = occlusionFigure?.labels.map(({ label }) => label) ?? [];
   return [title, markdown, prose, framing, after, ...items, ...questions, ...labels].join(" ");
 }
-
-/** Those that say something, without their endings. */
-const wordsOf = (text: string) =>
-  new Set((text.toLowerCase().match(/[\p{L}\p{N}]{4,}|\d+/gu) ?? []).map((word) => word.replace(/s$/, "")));
 
 /** Slides that were put into a PDF step by step: each page has all that the one before it had. */
 export function buildGroupsOf(pages: readonly { page: number; items: readonly PageItem[] }[]): number[][] {

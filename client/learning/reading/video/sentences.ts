@@ -1,3 +1,5 @@
+import { allWordsOf, wordsOf } from "../../plan/source_text/words.ts";
+
 /*
  * A video has two countings: cues, as its subtitles show them, and the sentences that a model has made of them. They are never the same
  * numbers, so each has a type of its own, and only `VideoText` leads from one to the other.
@@ -68,12 +70,9 @@ export function sentenceOfCue({ sentences }: VideoText, cue: CueNumber): Sentenc
 export function sentenceLike({ sentences }: VideoText, text: string): SentenceNumber | undefined {
   const sought = [...wordsOf(text)];
   const shared = sentences.map((each) => {
-    const words = wordsOf(each.text);
+    const words = allWordsOf(each.text);
     return sought.filter((word) => words.has(word)).length;
   });
   const most = Math.max(0, ...shared);
   return most > 0 ? (shared.indexOf(most) as SentenceNumber) : undefined;
 }
-
-/** Short ones stand in every sentence. */
-const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu));
