@@ -42,11 +42,18 @@ export interface SectionTutor {
   dispose(): void;
 }
 
+/** Of the lesson, or the whole section. */
+export interface ExplainedPart {
+  title: string;
+  pages: readonly number[];
+  /** What its slides have taught. */
+  texts?: readonly string[];
+}
+
 interface WalkParts {
   source: LessonSource;
   lessonKey: string;
-  /** Of the lesson, or the whole section. */
-  part: { title: string; pages: readonly number[] };
+  part: ExplainedPart;
   /** What is to be said, where the lesson has it already. */
   points: readonly string[];
   /** The student does not want to learn it. */
@@ -105,13 +112,21 @@ export class GuidedWalk {
     await this.prepared;
     // The window may have closed before it was written down.
     await this.writeSpeech();
+    const { step } = this.state.getNonReactive();
+    if (!step || step === "next" || this.parts.read().nodes.some(({ id }) => id === step)) return;
+    // It was asked without a plan. Only a check finds out what is left to ask for.
+    await this.check().catch((error) => {
+      if (this.view.signal.aborted) return;
+      failures().report(error, "Repeat-back check");
+      this.askNextQuestion();
+    });
   }
 
   /** Topics and points of the part. What somebody has begun to say keeps its topics. */
   private async findPoints(): Promise<void> {
     const { source, lessonKey, part, points, read, change } = this.parts;
     const { signal } = this.view;
-    const { title, pages } = part;
+    const { title, pages, texts = [] } = part;
     change(withoutToldPoints);
     if (read().preparation && !read().preparation!.fallback) return;
     // Until the plan is there nothing is asked for.
@@ -126,7 +141,8 @@ export class GuidedWalk {
         })
       : undefined;
     if (signal.aborted) return;
-    const planned = plan?.targets.filter(({ point }) => points.length === 0 || isAboutOneOf(point, points)) ?? [];
+    const taught = points.length > 0 ? points : texts;
+    const planned = plan?.targets.filter(({ point }) => taught.length === 0 || isAboutOneOf(point, taught)) ?? [];
     // A question must not tell the point that it asks for.
     const question = translate("What else belongs to “{{title}}”?", { title });
     const targets = planned.length > 0 ? planned : points.map((point) => ({ topic: title, point, question }));

@@ -46,6 +46,21 @@ test("A plan that comes late still says what to ask for, and moves nothing", () 
   expect(withPlan(asked, { topics: [], targets: [] })).toBe(asked);
 });
 
+test("A plan takes the place of what was asked for without one, and of no answer", () => {
+  const points = ["It holds the DNA", "It is round"].map((point) => ({ topic: "The cell", point, question: point }));
+  const withoutPlan = { topics: [{ title: "The cell" }], targets: points, fallback: true };
+  const asked = applyGrades(
+    { ...addTurn(emptyOutline, "Hm"), preparation: withoutPlan },
+    { marks: [], covered: [] },
+    1,
+  );
+  const answered = applyOutlineEdits(asked, { add: [{ under: "q1", text: "The DNA" }], remove: [], edit: [] }, 2);
+  const planned = withPlan(answered, preparation);
+  expect(planned.preparation!.targets).toBe(preparation.targets);
+  expect(show(planned)).toEqual(["q1/1 It holds the DNA", "b3/1q1 The DNA"]);
+  expect(withPlan(answered, withoutPlan)).toBe(answered);
+});
+
 describe("speech goes to the writer", () => {
   test("in pieces that it can take, each once and no sign cut in two", () => {
     let rest = addTurn(addTurn(outline, "abcd 🧬 ef"), "gh");

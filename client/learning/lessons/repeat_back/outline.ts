@@ -92,15 +92,21 @@ export function addTurn(outline: FeynmanOutline, text: string): FeynmanOutline {
 }
 
 /**
- * A plan that has come. Who has begun to speak keeps the points that there were; where there were none, there is now something to ask
- * for, and what was said stays below its topic.
+ * A plan that has come. Who has begun to speak keeps the points of an earlier one; those that stood in for it give way, with what was asked
+ * for them and not answered. What was said stays below its topic.
  */
 export function withPlan(outline: FeynmanOutline, plan: RepeatBackPreparation): FeynmanOutline {
   const { preparation: before, turns } = outline;
   if (!before || turns.length === 0) return { ...outline, preparation: plan };
-  if (before.targets.length > 0) return outline;
+  if (before.targets.length > 0 && (!before.fallback || plan.fallback)) return outline;
   const added = plan.topics.filter(({ title }) => !before.topics.some((topic) => topic.title === title));
-  return { ...outline, preparation: { ...plan, topics: [...before.topics, ...added] } };
+  const isUnanswered = (node: FeynmanOutlineNode) =>
+    isOpenQuestion(node) && node.point !== undefined && !outline.nodes.some(({ parent }) => parent === node.id);
+  return {
+    ...outline,
+    nodes: outline.nodes.filter((node) => !isUnanswered(node)),
+    preparation: { ...plan, topics: [...before.topics, ...added] },
+  };
 }
 
 /** Older outlines ask for a point with its own words, which gives the answer. */

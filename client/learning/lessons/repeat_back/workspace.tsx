@@ -20,7 +20,7 @@ import { usePlayer } from "../player/lesson_in_play.tsx";
 import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { saveFeynmanNotes } from "./feynman_notes.ts";
-import { GuidedWalk, type WalkState } from "./guided_walk.ts";
+import { type ExplainedPart, GuidedWalk, type WalkState } from "./guided_walk.ts";
 import { type FeynmanOutline, isVisibleBullet } from "./outline.ts";
 import { OutlineView } from "./outline_view.tsx";
 import { AgentSectionTutor } from "./section_tutor.ts";
@@ -31,7 +31,7 @@ interface WorkspaceProps {
   source: LessonSource;
   lessonKey: string;
   /** Of the section, where it is not about all of it. */
-  part?: { title: string; pages: readonly number[] };
+  part?: ExplainedPart;
   points: readonly string[];
   /** Not to be asked for. */
   isSkipped?(point: string): boolean;
@@ -61,11 +61,12 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
     return latestProps.current.onChange(latest.current);
   };
   const player = usePlayer();
+  const { title: sectionTitle, pageNumbers } = source.section;
+  const [part] = useState(() => props.part ?? { title: sectionTitle, pages: pageNumbers ?? [] });
   const [walk] = useState(() => {
     const hasTutor = Tracker.nonreactive(() => isAiTutorEnabled()) && !isAnyPrivate([source.zib]);
-    const { title: sectionTitle, pageNumbers } = source.section;
     return new GuidedWalk({
-      part: props.part ?? { title: sectionTitle, pages: pageNumbers ?? [] },
+      part,
       ...{ source, lessonKey, points, read: () => latest.current, change },
       isSkipped: (point) => latestProps.current.isSkipped?.(point) === true,
       tutor: hasTutor ? new AgentSectionTutor(lessonKey, player?.conversation?.()) : undefined,
@@ -87,7 +88,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
   const keep = useAsyncAction(async () => {
     try {
       const nodes = JSON.stringify(latest.current.nodes);
-      const notes = await saveFeynmanNotes(source.zib, source.section.title, latest.current);
+      const notes = await saveFeynmanNotes(source.zib, part.title, latest.current);
       change((before) => ({ ...before, notes }));
       setSaved(nodes);
       toast.success(translate("Saved below the source"));
@@ -113,7 +114,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
         <span className="flex-1" />
         {outline.notes && saved === JSON.stringify(outline.nodes) ? (
           <Button kind="quiet" onClick={() => void openNotes()}>
-            {source.section.title}
+            {part.title}
           </Button>
         ) : (
           <Button disabled={!hasSaid} isLoading={keep.isLoading} onClick={() => void keep.run()}>

@@ -6,8 +6,9 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { isTaughtBySkipped } from "../player/coverage.ts";
-import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
+import { isTaughtBySkipped, textOfSlide } from "../player/coverage.ts";
+import { getLessonSlideVisualStatus, isTeaching } from "../player/lesson_flow.ts";
 import { useActivity, useCompletion, useLessonInPlay, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
 import { RepeatBackIntroSlide, RepeatBackOrigin } from "../repeat_back/intro_slide.tsx";
@@ -15,6 +16,7 @@ import { KnowledgeCards } from "../repeat_back/knowledge_cards.tsx";
 import { emptyOutline, type FeynmanOutline } from "../repeat_back/outline.ts";
 import { FeynmanOutlineWorkspace } from "../repeat_back/workspace.tsx";
 import { wantsCards } from "../review/kept_clusters.ts";
+import type { LessonSource } from "../run/lesson_source.ts";
 import { videoScriptOf } from "../whiteboard/stops.ts";
 import { goToOpenQuestion, LessonCardTestView, useLessonCardTest } from "./asked_card.tsx";
 import { BackgroundTerms } from "./background_terms.tsx";
@@ -224,7 +226,7 @@ function OwnWords({ slide }: SlideProps): ReactElement {
       title={slide.title}
       source={source}
       lessonKey={lessonKey}
-      part={partOf(slide, lesson.slides)}
+      part={partOf(slide, lesson.slides, source.section)}
       points={slide.repeatBackData?.points.map(({ text }) => text) ?? []}
       isSkipped={(point) => isTaughtBySkipped(point, lesson.slides, progress.skippedSlideIds)}
       outline={outline}
@@ -237,10 +239,18 @@ function OwnWords({ slide }: SlideProps): ReactElement {
   );
 }
 
+const MOST_TITLES = 3;
+
 /** What a lesson teaches before it asks for it. */
-function partOf({ section }: LessonSlide, slides: readonly LessonSlide[]) {
-  const taught = slides.filter((each) => each.section === section && !hasOwnTitle.includes(each.kind));
+function partOf({ section }: LessonSlide, slides: readonly LessonSlide[], whole: LessonSource["section"]) {
+  const taught = slides.filter((each) => each.section === section && isTeaching(each));
+  if (section === undefined || taught.length === 0) return undefined;
+  const titles = [...new Set(taught.map(({ title }) => plainTextOf(title, true)).filter(Boolean))];
+  // Most sources have no pages.
   const pages = [...new Set(taught.flatMap(({ sourcePageNumbers = [] }) => sourcePageNumbers))];
-  const title = taught.find(({ title }) => title)?.title;
-  return section !== undefined && title && pages.length > 0 ? { title, pages } : undefined;
+  return {
+    title: titles.length > 0 && titles.length <= MOST_TITLES ? titles.join(", ") : whole.title,
+    pages: pages.length > 0 ? pages : (whole.pageNumbers ?? []),
+    texts: taught.map(textOfSlide),
+  };
 }
