@@ -55,7 +55,7 @@ const names = {
   },
   "The operations on texts, notes and cards are whole families, of which features use what they need": {
     "client/cards/card/card_history.ts": `
-      overrideSetRepetitionHistory recomputeCardStatusAndCheckDisabled removeLastInteraction`,
+      recomputeCardStatusAndCheckDisabled removeLastInteraction`,
     "client/cards/card/need_to_learn.ts": "isNeedToLearnCardInNewState",
     "client/cards/exams/behind_warning.ts": "examWarningReviewCopy",
     "client/cards/learning_plan/need_to_learn_queue.ts": "goToNeedToLearnSelector",
