@@ -156,22 +156,38 @@ export class NestedSettingDefinition<V> extends SettingDefinition<NestedValue<V>
   }
 
   getNestedDict(options?: OwnerOptions): NestedEntries<V> | undefined {
-    const entries = this.get(options);
-    if (!entries) return undefined;
-    return Object.fromEntries(Object.entries(entries).map(([key, entry]) => [unescapeDottedKey(key), { v: entry?.v }]));
+    return this.getNestedDictFrom("", options);
   }
 
-  /** An update function gets the stored value of the entry, or nothing while there is none. */
+  /** Only the entries whose keys begin so: there may be years of them, and most who ask want those of a day. */
+  getNestedDictFrom(beginning: string, options?: OwnerOptions): NestedEntries<V> | undefined {
+    const entries = this.get(options);
+    if (!entries) return undefined;
+    const start = escapeDottedKey(beginning);
+    const keys = Object.keys(entries).filter((key) => key.startsWith(start));
+    return Object.fromEntries(keys.map((key) => [unescapeDottedKey(key), { v: entries[key]?.v as V }]));
+  }
+
+  /**
+   * An update function gets the stored value of the entry, or nothing while there is none. A new entry may empty those whose keys
+   * come before `emptyBefore`.
+   */
   async setNested(
     subKey: string,
     next: V | null | ((current: V | undefined) => V | null),
-    options: SettingWriteOptions = {},
+    options: SettingWriteOptions & { emptyBefore?: string } = {},
   ): Promise<void> {
     const collection = Tracker.nonreactive(() => this.getCollection(options));
     const makeChanges = () => {
       const stored = Tracker.nonreactive(() => this.findStored(collection));
-      const current = (stored?.value as NestedEntries<V> | undefined)?.[escapeDottedKey(subKey)]?.v;
-      return { [`value.${escapeDottedKey(subKey)}.v`]: isUpdater(next) ? next(current) : next };
+      const entries = (stored?.value ?? {}) as NestedEntries<V>;
+      const current = entries[escapeDottedKey(subKey)]?.v;
+      const { emptyBefore = "" } = options;
+      const outdated = current ? [] : Object.keys(entries).filter((key) => key < emptyBefore && entries[key]?.v);
+      return {
+        ...Object.fromEntries(outdated.map((key) => [`value.${key}.v`, null])),
+        [`value.${escapeDottedKey(subKey)}.v`]: isUpdater(next) ? next(current) : next,
+      };
     };
     await writeSettingDocument(collection, this.keyInDb, makeChanges, options.collectionMutationOptions);
   }

@@ -30,8 +30,8 @@ export class SyncableCounter {
 
   getByDevice(dateBucket: string): [deviceId: string, count: number][] {
     const prefix = makeNestedCounterKey(dateBucket, "");
-    return Object.entries(this.setting.getNestedDict({ owner: this.owner }) ?? {})
-      .filter(([key, entry]) => key.startsWith(prefix) && entry?.v)
+    return Object.entries(this.setting.getNestedDictFrom(prefix, { owner: this.owner }) ?? {})
+      .filter(([, entry]) => entry.v)
       .map(([key, entry]) => [key.slice(prefix.length), entry.v]);
   }
 }

@@ -54,6 +54,7 @@ const { UsedAsTag } = BuiltInPowerupCode;
 
 /** With so many children a Zib is opened itself rather than the document around it. */
 const CHILDREN_OF_OWN_PAGE = 10;
+const DAYS_KEPT = 30;
 
 /** By the number of the day: how often each Zib was opened. */
 const visitsByDay = createNestedSetting<Record<string, number>>({
@@ -167,9 +168,11 @@ async function lineAt(zib: ZibObject, { documentId, portalId }: ZoomInformation)
 }
 
 function countVisit(zib: ZibObject): void {
-  const day = String(Math.floor(currentTimeMs() / ONE_DAY_MS));
+  const day = Math.floor(currentTimeMs() / ONE_DAY_MS);
   const countOne = (visits?: Record<string, number>) => ({ ...visits, [zib._id]: (visits?.[zib._id] ?? 0) + 1 });
+  // With each visit all of them are written.
+  const options = { collectionMutationOptions: { dontAddToUndoRedo: true }, emptyBefore: String(day - DAYS_KEPT) };
   visitsByDay
-    .setNested(day, countOne, { collectionMutationOptions: { dontAddToUndoRedo: true } })
+    .setNested(String(day), countOne, options)
     .catch((error) => console.error("Failed to count a visit", error));
 }

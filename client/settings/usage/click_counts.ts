@@ -1,4 +1,5 @@
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -11,6 +12,8 @@ type ClickCounts = Record<string, number>;
 /** Each has an entry for each day and device. */
 export const actionsClickedNested = clickSetting("actionsClickedNested");
 const actionsClickedNestedMobile = clickSetting("actionsClickedNestedMobile");
+
+const KEPT_MS = 30 * ONE_DAY_MS;
 
 /** With the value "true", clicks on an element and on all that is in it are not counted. */
 const CLICK_HEATMAP_IGNORE_ATTRIBUTE = "data-ignore-actions-click-heatmap";
@@ -35,9 +38,12 @@ export function trackClick<Args extends unknown[], Result>(
 
 async function countClick(control: string): Promise<void> {
   const setting = Env.mobile.isPhoneOrTablet ? actionsClickedNestedMobile : actionsClickedNested;
-  const day = new Date(currentTimeMs()).toISOString().slice(0, 10);
+  const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
+  const now = currentTimeMs();
   const countOne = (counts?: ClickCounts) => inNormalForm([...Object.entries(counts ?? {}), [control, 1]]);
-  await setting.setNested(`${day}~${await getDeviceId()}`, countOne, NOT_FOR_UNDO);
+  // With each click all of them are written.
+  const options = { ...NOT_FOR_UNDO, emptyBefore: dayOf(now - KEPT_MS) };
+  await setting.setNested(`${dayOf(now)}~${await getDeviceId()}`, countOne, options);
 }
 
 /** Earlier versions put the character 0 between the parts of a name, and a backend stores no key that has it. */

@@ -9,6 +9,7 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 
 const MOST_RECENT_DOCUMENTS = 100;
+const DAYS_KEPT = 30;
 
 /** Ids, the newest first. */
 const recentlyEditedDocuments = createSetting<readonly string[]>({
@@ -32,7 +33,10 @@ export async function recordEditedDocument(document: ZibObject): Promise<void> {
   const countOne = (counts?: Record<string, number>) => ({ ...counts, [_id]: (counts?.[_id] ?? 0) + 1 });
   await document.update({ [ZibFieldKeys.DOC_UPDATED]: now }, { dontAddToUndoRedo: true });
   await recentlyEditedDocuments.set(putFirst, NOT_FOR_UNDO);
-  await frequentlyEditedDocumentsNested.setNested(String(Math.floor(now / ONE_DAY_MS)), countOne, NOT_FOR_UNDO);
+  const day = Math.floor(now / ONE_DAY_MS);
+  // With each document all of them are written.
+  const options = { ...NOT_FOR_UNDO, emptyBefore: String(day - DAYS_KEPT) };
+  await frequentlyEditedDocumentsNested.setNested(String(day), countOne, options);
 }
 
 /** Writes of outlines that tips and tutorials count, by their names. */
