@@ -2,10 +2,10 @@ import { provideCards } from "#client/cards/provide_cards.ts";
 import type { CardDocument } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
-import { currentTimeMs, nowSeconds } from "#client/runtime/waiting/app_clock.ts";
 import { createInMemorySettingsStores } from "#client/storage/documents/in_memory_knowledge_base.ts";
 import { account } from "#client/storage/needs.ts";
 import { readSnapshot, writeSnapshot } from "#client/storage/tinygraph/core/snapshot.ts";
+import type { RulesOfToday } from "#client/storage/tinygraph/queries/queue.ts";
 import { BlobStreamReader } from "#client/storage/tinygraph/snapshots/blob_reader.ts";
 import { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.ts";
@@ -49,8 +49,13 @@ async function measureQuestions(run: BenchRun, name: string): Promise<{ snapshot
     notes.add(zib, cards);
   const { graph } = notes;
   const deck = graph.graph.forest.parent.findIndex((parent, zib) => parent === 0 && graph.numDescendants(zib) > 100);
+  const rules: RulesOfToday = {
+    exams: [{ zib: deck, part: "open" }],
+    limits: { fresh: 30, stale: 30 },
+    hidesPrivate: true,
+  };
   const questions: Record<string, () => unknown> = {
-    "how many cards are due": () => graph.todaysQueueCounts(currentTimeMs(), nowSeconds()),
+    "how many cards are due": () => graph.cardsOfToday(rules),
     "the counts of a deck": () => graph.computeActiveDueAndMasteryCountsForDeck(deck),
     "the documents of the sidebar": () => graph.getDocumentSidebarData(),
   };

@@ -261,6 +261,7 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
   const { createChildZib } = await import("#client/model/zib/new_zib.ts");
   const { scheduleByHand } = await import("./card/card_history.ts");
   const { getEndOfDay } = await import("./learning_days.ts");
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
   const deckWithCard = async (name: string, status?: DeckStatus) => {
     const deck = await createZib("userA", { key: [name] });
     await createChildZib(deck, { key: [name], value: ["back"] }, 0);
@@ -294,7 +295,9 @@ test("today's cards come by turns: an exam that wants more, the decks that are s
   expect((await turn())[0]).toEqual(["studied"]);
   const skippedPriorities = [DeckActiveStatus.InAnyExam, DeckActiveStatus.InAnyActive];
   expect(await turn({ skippedPriorities })).toEqual([["other"], 0]);
-  expect(await turn({ skippedPriorities, wantedToday: { fresh: 0 } })).toEqual([[], 0]);
+  await coreUserSettings.newCardsMode.set("excluded");
+  expect(await turn({ skippedPriorities })).toEqual([[], 0]);
+  await coreUserSettings.newCardsMode.set("mix");
   for (const deck of [studied, late]) {
     const [item] = await deck.allCramItems();
     await scheduleByHand(item!.card, { nextDate: getEndOfDay().getTime() - 1000 });

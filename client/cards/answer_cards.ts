@@ -16,7 +16,7 @@ import { shortIntervalText } from "./scheduling/interval_text.ts";
 
 /** What a practice queue asks of cards. */
 
-export { countTodaysCards, type TodaysCardsOptions, todaysCards } from "./todays_cards.ts";
+export { countCardsOfToday, todaysCards } from "./todays_cards.ts";
 export type { Answer, QueueCardData, RecordedAnswer };
 export { loadQueueCards };
 

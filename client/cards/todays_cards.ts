@@ -1,13 +1,14 @@
-import { getTinyGraph, getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
-import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
+import type { DayLimits, RulesOfToday } from "#client/storage/tinygraph/queries/queue.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Env } from "#libs/shared/env.ts";
 import { Cards } from "./card/card_collection.ts";
 import { cardTypesInZibForActiveNextTime } from "./card_set/card_types.ts";
@@ -18,10 +19,12 @@ import { getFirstAnswerDaysLeft } from "./exams/review_period.ts";
 import { cardsForToday } from "./exams/urgency.ts";
 import {
   getExamGoalsByExamIdForToday,
+  getExamIdsLeftForToday,
   getPracticedByScopeForToday,
   isExamGoalSatisfiedToday,
 } from "./goals/daily_goal.ts";
-import { getDayLimits, getExamIdsLeftForToday, hasDeclinedExtraCards } from "./goals/practice_limits.ts";
+import type { PracticeScopeKey } from "./goals/daily_goal_record.ts";
+import { getDayLimits, isAskedAbout } from "./goals/practice_limits.ts";
 import { getDaysFromToday } from "./learning_days.ts";
 
 export interface TodaysCardsOptions {
@@ -29,22 +32,30 @@ export interface TodaysCardsOptions {
   idsToIgnore?: readonly string[];
   /** Any of the due cards, not those that have waited longest. */
   shuffleOrder?: boolean;
-  /** More than the day's limits, for the whole day: the user has asked for them. */
-  wantedToday?: Partial<DayLimits>;
   skippedPriorities?: readonly DeckActiveStatus[];
   skippedExamIds?: readonly string[];
 }
 
 export interface TodaysCards {
   cards: QueueCardData[];
-  /** Due cards that are not among these. */
+  /** Cards of today that are not among these. */
   extraExternalCardsToFetch: number;
   /** Another load may bring cards that are not counted. */
   mayHaveMore: boolean;
   /** The status of the decks whose turn it is. Nothing without cards. */
   cardPhase?: DeckActiveStatus;
-  /** What is due and beyond the day's limits. */
+  /** What is due and beyond the day's limits, as far as the user is asked about it. */
   extraCards: DayLimits;
+  /** All of that. */
+  heldBack: DayLimits;
+}
+
+export interface TodaysCounts {
+  total: number;
+  /** By "active", "other" and exam deck. */
+  byScope: Record<PracticeScopeKey, number>;
+  /** Beyond the day's limits. */
+  heldBack: DayLimits;
 }
 
 const { InAnyActive, InAnyExam } = DeckActiveStatus;
@@ -55,74 +66,85 @@ export async function todaysCards(
   owner = currentKnowledgeBaseId(),
   options: TodaysCardsOptions = {},
 ): Promise<TodaysCards> {
+  const { idsToIgnore = [], skippedExamIds, skippedPriorities } = options;
   await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
-  options = { ...options, skippedExamIds: skippedExamsOf(owner, options) };
-  const ofExam = options.skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(owner, options);
-  const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getOtherCards(owner, options);
-  const graph = await getTinyGraphAsync(owner);
-  const { count, withheld } = graph.cardsOfDayCount(currentTimeMs(), limitsFor(owner, options));
-  const numDue = count - (await countCardsOfExams(owner, options.skippedExamIds!));
-  // An exam also asks for what comes due later in the day, which is not among these.
-  const numCounted = cards.filter(({ card }) => card.nextTime <= currentTimeMs()).length;
+  const day = await openDay(owner, skippedExamIds);
+  const ofExam = skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(day, idsToIgnore);
+  const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getOtherCards(day, options);
+  const without = [...idsToIgnore, ...cards.map(({ cardId }) => cardId)];
+  const { heldBack, total } = await countOfDay(day, { without });
   return {
     cards,
-    extraExternalCardsToFetch: isAll ? 0 : Math.max(0, numDue - numCounted),
-    // The count knows nothing of what is ignored or skipped.
+    extraExternalCardsToFetch: isAll ? 0 : total,
+    // Those that are skipped now may have their turn later.
     mayHaveMore: !isAll && ofExam.length === 0,
     cardPhase: ofExam.length > 0 ? InAnyExam : cards[0] && statusOf(cards[0]),
-    extraCards: askedAbout(owner, withheld),
+    extraCards: askedAbout(owner, heldBack),
+    heldBack,
   };
 }
 
-/** How many cards could be practised now, as far as the day has room for them. */
-export async function countTodaysCards(owner = currentKnowledgeBaseId()): Promise<number> {
+interface CountOptions {
+  /** Also what the user wants no more of today. */
+  withExamsLeft?: boolean;
+  /** Now, when not given. */
+  until?: number | Date;
+  /** Cards that are left out, and take their room among the new and stale ones all the same. */
+  without?: readonly string[];
+}
+
+/** How many cards are today's: whoever shows a number of them asks here. */
+export const countCardsOfToday = async (owner: string, options?: CountOptions): Promise<TodaysCounts> =>
+  countOfDay(await openDay(owner, [], options?.withExamsLeft), options);
+
+export const countTodaysCards = async (owner = currentKnowledgeBaseId()): Promise<number> =>
+  (await countCardsOfToday(owner)).total;
+
+/** What the day asks for, and what of it is done. */
+interface Day {
+  owner: string;
+  graph: TinyGraph;
+  /** The earliest first, as its rules have them. */
+  exams: readonly ZibObject[];
+  rules: RulesOfToday;
+}
+
+async function openDay(owner: string, skippedExamIds: readonly string[] = [], withExamsLeft = false): Promise<Day> {
   const graph = await getTinyGraphAsync(owner);
-  const { count } = graph.cardsOfDayCount(currentTimeMs(), limitsFor(owner, {}));
-  return Math.max(0, count - (await countCardsOfExams(owner, skippedExamsOf(owner, {}))));
-}
-
-/** The same with those about which the user will be asked. From what is in memory. Reactive, but for the cards. */
-export function countTodaysCardsWithExtra(knowledgeBaseId: string): number {
-  const limits = getDayLimits(knowledgeBaseId);
-  const upTo = (sort: keyof DayLimits) => (hasDeclinedExtraCards(sort) ? limits[sort] : Number.POSITIVE_INFINITY);
-  const wanted = { fresh: upTo("fresh"), stale: upTo("stale") };
-  const graph = getTinyGraph(knowledgeBaseId);
-  const ofExamsLeft = getExamIdsLeftForToday(knowledgeBaseId).map((examId) => {
-    const numberId = getZibCollection(knowledgeBaseId).findOneAsyncReactive(examId)?.[X_NUMBER_ID];
-    return numberId ? graph.getCardsInDeckCount(numberId, true, false, currentTimeMs()) : 0;
+  const exams = await getUpcomingExamDecks(owner);
+  const rules = Tracker.nonreactive((): RulesOfToday => {
+    const left = new Set([...(withExamsLeft ? [] : getExamIdsLeftForToday(owner)), ...skippedExamIds]);
+    const partOf = (exam: ZibObject) => (left.has(exam._id) ? "left" : isExamDoneForToday(exam) ? "done" : "open");
+    return {
+      exams: exams.map((exam) => ({ zib: exam[X_NUMBER_ID]!, part: partOf(exam) })),
+      limits: getDayLimits(owner),
+      hidesPrivate: !FastSession.shouldDisplayPrivateZib.get(),
+    };
   });
-  const { count } = graph.cardsOfDayCount(currentTimeMs(), wanted);
-  return Math.max(0, count - ofExamsLeft.reduce((sum, each) => sum + each, 0));
+  return { owner, graph, exams, rules };
 }
 
-const skippedExamsOf = (owner: string, { skippedExamIds = [] }: TodaysCardsOptions): readonly string[] => [
-  ...new Set([...skippedExamIds, ...Tracker.nonreactive(() => getExamIdsLeftForToday(owner))]),
-];
-
-async function countCardsOfExams(owner: string, examIds: readonly string[]): Promise<number> {
-  if (examIds.length === 0) return 0;
-  const exams = await getZibCollection(owner).findManyAsync([...examIds]);
-  const until = { queueCutoffDate: currentTimeMs() };
-  const counts = await Promise.all(exams.map((exam) => exam.allCramItemsCount(until)));
-  return counts.reduce((sum, count) => sum + count, 0);
+async function countOfDay({ exams, graph, rules }: Day, { until, without }: CountOptions = {}): Promise<TodaysCounts> {
+  const counts = await graph.cardsOfToday(rules, until, without);
+  const ofExams = exams.map((exam, place) => [exam._id, counts.exams[place]!] as const);
+  const byScope = { ...Object.fromEntries(ofExams), active: counts.studied, other: counts.others };
+  const total = Object.values(byScope).reduce((sum, count) => sum + count, 0);
+  return { total, byScope, heldBack: counts.heldBack };
 }
 
 const FEWEST_EXTRA_CARDS = 10;
 
 /** As many as a day has room for at a time, of those sorts of which the user may want more. */
-function askedAbout(owner: string, { fresh, stale }: DayLimits): DayLimits {
+function askedAbout(owner: string, heldBack: DayLimits): DayLimits {
   const { newCardsPerDay, staleCardsPerDay } = coreUserSettings;
-  const portion = (sort: keyof DayLimits, count: number, perDay: number) =>
-    hasDeclinedExtraCards(sort) ? 0 : Math.min(count, Math.max(perDay, FEWEST_EXTRA_CARDS));
+  const portion = (sort: keyof DayLimits, perDay: number) =>
+    isAskedAbout(sort) ? Math.min(heldBack[sort], Math.max(perDay, FEWEST_EXTRA_CARDS)) : 0;
   return Tracker.nonreactive(() => ({
-    fresh: portion("fresh", fresh, newCardsPerDay.get({ owner })),
-    stale: portion("stale", stale, staleCardsPerDay.get()),
+    fresh: portion("fresh", newCardsPerDay.get({ owner })),
+    stale: portion("stale", staleCardsPerDay.get()),
   }));
 }
-
-const limitsFor = (owner: string, { wantedToday }: TodaysCardsOptions): DayLimits =>
-  Tracker.nonreactive(() => getDayLimits(owner, wantedToday));
 
 /** The notes of today's cards that cannot be shown without the network. */
 export async function getZibsForTodaysCardsThatNeedInternet(
@@ -141,11 +163,12 @@ export async function getNotYetLearnedQueueCards(deck: ZibObject): Promise<Queue
 }
 
 /** Those of the earliest exam that has cards for today and has not had enough of them. */
-async function getExamCards(owner: string, options: TodaysCardsOptions): Promise<QueueCardData[]> {
-  const ignored = new Set(options.idsToIgnore);
-  for (const examDeck of await getUpcomingExamDecks(owner)) {
-    if (options.skippedExamIds?.includes(examDeck._id) || isExamDoneForToday(examDeck)) continue;
-    const cards = (await examDeck.allCramItems()).filter(({ cardId }) => !ignored.has(cardId));
+async function getExamCards({ exams, graph, owner, rules }: Day, idsToIgnore: readonly string[]) {
+  const ignored = new Set(idsToIgnore);
+  for (const [place, examDeck] of exams.entries()) {
+    if (rules.exams[place]!.part !== "open") continue;
+    const ids = (await graph.todaysCardsOfExam(rules, place)).filter((id) => !ignored.has(id));
+    const cards = await withoutOutdatedCards(await loadQueueCards(ids, owner));
     if (cards.length > 0) return cardsForExamToday(examDeck, cards).map((card) => ({ ...card, examDeck }));
   }
   return [];
@@ -183,29 +206,26 @@ export function isExamDoneForToday(exam: ZibObject): boolean {
 }
 
 /** Exams that have had their part of the day come again only when nothing else is left: their plans count on it. */
-async function getOtherCards(owner: string, options: TodaysCardsOptions): ReturnType<typeof getCardsOfDay> {
-  const done = (await getUpcomingExamDecks(owner)).filter(isExamDoneForToday).map(({ _id }) => _id);
-  if (done.length > 0) {
-    const skippedExamIds = [...new Set([...(options.skippedExamIds ?? []), ...done])];
-    const { cards, isAll } = await getCardsOfDay(owner, { ...options, skippedExamIds });
+async function getOtherCards(day: Day, options: TodaysCardsOptions): ReturnType<typeof getCardsOfDay> {
+  const { exams } = day.rules;
+  if (exams.some(({ part }) => part === "done")) {
+    const withoutDone = exams.map((exam) => (exam.part === "done" ? { ...exam, part: "left" as const } : exam));
+    const { cards, isAll } = await getCardsOfDay({ ...day, rules: { ...day.rules, exams: withoutDone } }, options);
     const areExamsSkipped = !!options.skippedPriorities?.includes(InAnyExam);
     if (cards.length > 0) return { cards, isAll: isAll && areExamsSkipped };
   }
-  return getCardsOfDay(owner, options);
+  return getCardsOfDay(day, options);
 }
 
 async function getCardsOfDay(
-  owner: string,
-  options: TodaysCardsOptions,
+  { graph, owner, rules }: Day,
+  { idsToIgnore, shuffleOrder = false, skippedPriorities }: TodaysCardsOptions,
 ): Promise<{ cards: QueueCardData[]; isAll: boolean }> {
-  const { idsToIgnore = [], shuffleOrder = false, skippedExamIds = [], skippedPriorities } = options;
-  const graph = await getTinyGraphAsync(owner);
-  const skippedExams = await getZibCollection(owner).findManyAsync([...skippedExamIds]);
-  const ignored = [idsToIgnore, ...(await Promise.all(skippedExams.map((deck) => deck.allCardIdsInDeck())))].flat();
+  // The limits keep out those that are switched off. One that was forgotten today comes back all the same.
+  const mixed = (mode: string) => (mode === "excluded" ? "mix" : mode);
   const { newCards, staleCards } = modes();
-  const limits = limitsFor(owner, options);
   const cardIds = await graph.todaysCards(
-    ...([BATCH_SIZE, newCards, staleCards, shuffleOrder, ignored, skippedPriorities, limits] as const),
+    ...([BATCH_SIZE, mixed(newCards), mixed(staleCards), shuffleOrder, idsToIgnore, skippedPriorities, rules] as const),
   );
   const valid = await withoutOutdatedCards(await loadQueueCards(cardIds, owner));
   const phase = valid[0] && statusOf(valid[0]);

@@ -631,7 +631,7 @@ test("an exam has had its day when only cards are left that others have given aw
 test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {
   const { open, write } = await openPractice();
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
-  const { countTodaysCards } = await import("#client/cards/answer_cards.ts");
+  const { countTodaysCards } = await import("#client/cards/todays_cards.ts");
   await coreUserSettings.newCardsPerDay.set(2);
   for (const front of ["a", "b", "c", "d", "e"]) await write(front, "answer");
   const { next, queue } = open();
@@ -654,17 +654,34 @@ test("after the day's new cards the user is asked about more, and whoever wants 
   expect((await again.next())?.item.q.key).toBeDefined();
 });
 
-test("an exam that is left for today is none of the cards that could be practised on top", async () => {
+test("an exam that is left for today is no part of the day, and earns nothing by itself", async () => {
   const { createChildZib, open, write } = await openPractice();
-  const { countTodaysCardsWithExtra } = await import("#client/cards/todays_cards.ts");
+  const { countTodaysCards } = await import("#client/cards/todays_cards.ts");
+  const { checkFreeStreakDay } = await import("#client/cards/streaks/free_day.ts");
+  const { isStreakCreditedOn } = await import("#client/cards/streaks/streak_credit.ts");
+  const { getDateBucket } = await import("#client/cards/learning_days.ts");
+  const { goalSettings } = await import("#client/cards/goals/goal_settings.ts");
   const { leaveExamForToday } = await import("#client/cards/goals/practice_limits.ts");
   const exam = await write("Anatomy");
   await createChildZib(exam, { key: ["Femur"], value: ["Thigh bone"] }, 0);
-  await write("Capital of Spain", "Madrid");
+  await exam.setDeckStatus(DeckStatus.UpcomingExam);
   const date = new Date(Date.now() + 9 * 86_400_000).toISOString();
   await exam.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, date);
+  await exam.setExamConfig({ version: 2 });
+  await goalSettings.dailyDontBreakTheChainNested.setNested(getDateBucket(Date.now() - 86_400_000), true);
   await open().next();
-  await expect.poll(() => countTodaysCardsWithExtra("userA")).toBe(2);
+  await expect.poll(() => countTodaysCards("userA")).toBe(1);
   await leaveExamForToday(exam._id, "userA");
-  await expect.poll(() => countTodaysCardsWithExtra("userA")).toBe(1);
+  expect(await countTodaysCards("userA")).toBe(0);
+  await checkFreeStreakDay("userA");
+  expect(isStreakCreditedOn(getDateBucket(), "userA")).toBe(false);
+
+  await write("Capital of Spain", "Madrid");
+  const { next } = open();
+  const card = await next();
+  expect(questionOf(card)).toBe("Capital of Spain");
+  answer(card, GOOD);
+  expect(await next()).toBeUndefined();
+  await checkFreeStreakDay("userA");
+  expect(isStreakCreditedOn(getDateBucket(), "userA")).toBe(true);
 });

@@ -79,17 +79,16 @@ export const coreUserSettings = {
   newCardsPracticedTodayDate: createSetting<any>({ key: "newCardsPracticedTodayDate", syncType: Sync }),
   /** The day on which the user last wanted no more new cards than that. */
   declinedExtraNewCardsDate: createSetting<string>({ key: "declinedExtraNewCardsDate", syncType: Sync }),
+  /** New and stale cards of that day, once the user has wanted more than its limit. */
+  extraCardsWantedToday: createSetting<{ day: string; fresh?: number; stale?: number }>({
+    key: "extraCardsWantedToday",
+    syncType: Sync,
+  }),
   staleCardsPerDay: createSetting<number>({ key: "staleCardsPerDay", syncType: Sync, defaultValue: 30 }),
   staleCardsMode: createSetting<string>({ key: "staleCardsMode", syncType: Sync, defaultValue: "mix" }),
   staleCardsPracticedToday: createSetting<number>({ key: "staleCardsPracticedToday", syncType: Sync, defaultValue: 0 }),
   staleCardsPracticedTodayDate: createSetting<any>({ key: "staleCardsPracticedTodayDate", syncType: Sync }),
   declinedExtraStaleCardsDate: createSetting<string>({ key: "declinedExtraStaleCardsDate", syncType: Sync }),
-
-  /** Exams that the user practises no more today. */
-  examsLeftForToday: createSetting<{ day: string; examIds: readonly string[] }>({
-    key: "examsLeftForToday",
-    syncType: SyncKB,
-  }),
 
   searchTokenizer: createSetting<string>({ key: "searchTokenizer", syncType: LocalKB, defaultValue: "default" }),
   deviceId: createSetting<string>({ key: "deviceId", syncType: Local }),

@@ -17,6 +17,7 @@ import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/
 import type { PracticeScopeKey } from "../goals/daily_goal_record.ts";
 import { noteDailyGoalActionSubmitted } from "../goals/pending_answers.ts";
 import { addToUserAverageTimePerCard, deltaCardsPracticedTodayCounts } from "../goals/practice_limits.ts";
+import { getEndOfDay } from "../learning_days.ts";
 import type { NextDate } from "../scheduling/schedule_request.ts";
 import { withHistoryOf } from "./card_history.ts";
 import type { Card } from "./card_object.ts";
@@ -55,7 +56,13 @@ export async function updateCardRepetitionStatus(
   const isLearned = isPassingScore(score);
   // An answer that is given anew stands in the counts already.
   const isOneMore = isGradeScore(score) && !isGradeScore(replaces?.interaction.score);
-  const pending = isOneMore ? noteDailyGoalActionSubmitted(held.owner, !(isLearned && held.notYetLearned)) : undefined;
+  const wasForToday = !held.notYetLearned && held.nextTime <= getEndOfDay().getTime();
+  const pending = isOneMore
+    ? noteDailyGoalActionSubmitted(held.owner, {
+        countsTowardDailyGoal: !(isLearned && held.notYetLearned),
+        doneCardId: isLearned && wasForToday ? held._id : undefined,
+      })
+    : undefined;
   try {
     const written = await withHistoryOf(held, async (card) => {
       await notBefore;

@@ -19,9 +19,13 @@ export function isExamDatePassed(deck: ZibObject): boolean {
 
 /** The earliest exam first. */
 export async function getUpcomingExamDecks(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ZibObject[]> {
-  const decks = await decksMarkedAsExams(knowledgeBaseId);
+  return byExamDate((await decksMarkedAsExams(knowledgeBaseId)).filter(isUpcomingExamDeck));
+}
+
+/** The earliest first. All have a date. */
+export function byExamDate(exams: readonly ZibObject[]): ZibObject[] {
   const timeOf = (deck: ZibObject) => deck.getExamDate()!.getTime();
-  return decks.filter(isUpcomingExamDeck).sort((one, other) => timeOf(one) - timeOf(other));
+  return exams.toSorted((one, other) => timeOf(one) - timeOf(other));
 }
 
 export async function getDecksWithPassedExamDate(knowledgeBaseId = currentKnowledgeBaseId()): Promise<ZibObject[]> {

@@ -3,7 +3,7 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { CardContext } from "../card/card_status.ts";
 import type { PracticeScopeKey } from "../goals/daily_goal_record.ts";
-import { isUpcomingExamDeck } from "./exam_decks.ts";
+import { byExamDate, isUpcomingExamDeck } from "./exam_decks.ts";
 
 /** As others are told of it. */
 export type PracticeScope = "active" | "other" | { type: "zib"; zibId: string };
@@ -14,7 +14,8 @@ export function practiceScopeOf(key: PracticeScopeKey): PracticeScope {
 
 /** The part of today's goal that an answer to the card counts for. */
 export function getPracticeScopeKeyForCard({ decks, zib }: CardContext): PracticeScopeKey {
-  const exam = decks.find(isUpcomingExamDeck);
+  // A card in two of them is practised for the earlier one.
+  const [exam] = byExamDate(decks.filter(isUpcomingExamDeck));
   if (exam) return exam._id;
   // An exam that is over, or was never planned, must not hide the deck around it.
   const isStudied = (deck: ZibObject) => deck.getDeckStatus() === DeckStatus.Active;

@@ -1,12 +1,14 @@
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
-import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { type NestedSettingDefinition, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getDateBucket } from "../learning_days.ts";
 import {
   computeDailyGoalProgress,
   type DailyGoalProgress,
   type DailyGoalRecord,
-  getDailyGoalRecordForBucket,
+  goalWithoutExams,
+  leftExamIdsByDateBucket,
+  pickDailyGoalRecordsByDateBucket,
   satisfiedExamIdsByDateBucket,
   sumScopeCountsByDateBucket,
 } from "./daily_goal_record.ts";
@@ -23,8 +25,15 @@ export const getNeedToLearnLearnedCounter = (owner: string) =>
   new SyncableCounter(goalSettings.needToLearnCardsLearnedForFirstTimeByDevice, owner);
 export const getTimeInQueueCounter = (owner: string) => new SyncableCounter(goalSettings.timeInQueueByDevice, owner);
 
+/** As it was worked out. */
 export function getTodaysDailyGoalInfo(owner = currentKnowledgeBaseId()): DailyGoalRecord | null {
-  return getDailyGoalRecordForBucket(goalSettings.dailyGoalNested.getNestedDict({ owner }), getDateBucket());
+  return pickDailyGoalRecordsByDateBucket(ofToday(goalSettings.dailyGoalNested, owner)).get(getDateBucket()) ?? null;
+}
+
+/** Without the parts of exams that the user has left for today. */
+export function getTodaysRemainingGoal(owner = currentKnowledgeBaseId()): DailyGoalRecord | null {
+  const record = getTodaysDailyGoalInfo(owner);
+  return record && goalWithoutExams(record, getExamIdsLeftForToday(owner));
 }
 
 /** The part of each exam, by its deck. */
@@ -38,13 +47,12 @@ export function getActiveCardsTodayTarget(owner = currentKnowledgeBaseId()): num
 }
 
 export function getStreakGoalForToday(owner = currentKnowledgeBaseId()): number | undefined {
-  return getTodaysDailyGoalInfo(owner)?.streakGoal;
+  return getTodaysRemainingGoal(owner)?.streakGoal;
 }
 
 /** By "active", "other" and exam deck. Without what was learnt for the first time. */
 export function getPracticedByScopeForToday(owner = currentKnowledgeBaseId()): Record<string, number> {
-  const entries = goalSettings.practicedByScopeNested.getNestedDict({ owner });
-  return sumScopeCountsByDateBucket(entries).get(getDateBucket()) ?? {};
+  return sumScopeCountsByDateBucket(ofToday(goalSettings.practicedByScopeNested, owner)).get(getDateBucket()) ?? {};
 }
 
 export function getPracticedByScopeForTodayIncludingPending(owner = currentKnowledgeBaseId()): Record<string, number> {
@@ -74,8 +82,13 @@ export function getQueueActionsTodayIncludingPending(owner = currentKnowledgeBas
 }
 
 export function getExamIdsSatisfiedToday(owner = currentKnowledgeBaseId()): Set<string> {
-  const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner });
+  const marks = ofToday(goalSettings.examGoalSatisfiedNested, owner);
   return satisfiedExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
+}
+
+export function getExamIdsLeftForToday(owner = currentKnowledgeBaseId()): Set<string> {
+  const marks = ofToday(goalSettings.examGoalSatisfiedNested, owner);
+  return leftExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
 }
 
 export function isExamGoalSatisfiedToday(examId: string, owner = currentKnowledgeBaseId()): boolean {
@@ -86,12 +99,11 @@ export function hasExamGoalSatisfiedForReasonToday(
   reason: ExamGoalMark["reason"],
   owner = currentKnowledgeBaseId(),
 ): boolean {
-  const marks = goalSettings.examGoalSatisfiedNested.getNestedDict({ owner }) ?? {};
-  const today = makeNestedCounterKey(getDateBucket(), "");
-  return Object.entries(marks).some(([key, mark]) => key.startsWith(today) && mark?.v?.reason === reason);
+  const marks = ofToday(goalSettings.examGoalSatisfiedNested, owner) ?? {};
+  return Object.values(marks).some((mark) => mark.v?.reason === reason);
 }
 
-/** The exam's part of today's goal counts as done. A mark stays as it was first set. */
+/** The exam's part of today's goal counts as done. A mark stays as it was first set, until the user leaves the exam for today. */
 export async function markExamGoalSatisfied(
   examId: string,
   reason: ExamGoalMark["reason"],
@@ -101,7 +113,7 @@ export async function markExamGoalSatisfied(
   const options = { owner, ...NOT_FOR_UNDO };
   await goalSettings.examGoalSatisfiedNested.setNested(
     key,
-    (mark) => mark ?? { reason, setAt: currentTimeMs() },
+    (mark) => (mark && reason !== "left" ? mark : { reason, setAt: currentTimeMs() }),
     options,
   );
 }
@@ -117,12 +129,16 @@ export async function clearExamGoalSatisfied(
   }
 }
 
+/** The entries of past days are many, and this is asked with each answer. */
+const ofToday = <V>(setting: NestedSettingDefinition<V>, owner: string) =>
+  setting.getNestedDictFrom(makeNestedCounterKey(getDateBucket(), ""), { owner });
+
 function countPendingActions(owner: string): number {
   return getPendingAnswers(owner).filter((answer) => answer.countsTowardDailyGoal).length;
 }
 
 function progressWith(owner: string, scopeCounts: Record<string, number>, pending: number): DailyGoalProgress | null {
-  const record = getTodaysDailyGoalInfo(owner);
+  const record = getTodaysRemainingGoal(owner);
   const practiced = getGoalCountingActionsToday(owner) + pending;
   return record && computeDailyGoalProgress(record, scopeCounts, practiced, getExamIdsSatisfiedToday(owner));
 }

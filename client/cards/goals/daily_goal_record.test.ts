@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { computeDailyGoalProgress, type DailyGoalRecord, getDailyGoalRecordForBucket } from "./daily_goal_record.ts";
+import {
+  computeDailyGoalProgress,
+  type DailyGoalRecord,
+  goalWithoutExams,
+  pickDailyGoalRecordsByDateBucket,
+} from "./daily_goal_record.ts";
 import { makeNestedCounterKey } from "./day_keys.ts";
 
 const record: DailyGoalRecord = { totalGoal: 20, examGoalsByExamId: { X: 10 }, activeGoal: 5, nonActiveGoal: 5 };
@@ -36,5 +41,12 @@ test.each([
     goals.map((totalGoal, device) => [makeNestedCounterKey(day, `${device}`), { v: { totalGoal } }]),
   );
   const ofOtherDay = { [makeNestedCounterKey("Sun Jan 04 2026", "0")]: { v: { totalGoal: 1 } } };
-  expect(getDailyGoalRecordForBucket({ ...ofOtherDay, ...entries, junk: { v: record } }, day)?.totalGoal).toBe(chosen);
+  const records = pickDailyGoalRecordsByDateBucket({ ...ofOtherDay, ...entries, junk: { v: record } });
+  expect(records.get(day)?.totalGoal).toBe(chosen);
+});
+
+test("an exam that is left for the day takes its part of the goal along, and what was answered for it fills the others", () => {
+  const goal = goalWithoutExams({ ...record, streakGoal: 12 }, new Set(["X"]));
+  expect([goal.totalGoal, goal.streakGoal]).toEqual([10, 10]);
+  expect(computeDailyGoalProgress(goal, { X: 2, active: 4 }, 6)).toMatchObject({ progress: 6, totalGoal: 10 });
 });

@@ -1,5 +1,6 @@
 import type { NestedEntries } from "#client/settings/setting_definition.ts";
-import { makeNestedCounterKey, parseNestedCounterKey } from "./day_keys.ts";
+import { parseNestedCounterKey } from "./day_keys.ts";
+import type { ExamGoalMark } from "./goal_settings.ts";
 
 /** The part of a day's goal that an answer counts for, as it is stored: "active", "other" or the id of an exam deck. */
 export type PracticeScopeKey = string;
@@ -86,21 +87,36 @@ export function pickDailyGoalRecordsByDateBucket(entries: Entries<DailyGoalRecor
   return chosen;
 }
 
-export function getDailyGoalRecordForBucket(
-  entries: Entries<DailyGoalRecord>,
-  dateBucket: string,
-): DailyGoalRecord | null {
-  const prefix = makeNestedCounterKey(dateBucket, "");
-  const ofDay = Object.entries(entries ?? {}).filter(([key]) => key.startsWith(prefix));
-  return pickDailyGoalRecordsByDateBucket(Object.fromEntries(ofDay)).get(dateBucket) ?? null;
-}
+/** Without those that were left for the day: their parts are not done. */
+export const satisfiedExamIdsByDateBucket = (entries: Entries<ExamGoalMark>): Map<string, Set<string>> =>
+  examIdsByDateBucket(entries, ({ reason }) => reason !== "left");
 
-export function satisfiedExamIdsByDateBucket(entries: Entries<unknown>): Map<string, Set<string>> {
+export const leftExamIdsByDateBucket = (entries: Entries<ExamGoalMark>): Map<string, Set<string>> =>
+  examIdsByDateBucket(entries, ({ reason }) => reason === "left");
+
+function examIdsByDateBucket(
+  entries: Entries<ExamGoalMark>,
+  test: (mark: ExamGoalMark) => boolean,
+): Map<string, Set<string>> {
   const ids = new Map<string, Set<string>>();
-  forEachDay(entries, (dateBucket, _, examId) => {
-    ids.set(dateBucket, (ids.get(dateBucket) ?? new Set()).add(examId));
+  forEachDay(entries, (dateBucket, mark, examId) => {
+    if (test(mark)) ids.set(dateBucket, (ids.get(dateBucket) ?? new Set()).add(examId));
   });
   return ids;
+}
+
+/** What the day asks for once the user has left some exams for the next one. The streak wants no more than that. */
+export function goalWithoutExams(record: DailyGoalRecord, examIds: ReadonlySet<string> = new Set()): DailyGoalRecord {
+  const parts = Object.entries(record.examGoalsByExamId ?? {});
+  const left = parts.filter(([examId]) => examIds.has(examId));
+  if (left.length === 0) return record;
+  const totalGoal = Math.max(0, record.totalGoal - left.reduce((sum, [, part]) => sum + part, 0));
+  return {
+    ...record,
+    totalGoal,
+    streakGoal: Math.min(record.streakGoal ?? 0, Math.ceil(totalGoal)),
+    examGoalsByExamId: Object.fromEntries(parts.filter(([examId]) => !examIds.has(examId))),
+  };
 }
 
 /**

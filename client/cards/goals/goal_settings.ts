@@ -53,8 +53,8 @@ export const goalSettings = {
   showFourButtons: createSetting<boolean>({ key: "expandShowFourButtonsDec2025Experiment", syncType: Sync }),
 };
 
-/** Why an exam's part of a day is done although fewer cards were practised. */
+/** Why an exam's part of a day is done although fewer cards were practised. "left": it is not, but the user wants no more of it. */
 export interface ExamGoalMark {
-  reason: "goal_met" | "no_due_cards" | "buried";
+  reason: "goal_met" | "no_due_cards" | "buried" | "left";
   setAt: number;
 }

@@ -6,6 +6,8 @@ export interface SubmittedDailyGoalAction {
   /** Not when it learns a card that was made to be learnt first. */
   countsTowardDailyGoal: boolean;
   practiceScopeKey: PracticeScopeKey;
+  /** The card, if it was one of today's and is done with. */
+  doneCardId?: string;
 }
 
 /** By knowledge base. In this window only. */
@@ -19,16 +21,19 @@ export interface PendingAnswer {
 }
 
 /** Shows the answer in the goal at once. It begins as "other", which fills every part but those of exams. */
-export function noteDailyGoalActionSubmitted(owner: string, countsTowardDailyGoal: boolean): PendingAnswer {
+export function noteDailyGoalActionSubmitted(
+  owner: string,
+  action: Omit<SubmittedDailyGoalAction, "practiceScopeKey">,
+): PendingAnswer {
   let shown: SubmittedDailyGoalAction | undefined;
-  const show = (action: SubmittedDailyGoalAction | undefined) => {
+  const show = (next: SubmittedDailyGoalAction | undefined) => {
     const others = (pendingDailyGoalActions.getNonReactive(owner) ?? []).filter((each) => each !== shown);
-    shown = action;
-    pendingDailyGoalActions.set(owner, action ? [...others, action] : others);
+    shown = next;
+    pendingDailyGoalActions.set(owner, next ? [...others, next] : others);
   };
-  show({ countsTowardDailyGoal, practiceScopeKey: "other" });
+  show({ ...action, practiceScopeKey: "other" });
   return {
-    moveTo: (practiceScopeKey) => shown && show({ countsTowardDailyGoal, practiceScopeKey }),
+    moveTo: (practiceScopeKey) => shown && show({ ...action, practiceScopeKey }),
     end: () => shown && show(undefined),
   };
 }

@@ -1,16 +1,19 @@
 import { isGradeScore } from "#client/records/repetition_scores.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import type { Card } from "../card/card_object.ts";
 import { getDateBucket } from "../learning_days.ts";
+import { maybeRecordStreakCredit } from "../streaks/streak_credit.ts";
+import { markExamGoalSatisfied } from "./daily_goal.ts";
 
 const LONGEST_COUNTED_MS = 60_000;
 const SECONDS_BEFORE_ENOUGH_ANSWERS = 15;
 const ENOUGH_ANSWERS = 50;
 
 /** How many new and stale cards were practised today. One that was forgotten and asked again counts once. Reactive. */
-export function getLimitedCardsToday(): DayLimits {
+function getLimitedCardsToday(): DayLimits {
   const settings = coreUserSettings;
   const ofToday = (count: Count, day: Day) => (day.get() === getDateBucket() ? count.get() : 0);
   return {
@@ -19,39 +22,47 @@ export function getLimitedCardsToday(): DayLimits {
   };
 }
 
-/**
- * How many more the day has room for. None of a sort that the user has had enough of, unless `wanted` names the number for the
- * whole day that was asked for since. Reactive.
- */
-export function getDayLimits(owner?: string, wanted: Partial<DayLimits> = {}): DayLimits {
-  const { newCardsPerDay, staleCardsPerDay } = coreUserSettings;
+/** How many more the day has room for. None of a sort that the user wants none of, or has had enough of. Reactive. */
+export function getDayLimits(owner?: string): DayLimits {
+  const { extraCardsWantedToday, newCardsPerDay, staleCardsPerDay } = coreUserSettings;
   const done = getLimitedCardsToday();
-  const leftOf = (sort: keyof DayLimits, limit: number) =>
-    Math.max(0, (wanted[sort] ?? (hasDeclinedExtraCards(sort) ? 0 : limit)) - done[sort]);
+  const wanted = extraCardsWantedToday.get();
+  const leftOf = (sort: keyof DayLimits, perDay: number) => {
+    if (isSwitchedOff(sort)) return 0;
+    const extra = wanted?.day === getDateBucket() ? wanted[sort] : undefined;
+    return Math.max(0, (extra ?? (hasDeclinedExtraCards(sort) ? 0 : perDay)) - done[sort]);
+  };
   return { fresh: leftOf("fresh", newCardsPerDay.get({ owner })), stale: leftOf("stale", staleCardsPerDay.get()) };
 }
 
-/** Reactive. */
-export function getExamIdsLeftForToday(owner?: string): readonly string[] {
-  const { day, examIds } = coreUserSettings.examsLeftForToday.get({ owner }) ?? {};
-  return day === getDateBucket() ? (examIds ?? []) : [];
+/** Its cards come again tomorrow. What is left of today's goal may be reached already. */
+export async function leaveExamForToday(examId: string, owner?: string): Promise<void> {
+  await markExamGoalSatisfied(examId, "left", owner);
+  await maybeRecordStreakCredit(owner);
 }
 
-/** Its cards come again tomorrow. */
-export async function leaveExamForToday(examId: string, owner?: string): Promise<void> {
-  const examIds = [...getExamIdsLeftForToday(owner), examId];
-  await coreUserSettings.examsLeftForToday.set({ day: getDateBucket(), examIds }, { owner, ...NOT_FOR_UNDO });
-}
+const modeOf = (sort: keyof DayLimits) =>
+  sort === "fresh" ? coreUserSettings.newCardsMode : coreUserSettings.staleCardsMode;
+const isSwitchedOff = (sort: keyof DayLimits): boolean => modeOf(sort).get() === "excluded";
 
 const declinedDayOf = (sort: keyof DayLimits) =>
   sort === "fresh" ? coreUserSettings.declinedExtraNewCardsDate : coreUserSettings.declinedExtraStaleCardsDate;
+const hasDeclinedExtraCards = (sort: keyof DayLimits): boolean => declinedDayOf(sort).get() === getDateBucket();
 
-/** Reactive. */
-export const hasDeclinedExtraCards = (sort: keyof DayLimits): boolean => declinedDayOf(sort).get() === getDateBucket();
+/** Whether the user may want more of them than the day has room for. Reactive. */
+export const isAskedAbout = (sort: keyof DayLimits): boolean => !isSwitchedOff(sort) && !hasDeclinedExtraCards(sort);
 
-/** The user wants no more of them today. */
-export const declineExtraCards = (sort: keyof DayLimits): Promise<void> =>
-  declinedDayOf(sort).set(getDateBucket(), NOT_FOR_UNDO);
+/** The user wants so many more of them today, or none. Known at once. */
+export async function answerAboutExtraCards(sort: keyof DayLimits, count: number): Promise<void> {
+  const { extraCardsWantedToday } = coreUserSettings;
+  const day = getDateBucket();
+  const wanted = extraCardsWantedToday.getNonReactive();
+  const total = count > 0 ? Tracker.nonreactive(getLimitedCardsToday)[sort] + count : undefined;
+  await Promise.all([
+    extraCardsWantedToday.set({ ...(wanted?.day === day && wanted), day, [sort]: total }, NOT_FOR_UNDO),
+    count === 0 && declinedDayOf(sort).set(day, NOT_FOR_UNDO),
+  ]);
+}
 
 /**
  * Today's new and stale cards, which the user may want few of. Call it while the card is as it was before its answer. One that

@@ -3,15 +3,14 @@ import { toasts } from "#client/model/needs.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { browserFocusEvents } from "#client/runtime/window/browser_focus.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Cards } from "../card/card_collection.ts";
 import { getActionsInQueueCounter } from "../goals/daily_goal.ts";
-import { getDayLimits } from "../goals/practice_limits.ts";
 import { getDateBucket, getEndOfDay } from "../learning_days.ts";
+import { countCardsOfToday } from "../todays_cards.ts";
 import {
   creditDayLeftOutByTravel,
   getCurrentStreakDays,
@@ -33,20 +32,21 @@ export async function checkFreeStreakDay(owner = currentKnowledgeBaseId(), numLe
   await creditDayLeftOutByTravel(owner);
   const graph = await getTinyGraphAsync(owner);
   const hasPractised = Tracker.nonreactive(() => getActionsInQueueCounter(owner).getForToday() > 0);
-  const isFree = Tracker.nonreactive(
+  const mayBeFree = Tracker.nonreactive(
     () =>
       !isStreakCreditedOn(getDateBucket(), owner) &&
       (getCurrentStreakDays(owner) > 0 || hasPractised) &&
-      graph.hasNonzeroPresentCards() &&
-      // New cards beyond the day's limit are none that somebody has left undone.
-      graph.cardsOfDayCount(currentTimeMs(), getDayLimits(owner)).count <= (hasPractised ? numLeftForLater : 0),
+      graph.hasNonzeroPresentCards(),
   );
-  if (!isFree) return;
+  if (!mayBeFree) return;
+  // Leaving an exam for today earns nothing by itself.
+  const { total } = await countCardsOfToday(owner, { withExamsLeft: !hasPractised });
+  if (total > (hasPractised ? numLeftForLater : 0)) return;
   await recordStreakCreditForToday(owner);
   // Whoever has just answered all cards has earned the day, and sees that at the end of the queue.
   if (hasPractised) return;
   // Who practises in the evening has nothing to do in the morning, but not for the whole day.
-  const { count: dueLater } = Tracker.nonreactive(() => graph.cardsOfDayCount(getEndOfDay(), getDayLimits(owner)));
+  const { total: dueLater } = await countCardsOfToday(owner, { until: Tracker.nonreactive(() => getEndOfDay()) });
   toasts().success(
     dueLater > 0
       ? translate("No cards are due yet, and today already counts for your streak.")

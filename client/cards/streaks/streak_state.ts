@@ -2,11 +2,14 @@ import type { NestedEntries } from "#client/settings/setting_definition.ts";
 import {
   computeDailyGoalProgress,
   type DailyGoalRecord,
+  goalWithoutExams,
+  leftExamIdsByDateBucket,
   pickDailyGoalRecordsByDateBucket,
   satisfiedExamIdsByDateBucket,
   sumCounterByDateBucket,
   sumScopeCountsByDateBucket,
 } from "../goals/daily_goal_record.ts";
+import type { ExamGoalMark } from "../goals/goal_settings.ts";
 
 /**
  * A streak is a run of days on which the user practised enough. It is worked out anew from the stored days, so that all
@@ -28,7 +31,7 @@ export interface StreakChainInfo {
   actions?: NestedEntries<number>;
   needToLearnCardsLearned?: NestedEntries<number>;
   practicedByScope?: NestedEntries<Record<string, number>>;
-  satisfiedExams?: NestedEntries<unknown>;
+  satisfiedExams?: NestedEntries<ExamGoalMark>;
 }
 
 export interface PractisedDay {
@@ -55,6 +58,7 @@ export class StreakDays {
   private readonly needToLearnCounts: Map<string, number>;
   private readonly scopeCounts: Map<string, Record<string, number>>;
   private readonly satisfiedExams: Map<string, Set<string>>;
+  private readonly leftExams: Map<string, Set<string>>;
   private readonly fallbackGoal: number;
 
   constructor(info: StreakChainInfo, maxDailyTarget: number | null | undefined) {
@@ -64,6 +68,7 @@ export class StreakDays {
     this.needToLearnCounts = sumCounterByDateBucket(info.needToLearnCardsLearned);
     this.scopeCounts = sumScopeCountsByDateBucket(info.practicedByScope);
     this.satisfiedExams = satisfiedExamIdsByDateBucket(info.satisfiedExams);
+    this.leftExams = leftExamIdsByDateBucket(info.satisfiedExams);
     this.fallbackGoal = Math.max(1, maxDailyTarget ?? 30);
   }
 
@@ -73,7 +78,8 @@ export class StreakDays {
   }
 
   day(dateBucket: string): PractisedDay {
-    const record = this.goals.get(dateBucket);
+    const stored = this.goals.get(dateBucket);
+    const record = stored && goalWithoutExams(stored, this.leftExams.get(dateBucket));
     const count = this.counts.get(dateBucket) ?? 0;
     const needToLearnCardsLearned = this.needToLearnCounts.get(dateBucket) ?? 0;
     const satisfied = this.satisfiedExams.get(dateBucket);

@@ -8,8 +8,13 @@ import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
-import { clearExamGoalSatisfied, getGoalCountingActionsToday, getTodaysDailyGoalInfo } from "../goals/daily_goal.ts";
-import type { DailyGoalRecord } from "../goals/daily_goal_record.ts";
+import {
+  clearExamGoalSatisfied,
+  getExamIdsLeftForToday,
+  getGoalCountingActionsToday,
+  getTodaysDailyGoalInfo,
+} from "../goals/daily_goal.ts";
+import { type DailyGoalRecord, goalWithoutExams } from "../goals/daily_goal_record.ts";
 import { makeNestedCounterKey } from "../goals/day_keys.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
 import { getDateBucket } from "../learning_days.ts";
@@ -40,7 +45,7 @@ export function getCardsTodayTarget(owner = currentKnowledgeBaseId()): number | 
     if (record?.totalGoal === 0) zeroGoalRetries.set(owner, currentTimeMs());
     Tracker.nonreactive(() => void computeAndSaveTodaysTargetNumberOfItems(owner, { reason }));
   }
-  return record?.totalGoal ?? null;
+  return record && goalWithoutExams(record, getExamIdsLeftForToday(owner)).totalGoal;
 }
 
 /** For whoever asks once: in a window that has just opened, the settings are still on their way. */
@@ -163,10 +168,8 @@ function reasonToCompute(owner: string, record: DailyGoalRecord | null): string 
 /** Those of all devices, by their keys. */
 function recordsOfToday(owner: string): Map<string, DailyGoalRecord> {
   const prefix = makeNestedCounterKey(getDateBucket(), "");
-  const entries = Object.entries(
-    Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDict({ owner })) ?? {},
-  );
-  return new Map(entries.flatMap(([key, entry]) => (key.startsWith(prefix) && entry?.v ? [[key, entry.v]] : [])));
+  const entries = Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDictFrom(prefix, { owner })) ?? {};
+  return new Map(Object.entries(entries).flatMap(([key, { v }]) => (v ? [[key, v]] : [])));
 }
 
 /** The streak goal goes too, so that it is set anew. */

@@ -88,7 +88,7 @@ test("the parts of the goal: exams by their dates, and the rest as one where the
 
 test("today's goal in figures: credit without cards goes no further than exams that were done early", () => {
   // A minute for each card that is left.
-  const inputs = { mode: "empty_each_week", dueCards: 40, secondsPerCard: 60, segments: [] };
+  const inputs = { mode: "empty_each_week", dueCards: 40, cardsByScope: {}, secondsPerCard: 60, segments: [] };
   const of = (goal: object, more = {}) => {
     const figures = computeTodaysGoal({ ...inputs, goal: { dailyTarget: 20, studiedToday: 5, ...goal }, ...more });
     return [figures.practiceMinutes, figures.isDoneForToday];
@@ -100,13 +100,23 @@ test("today's goal in figures: credit without cards goes no further than exams t
   expect(of({}, { dueCards: 3 })).toEqual([3, false]);
 });
 
-test("no part of today's goal asks for more cards than are due", () => {
+test("the parts of today's goal share out the cards that are left to it", () => {
   const part = (scopeKey: string, studied: number, target: number) => ({ scopeKey, label: scopeKey, studied, target });
   const segments = [part("exam", 0, 3), part("active", 4, 9)];
-  const partsWith = (dueCards: number) => {
-    const goal = { dailyTarget: 12, studiedToday: 4 };
-    const parts = computeTodaysGoal({ goal, mode: "empty_each_week", dueCards, secondsPerCard: 60, segments }).segments;
-    return parts.map(({ scopeKey, target }) => `${scopeKey} ${target}`);
+  const partsWith = (exam: number, active: number) => {
+    const inputs = {
+      goal: { dailyTarget: 12, studiedToday: 4 },
+      mode: "empty_each_week",
+      secondsPerCard: 60,
+      segments,
+    };
+    const parts = computeTodaysGoal({ ...inputs, dueCards: exam + active, cardsByScope: { exam, active } }).segments;
+    return parts.map(({ scopeKey, studied, target }) => `${scopeKey} ${target - studied}`);
   };
-  expect([partsWith(2), partsWith(0)]).toEqual([["exam 2", "active 6"], ["active 4"]]);
+  expect([partsWith(2, 0), partsWith(2, 30), partsWith(9, 9), partsWith(0, 0)]).toEqual([
+    ["exam 2", "active 0"],
+    ["exam 2", "active 6"],
+    ["exam 3", "active 5"],
+    ["active 0"],
+  ]);
 });

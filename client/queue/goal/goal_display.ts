@@ -45,11 +45,14 @@ export interface TodaysGoalInputs {
   goal: Pick<GlobalGoalInputs, "dailyTarget" | "goalProgress" | "satisfiedExamCredit" | "studiedToday">;
   mode: string;
   dueCards: number;
+  /** By the parts of the goal. */
+  cardsByScope: Readonly<Record<string, number>>;
   secondsPerCard: number;
   segments: readonly GoalSegment[];
 }
 
-export function computeTodaysGoal({ dueCards, goal, mode, secondsPerCard, segments }: TodaysGoalInputs): TodaysGoal {
+export function computeTodaysGoal(inputs: TodaysGoalInputs): TodaysGoal {
+  const { cardsByScope, dueCards, goal, mode, secondsPerCard, segments } = inputs;
   const { dailyTarget, goalProgress, satisfiedExamCredit = 0, studiedToday } = goal;
   const goalTarget = Math.max(0, Math.ceil(dailyTarget ?? 0));
   const credit = Math.min(goalProgress ?? studiedToday, studiedToday + satisfiedExamCredit);
@@ -61,15 +64,28 @@ export function computeTodaysGoal({ dueCards, goal, mode, secondsPerCard, segmen
     goalTarget,
     isDoneForToday: (goalTarget > 0 && remaining === 0) || (mode === "empty_all_due_each_day" && dueCards === 0),
     practiceMinutes: toPractise > 0 ? Math.max(1, Math.round((toPractise * secondsPerCard) / 60)) : 0,
-    segments: withinReach(segments.length > 0 ? segments : [whole], dueCards),
+    segments: shareOut(segments.length > 0 ? segments : [whole], toPractise, cardsByScope),
   };
 }
 
-/** No part asks for more cards than are due. */
-export function withinReach(segments: readonly GoalSegment[], dueCards: number): GoalSegment[] {
-  return segments
-    .map((segment) => ({ ...segment, target: Math.min(segment.target, segment.studied + dueCards) }))
-    .filter(({ target }) => target > 0);
+/**
+ * The parts of the goal with the cards that are left to it, so that these add up. Each gets what it lacks, as far as it has cards,
+ * and the last one the rest.
+ */
+export function shareOut(
+  segments: readonly GoalSegment[],
+  toPractise: number,
+  cardsByScope: Readonly<Record<string, number>>,
+): GoalSegment[] {
+  let rest = toPractise;
+  const shared = segments.map((segment, index) => {
+    const { scopeKey, studied, target } = segment;
+    const lacks = Math.min(Math.max(0, target - studied), cardsByScope[scopeKey] ?? 0, rest);
+    const left = index === segments.length - 1 ? rest : lacks;
+    rest -= left;
+    return { ...segment, target: studied + left };
+  });
+  return shared.filter(({ target }) => target > 0);
 }
 
 export interface GlobalGoalInputs {

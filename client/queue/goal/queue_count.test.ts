@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
-import type { HeavyFunction } from "#client/storage/worker/needs.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 let server: TestServer;
@@ -13,44 +12,39 @@ afterEach(async () => {
   await server.stop();
 });
 
-test("cards that come while all are being counted are neither forgotten nor counted twice", async () => {
+test("an answer takes its card out of the number at once, and what is written or forgotten meanwhile is in it", async () => {
   const { createZib } = await openModel(server);
-  const { provide } = await import("#libs/shared/service.ts");
-  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
   const { provideCards } = await import("#client/cards/provide_cards.ts");
-  const { countTodaysCards } = await import("#client/cards/todays_cards.ts");
+  const { noteDailyGoalActionSubmitted } = await import("#client/cards/goals/pending_answers.ts");
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
-  const { provideQueueCount, readQueueCount } = await import("./queue_count.ts");
-  const { browserFocusEvents } = await import("#client/runtime/window/browser_focus.ts");
-  const answers: (() => void)[] = [];
-  const countSlowly: HeavyFunction = async (knowledgeBaseId: string) => {
-    const count = await countTodaysCards(knowledgeBaseId);
-    await new Promise<void>((resolve) => answers.push(resolve));
-    return count;
-  };
+  const { readQueueCount } = await import("./queue_count.ts");
+  const { Tracker } = await import("#client/runtime/signals/tracker.ts");
   provideCards();
-  provide(heavyFunctionModules, { numActionItemsInQueueSlowAsync: async () => countSlowly });
   setCurrentKnowledgeBaseId("userA");
-  provideQueueCount();
   const due = () => readQueueCount().due;
-  const writeCard = async (key: string, value: string) =>
-    (await createZib("userA", { key: [key], value: [value] })).ensureCardsExistForZib();
-  const until = (read: () => number, value: number) => expect.poll(read).toBe(value);
+  const writeCard = async (key: string, value: string) => {
+    const zib = await createZib("userA", { key: [key], value: [value] });
+    await zib.ensureCardsExistForZib();
+    return `${zib._id}.f`;
+  };
+  const until = (value: number) => expect.poll(due).toBe(value);
 
   // Nobody is told that nothing is due before it is known.
   expect(readQueueCount()).toMatchObject({ due: 0, isCounted: false });
-  await until(() => answers.length, 1);
-  answers[0]!();
   await writeCard("France", "Paris");
-  await until(due, 1);
-  expect(readQueueCount().isCounted).toBe(true);
-  browserFocusEvents.gained.dispatchEvent();
-  await until(() => answers.length, 2);
-  await writeCard("Italy", "Rome");
-  await until(due, 2);
-  answers[1]!();
-  await until(() => answers.length, 3);
-  expect(due()).toBe(2);
+  const italy = await writeCard("Italy", "Rome");
+  await until(2);
+  const answer = { countsTowardDailyGoal: true };
+  noteDailyGoalActionSubmitted("userA", answer);
+  const pending = noteDailyGoalActionSubmitted("userA", { ...answer, doneCardId: italy });
+  Tracker.flush();
+  expect(due()).toBe(1);
+  await writeCard("Spain", "Madrid");
+  await until(2);
+  // It could not be written.
+  pending.end();
+  await writeCard("Greece", "Athens");
+  await until(4);
 });
 
 test("whoever asks the heavy worker learns what is left to do, and how much of it is being studied", async () => {

@@ -4,12 +4,12 @@ import {
   getExamGoalsByExamIdForToday,
   getPracticedByScopeForTodayIncludingPending,
   getQueueActionsTodayIncludingPending,
-  getTodaysDailyGoalInfo,
   getTodaysDailyGoalProgressIncludingPending,
+  getTodaysRemainingGoal,
   isExamGoalSatisfiedToday,
 } from "#client/cards/goals/daily_goal.ts";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
-import { countTodaysCards, getExamGoalForToday } from "#client/cards/todays_cards.ts";
+import { countTodaysCards, getExamGoalForToday, type TodaysCounts } from "#client/cards/todays_cards.ts";
 import { getCardsTodayTarget, getCardsTodayTargetAsync } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
@@ -84,7 +84,7 @@ export async function getQueueIndicatorDataAsync(
 
 /** Reactive. */
 export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
-  const record = getTodaysDailyGoalInfo(knowledgeBaseId);
+  const record = getTodaysRemainingGoal(knowledgeBaseId);
   const examOf = (examId: string) => {
     const exam = getZibCollection(knowledgeBaseId).findOneAsyncReactive(examId);
     return { name: exam?.getExamName(), date: exam?.getExamDate() ?? undefined };
@@ -100,7 +100,10 @@ export function getTodaysGoalSegments(knowledgeBaseId: string): GoalSegment[] {
 }
 
 /** Reactive. */
-export function getTodaysGoal(knowledgeBaseId: string, dueCards: number): TodaysGoal {
+export function getTodaysGoal(
+  knowledgeBaseId: string,
+  { byScope, total }: Pick<TodaysCounts, "byScope" | "total">,
+): TodaysGoal {
   const progress = getTodaysDailyGoalProgressIncludingPending(knowledgeBaseId);
   return computeTodaysGoal({
     goal: {
@@ -110,7 +113,8 @@ export function getTodaysGoal(knowledgeBaseId: string, dueCards: number): Todays
       satisfiedExamCredit: progress?.satisfiedExamCredit,
     },
     mode: getActiveDailyTargetMode(knowledgeBaseId),
-    dueCards,
+    dueCards: total,
+    cardsByScope: byScope,
     secondsPerCard: userAverageTimePerCardSeconds(),
     segments: getTodaysGoalSegments(knowledgeBaseId),
   });

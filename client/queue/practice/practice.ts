@@ -1,7 +1,6 @@
 import { shouldShowFourGradeButtons } from "#client/cards/grading_buttons.ts";
 import { getDateBucket } from "#client/cards/learning_days.ts";
 import { checkFreeStreakDay } from "#client/cards/streaks/free_day.ts";
-import { renewSmallGoal } from "#client/cards/todays_goal/todays_goal.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { beginCanvasAtCover } from "#client/model/payloads/canvas_view.ts";
@@ -22,7 +21,7 @@ import { Trackables } from "#client/settings/usage/trackables.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { isBeautifulQueueDisplayMode, isIntroPopupDue } from "../display_mode.ts";
 import type { GoalDisplayInfo } from "../goal/goal_display.ts";
-import { tellCardsInOpenQueue } from "../goal/queue_count.ts";
+import { countAgain, readQueueCount } from "../goal/queue_count.ts";
 import { getQueueGoalDisplay } from "../goal/queue_goal.ts";
 import { currentRoute, examProgress, queueEvents } from "../needs.ts";
 import { type CardItem, isCardItem } from "../queue_items.ts";
@@ -70,16 +69,15 @@ export class Practice {
       this.watchCardOnScreen(),
       this.watchEndOfDay(),
       ...(props.embedded || props.article ? [] : [this.watchGoal(), this.greetOnce()]),
-      ...(isGlobalQueue(props) ? [this.tellCount()] : []),
       ...(props.subQueueId && !props.subQueueAllMode && !props.cardIds ? [this.countDeck(props.subQueueId)] : []),
     ];
+    if (isGlobalQueue(props)) void countAgain().catch(captureException);
     if (!props.embedded) openPractices.set([...openPractices.getNonReactive(), this]);
   }
 
   close(): void {
     openPractices.set(openPractices.getNonReactive().filter((each) => each !== this));
     for (const computation of this.computations) computation.stop("closed");
-    if (isGlobalQueue(this.props)) tellCardsInOpenQueue(undefined);
     this.stored.close();
     examProgress().checkIfBehindOnExams();
     queueEvents().emit("QueueExit", {});
@@ -103,14 +101,15 @@ export class Practice {
     return Math.max(inThisRun, (this.dueToday.get() ?? 0) - this.queue.numRemaining.get());
   }
 
-  /** Reactive. */
+  /** Reactive. Of the day's practice it tells what all places tell: the queue itself knows only when it ends. */
   get goal(): GoalDisplayInfo {
     const { cardIds, knowledgeBaseId, subQueueAllMode, subQueueId } = this.props;
+    const { due, isCounted } = isGlobalQueue(this.props) ? readQueueCount() : { due: 0, isCounted: false };
     return getQueueGoalDisplay({
       knowledgeBaseId,
       subQueueId,
       isOfItsOwn: !!(cardIds || subQueueAllMode),
-      numberOfCards: this.queue.numRemaining.get(),
+      numberOfCards: isCounted ? due : this.queue.numRemaining.get(),
       studiedInSession: this.numStudied,
     });
   }
@@ -238,7 +237,9 @@ export class Practice {
       const isOver = isQuestion || (!currentCard && queueLoader.loadedCount > 0);
       if (!isOver) return;
       Tracker.nonreactive(() => {
-        const leftForLater = (chain.buried?.withheldCards ?? []).filter(({ card }) => card.isDue());
+        const leftForLater = (chain.buried?.withheldCards ?? []).filter(
+          ({ card, examDeck }) => examDeck || card.isDue(),
+        );
         void checkFreeStreakDay(this.props.knowledgeBaseId, leftForLater.length);
       });
     }, "watchEndOfDay");
@@ -276,18 +277,6 @@ export class Practice {
       };
       void count().catch(captureException);
     }, "countDeck");
-  }
-
-  /** For the sidebar. */
-  private tellCount(): Computation {
-    let isFirst = true;
-    return Tracker.autorun(() => {
-      const count = this.queue.numRemaining.get();
-      if (this.queue.queueLoader.loadedCount === 0) return;
-      tellCardsInOpenQueue(count);
-      if (isFirst) renewSmallGoal(this.props.knowledgeBaseId, count);
-      isFirst = false;
-    }, "tellCount");
   }
 }
 

@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { DeckActiveStatus } from "./graph_codes.ts";
+import type { RulesOfToday } from "./queries/queue.ts";
 import { makeGraph, type TestCard, type TestZib } from "./test_graph.ts";
 import { KeptSlot } from "./zib_document.ts";
 
@@ -22,6 +23,12 @@ const due = (zibId: string, after: number, card: TestCard = {}): TestCard => ({
   nextTime: now + after,
   lastRepetitionTime: now - 9 * DAY,
   ...card,
+});
+
+const dueAt = (zibId: string, after: number): TestCard => ({
+  zibId,
+  nextTime: currentTimeMs() + after,
+  lastRepetitionTime: currentTimeMs() - 9 * DAY,
 });
 
 test("today's cards come by the status of their decks, oldest first, with new and stale ones where they are wanted", async () => {
@@ -65,8 +72,8 @@ test("today's cards come by the status of their decks, oldest first, with new an
 });
 
 test("a day has room for so many new and stale cards, but for those of exams and what was answered today", async () => {
-  const { graph } = await makeGraph(
-    { exam: deck("Exam"), active: deck("Active"), free: {} },
+  const { graph, numberOf } = await makeGraph(
+    { exam: deck("Exam"), active: deck("Active"), free: {}, hidden: { powerups: [BuiltInPowerupCode.SuperPrivate] } },
     {
       "exam new": due("exam", -HOUR, { isNew: true, lastRepetitionTime: 0 }),
       "forgotten today": due("free", -HOUR, { isNew: true, lastRepetitionTime: now - 1 }),
@@ -75,14 +82,54 @@ test("a day has room for so many new and stale cards, but for those of exams and
       "new 2": due("free", -2 * HOUR, { isNew: true, lastRepetitionTime: 0 }),
       "stale 1": due("free", -5 * DAY, { staleTime: now - DAY, lastRepetitionTime: now - 9 * DAY }),
       "stale 2": due("free", -4 * DAY, { staleTime: now - DAY, lastRepetitionTime: now - 9 * DAY }),
+      // Not shown, it takes no other's room.
+      "hidden new": due("hidden", -9 * HOUR, { isNew: true, lastRepetitionTime: 0 }),
     },
   );
-  const limits = { fresh: 2, stale: 1 };
-  const cards = (ignored: string[]) => graph.todaysCards(20, "last", "last", false, ignored, [], limits);
-  expect(await cards([])).toEqual(["exam new", "active new", "stale 1", "new 1", "forgotten today"]);
+  const rules: RulesOfToday = {
+    exams: [{ zib: numberOf("exam"), part: "open" }],
+    limits: { fresh: 2, stale: 1 },
+    hidesPrivate: true,
+  };
+  const cards = (ignored: string[]) => graph.todaysCards(20, "last", "last", false, ignored, [], rules);
+  const visible = ["exam new", "active new", "stale 1", "new 1", "forgotten today"];
+  expect((await cards([])).toSorted()).toEqual([...visible, "hidden new"].toSorted());
+  expect(await graph.cardsOfToday(rules)).toEqual({
+    exams: [1],
+    studied: 1,
+    others: 3,
+    heldBack: { fresh: 1, stale: 1 },
+  });
   // What the queue has already takes its place.
-  expect(await cards(["new 2", "stale 2"])).toEqual(["exam new", "active new", "forgotten today"]);
-  expect(graph.cardsOfDayCount(now, limits)).toEqual({ count: 5, withheld: { fresh: 1, stale: 1 } });
+  const taken = ["new 2", "stale 2", "hidden new"];
+  expect(await cards(taken)).toEqual(["exam new", "active new", "forgotten today"]);
+  expect(await graph.cardsOfToday(rules, now, taken)).toMatchObject({ exams: [1], studied: 1, others: 1 });
+});
+
+test("an exam has its cards for the whole day while its part is open, the earlier of two those of both, and none once it is left", async () => {
+  vi.useFakeTimers({ now: new Date().setHours(10), toFake: ["Date"] });
+  const { graph, numberOf } = await makeGraph(
+    { late: deck("Exam"), soon: deck("Exam", "late"), free: {} },
+    {
+      "late now": dueAt("late", -HOUR),
+      "late tonight": dueAt("late", 9 * HOUR),
+      "both now": dueAt("soon", -HOUR),
+      "both tonight": dueAt("soon", 9 * HOUR),
+      "free tonight": dueAt("free", 9 * HOUR),
+    },
+  );
+  type Part = RulesOfToday["exams"][number]["part"];
+  const numbers = async (soon: Part, late: Part) => {
+    const exams = [
+      { zib: numberOf("soon"), part: soon },
+      { zib: numberOf("late"), part: late },
+    ];
+    return (await graph.cardsOfToday({ exams, limits: { fresh: 9, stale: 9 }, hidesPrivate: false })).exams;
+  };
+  expect(await numbers("open", "open")).toEqual([2, 2]);
+  expect(await numbers("done", "open")).toEqual([1, 2]);
+  expect(await numbers("left", "done")).toEqual([0, 1]);
+  vi.useRealTimers();
 });
 
 test("however few cards are wanted, they are the first of all", async () => {

@@ -6,7 +6,7 @@ import { ZibMark } from "./core/zib_kinds.ts";
 import { DeckQuestions, type Time, toSeconds } from "./deck_questions.ts";
 import { CardFlag, DeckActiveStatus, LinkType } from "./graph_codes.ts";
 import { practiceTimes } from "./needs.ts";
-import { CardCensus, CardFact } from "./queries/card_census.ts";
+import { CardCensus, CardFact, countDueWithFewNew, goalScopeCounts, todaysQueueCounts } from "./queries/card_census.ts";
 import {
   type CardListing,
   type CardOrder,
@@ -31,23 +31,16 @@ import {
 } from "./queries/cards.ts";
 import { type DeckRow, flashcardsHome } from "./queries/flashcards_home.ts";
 import { hasMark } from "./queries/kind_tests.ts";
-import {
-  type CardMode,
-  type CardsOfDay,
-  countDueWithFewNew,
-  countWithinLimits,
-  type DayLimits,
-  goalScopeCounts,
-  NO_LIMITS,
-  todaysCards,
-  todaysQueueCounts,
-} from "./queries/queue.ts";
+import type { CardMode, CardsOfToday, RulesOfToday, TimesOfToday } from "./queries/queue.ts";
 import { descendantsInOrder } from "./queries/tree.ts";
 import { contextsShowing } from "./queries/visibility.ts";
 import { minuteOf } from "./query_cache.ts";
 
 /** In a knowledge base full of references, every note leads to nearly all others. What is far away is nothing to learn first. */
 const MOST_DEPENDENCIES = 200;
+
+/** Nobody practises before the first screen is there. */
+const loadQueue = () => import("./queries/queue.ts");
 
 /** The questions about today's cards and about the cards of single Zibs. Cards come out by string id. */
 export class CardQuestions extends DeckQuestions {
@@ -61,35 +54,46 @@ export class CardQuestions extends DeckQuestions {
     shuffle: boolean,
     cardIdsToIgnore: readonly string[] = [],
     skippedPriorities: readonly DeckActiveStatus[] = [],
-    limits: DayLimits = NO_LIMITS,
+    rules?: RulesOfToday,
   ): Promise<string[]> {
-    const ignored = await this.cardIdToNumberIdMapper.getPresentNumberIdsAsync([...new Set(cardIdsToIgnore)]);
-    const cards = todaysCards(this.graph, this.deckStatuses(), {
-      limit,
-      newCards,
-      staleCards,
-      shuffle,
-      ignored: new Set(ignored.filter((card) => card !== undefined)),
-      skippedPriorities,
-      limits,
-      endOfDay: this.endOfDay(),
-      times: this.dueNow(),
-    });
-    return this.cardIds(cards, "A");
+    const { NO_RULES, todaysCards } = await loadQueue();
+    const ignored = await this.cardNumbers(cardIdsToIgnore);
+    const options = { limit, newCards, staleCards, shuffle, ignored, skippedPriorities };
+    const times = this.timesOfToday();
+    return this.cardIds(todaysCards(this.graph, this.keptDecks(), rules ?? NO_RULES, times, options), "A");
+  }
+
+  /** All of the exam that stands at that place. */
+  async todaysCardsOfExam({ exams }: RulesOfToday, exam: number): Promise<string[]> {
+    const { todaysCardsOfExam } = await loadQueue();
+    return this.cardIds(todaysCardsOfExam(this.graph, this.keptDecks(), exams, this.timesOfToday(), exam), "F");
+  }
+
+  /** Without some, which take their room all the same. */
+  async cardsOfToday(
+    rules: RulesOfToday,
+    until: Time = currentTimeMs(),
+    withoutCardIds: readonly string[] = [],
+  ): Promise<CardsOfToday> {
+    const { cardsOfToday } = await loadQueue();
+    const without = await this.cardNumbers(withoutCardIds);
+    const times = this.timesOfToday(until);
+    const key = ["cardsOfToday", JSON.stringify(rules), minuteOf(times.cutoff), minuteOf(times.now), ...without].join();
+    return this.cacheValueUntilModifyZibOrCards(key, () =>
+      cardsOfToday(this.graph, this.keptDecks(), rules, times, without),
+    );
   }
 
   /** The Zibs of today's cards that cannot be practised offline. */
   async todaysCardsThatNeedInternetZibIds(limit: number, newCards: CardMode, staleCards: CardMode): Promise<string[]> {
-    const cards = todaysCards(this.graph, this.deckStatuses(), {
+    const { NO_RULES, todaysCards } = await loadQueue();
+    const cards = todaysCards(this.graph, this.keptDecks(), NO_RULES, this.timesOfToday(), {
       limit: Number.POSITIVE_INFINITY,
-      limits: NO_LIMITS,
-      endOfDay: this.endOfDay(),
       newCards,
       staleCards,
       shuffle: false,
       ignored: new Set(),
       skippedPriorities: [],
-      times: this.dueNow(),
     });
     const zibs = cards
       .filter((card) => !this.graph.cards.has(card, CardFlag.WORKS_OFFLINE))
@@ -126,11 +130,6 @@ export class CardQuestions extends DeckQuestions {
 
   todaysCardsCount(until: Time, newCardLimit: number): number {
     return this.countDueUntil(until, newCardLimit, () => true);
-  }
-
-  /** As far as the user wants new cards, and those that have waited too long. */
-  cardsOfDayCount(until: Time, limits: DayLimits): CardsOfDay {
-    return countWithinLimits(this.census(this.dueUntil(until)), limits);
   }
 
   nonExamCardsInQueueCount(until: Time, newCardLimit: number): number {
@@ -388,6 +387,15 @@ export class CardQuestions extends DeckQuestions {
 
   private activeCardsOf(zib: number): number[] {
     return this.graph.cards.ofZib(zib).filter((card) => this.graph.cards.isActive(card));
+  }
+
+  private async cardNumbers(cardIds: readonly string[]): Promise<ReadonlySet<number>> {
+    const numbers = await this.cardIdToNumberIdMapper.getPresentNumberIdsAsync([...new Set(cardIds)]);
+    return new Set(numbers.filter((card) => card !== undefined));
+  }
+
+  private timesOfToday(until: Time = currentTimeMs()): TimesOfToday {
+    return { ...this.dueUntil(until), endOfDay: this.endOfDay() };
   }
 
   private census(times: DueTimes): CardCensus {

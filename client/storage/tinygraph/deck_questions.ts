@@ -322,7 +322,7 @@ export class DeckQuestions extends NoteQuestions {
     return this.keptDecks().statuses;
   }
 
-  private keptDecks(): KeptDecks {
+  protected keptDecks(): KeptDecks {
     if (this.decks?.graph !== this.graph || !this.decks.isCurrent()) {
       this.decks = new KeptDecks(this.graph);
       this.decksVersion++;

@@ -3,10 +3,10 @@ import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { searchFor } from "#client/finder/lazy_screens.ts";
 import { isTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { getTinyGraph } from "#client/model/zib/zib_lookup.ts";
-import { useQueueCount } from "#client/queue/goal/queue_count.ts";
+import { countAgain, type QueueCount, readQueueCount, useQueueCount } from "#client/queue/goal/queue_count.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -121,7 +121,7 @@ function TodayRow(): ReactElement {
 }
 
 function FlashcardsRow(): ReactElement {
-  const { due, isCounted, remainingToDailyTarget: toGoal } = useQueueCount();
+  const { due, remainingToDailyTarget: toGoal } = useQueueCount();
   const isCurrent = useReactive(isFlashcardsRoute, [], "isFlashcardsRoute");
   return (
     <SidebarRow
@@ -131,15 +131,17 @@ function FlashcardsRow(): ReactElement {
       // Without a number once the goal is reached: what comes then is for whoever likes.
       countHint={due > toGoal && translate("{{toGoal, number}} to today's goal, {{due, number}} due", { due, toGoal })}
       isCurrent={isCurrent}
-      onClick={() => router.go(isCounted && due === 0 && areAllCardsDone() ? "Flashcards.home" : "Flashcards")}
+      onClick={openFlashcards}
     />
   );
 }
 
-/** Then the overview says more than practice, which tells how to make a first card, and asks about those beyond the day's limit. */
-function areAllCardsDone(): boolean {
-  const graph = getTinyGraph(currentKnowledgeBaseId());
-  return graph.hasNonzeroPresentCards() && graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) === 0;
+/** Once all cards are done, the overview says more than practice. That tells how to make a first one. */
+async function openFlashcards(): Promise<void> {
+  const isAllDone = ({ available, isCounted }: QueueCount) => isCounted && available === 0;
+  const hasCards = getTinyGraph(currentKnowledgeBaseId()).hasNonzeroPresentCards();
+  const isHome = hasCards && isAllDone(Tracker.nonreactive(readQueueCount)) && isAllDone(await countAgain());
+  router.go(isHome ? "Flashcards.home" : "Flashcards");
 }
 
 /** Only once there is one. */

@@ -1,4 +1,4 @@
-import { getActionsInQueueCounter, getTodaysDailyGoalInfo } from "#client/cards/goals/daily_goal.ts";
+import { getActionsInQueueCounter, getTodaysRemainingGoal } from "#client/cards/goals/daily_goal.ts";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
 import { getDateBucket, getStartOfDay } from "#client/cards/learning_days.ts";
 import { getCurrentStreakDays, isDailyGoalMetOn, isStreakCreditedOn } from "#client/cards/streaks/streak_credit.ts";
@@ -43,7 +43,7 @@ export async function getFlashcardHomeTodayData() {
         activeCardsRemaining: numActivePhaseCardsInQueue,
         approximateTimeToPractice: Math.ceil((displayCount * userAverageTimePerCardSeconds()) / 60),
         studiedToday: getActionsInQueueCounter(kbId).getForToday(),
-        dailyTarget: getTodaysDailyGoalInfo(kbId)?.totalGoal ?? 0,
+        dailyTarget: getTodaysRemainingGoal(kbId)?.totalGoal ?? 0,
       },
     }));
   });

@@ -1,6 +1,7 @@
 import { type ReactElement, useCallback, useState } from "react";
 import { formatExamCountdown } from "#client/cards/exams/exam_countdown.ts";
 import { getExamLabel } from "#client/cards/exams/exam_labels.ts";
+import { getExamIdsLeftForToday } from "#client/cards/goals/daily_goal.ts";
 import { getLearnedByExam, type LearnNewItem } from "#client/cards/learning_plan/exam_content.ts";
 import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -99,7 +100,7 @@ interface DeckButtonProps {
 }
 
 function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElement {
-  const { badge, countdown, exam, examDate, isDoneForToday, isFolder, name } = useReactive(
+  const { badge, countdown, exam, examDate, isDoneForToday, isFolder, isLeftForToday, name } = useReactive(
     () => {
       const examDate = zib.getExamDate();
       const queue = { knowledgeBaseId: zib.owner, numberOfCards: row.due, subQueueId: zib._id };
@@ -113,6 +114,7 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
         exam: examDate && getExamLabel(zib, today, newContent, getLearnedByExam(zib.owner)),
         // An exam has its share of the day. What is due beyond that is nobody's duty.
         isDoneForToday: !!goal && isScopeGoalReached(goal),
+        isLeftForToday: getExamIdsLeftForToday(zib.owner).has(zib._id),
         badge: goal ? getQueueCountBadge(row.due, goal) : { count: row.due, kind: "due" as const },
       };
     },
@@ -139,18 +141,20 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
       <span className="max-w-[calc(100%-26px)] truncate font-medium">{name}</span>
       {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{countdown}</span>}
-      {exam && (
+      {exam && !isLeftForToday && (
         <span className={`shrink-0 text-sm ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}>
           {exam.statusLabel}
         </span>
       )}
       <span className="ms-auto shrink-0 tabular-nums zq-clr-content-tertiary">
-        {badge.count > 0 &&
-          (badge.kind === "for_today"
-            ? translate("{{count, number}} for today", { count: badge.count })
-            : isDoneForToday
-              ? translate("{{count, number}} more, if you like", { count: badge.count })
-              : translate("{{count, number}} due", { count: badge.count }))}
+        {isLeftForToday
+          ? translate("Left for today")
+          : badge.count > 0 &&
+            (badge.kind === "for_today"
+              ? translate("{{count, number}} for today", { count: badge.count })
+              : isDoneForToday
+                ? translate("{{count, number}} more, if you like", { count: badge.count })
+                : translate("{{count, number}} due", { count: badge.count }))}
       </span>
       {exam && (
         <ProgressBar

@@ -100,7 +100,7 @@ function Home(): ReactElement {
   }
   return (
     <>
-      <TodaysGoal studyingDue={decks?.active.reduce((sum, { due }) => sum + due, 0) ?? 0} />
+      <TodaysGoal />
       {StudyWarnings && (
         <div className="flex flex-col gap-3 not-empty:pb-6">
           <StudyWarnings />

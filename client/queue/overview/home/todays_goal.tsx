@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { countTodaysCardsWithExtra } from "#client/cards/todays_cards.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -10,18 +9,28 @@ import { AlertTriangleIcon, CheckCircleActiveIcon, ExamPadFilledIcon, LayersIcon
 import type { GoalSegment } from "../../goal/goal_display.ts";
 import { useQueueCount } from "../../goal/queue_count.ts";
 import { getTodaysGoal } from "../../goal/queue_goal.ts";
+import { readTodaysCounts } from "../../goal/todays_count.ts";
+
+const nothing = { byScope: { active: 0 }, total: 0 };
 
 /** How much is left today, and of what. It stands there before any deck was counted. */
-export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactElement {
-  const { due, isCounted, remainingToDailyTarget: remaining } = useQueueCount();
+export function TodaysGoal(): ReactElement {
+  // The day may have had its new cards, and more are available for whoever wants them.
+  const { available, isCounted, remainingToDailyTarget: remaining } = useQueueCount();
   const {
     goalTarget,
     isDoneForToday,
     practiceMinutes: minutes,
     segments,
-  } = useReactive(() => getTodaysGoal(currentKnowledgeBaseId(), due), [due], "FlashcardsHomeProgressWidgetGoal");
-  // The day may have had its new cards, and more are there for whoever wants them.
-  const available = useReactive(() => due || countTodaysCardsWithExtra(currentKnowledgeBaseId()), [due], "available");
+    studyingDue,
+  } = useReactive(
+    () => {
+      const counts = readTodaysCounts(currentKnowledgeBaseId()) ?? nothing;
+      return { ...getTodaysGoal(currentKnowledgeBaseId(), counts), studyingDue: counts.byScope.active! };
+    },
+    [],
+    "FlashcardsHomeProgressWidgetGoal",
+  );
   return (
     <section className="flex gap-6 pb-6 @max-[560px]:flex-col">
       {/* Its button may be longer than the names of the sections below. */}
@@ -62,7 +71,7 @@ export function TodaysGoal({ studyingDue }: { studyingDue: number }): ReactEleme
         )}
       </div>
       <ul className="flex min-w-0 flex-1 flex-col self-end @max-[560px]:self-stretch">
-        {(goalTarget > 0 ? segments : []).map((segment) => (
+        {(isCounted && goalTarget > 0 ? segments : []).map((segment) => (
           <Segment key={segment.scopeKey} segment={segment} />
         ))}
       </ul>

@@ -1,9 +1,4 @@
-import {
-  loadQueueCards,
-  type QueueCardData,
-  type TodaysCardsOptions,
-  todaysCards,
-} from "#client/cards/answer_cards.ts";
+import { countCardsOfToday, loadQueueCards, type QueueCardData, todaysCards } from "#client/cards/answer_cards.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
@@ -21,33 +16,41 @@ import { isGlobalQueue, type QueueProps } from "./queue_props.ts";
 const { CardCluster } = BuiltInPowerupCode;
 
 /** One load of a queue: some of today's cards, or all of a deck or of a list. */
-export async function loadCardsOfQueue(
-  props: QueueProps,
-  idsToIgnore: readonly string[],
-  choices: Pick<TodaysCardsOptions, "wantedToday" | "skippedExamIds"> = {},
-): Promise<LoadResult> {
+export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly string[]): Promise<LoadResult> {
   const { knowledgeBaseId, showInOrder } = props;
-  const ignored = new Set(idsToIgnore);
-  const loaded = isGlobalQueue(props)
-    ? await todaysCards(knowledgeBaseId, { idsToIgnore, shuffleOrder: allClustersDisabled(), ...choices })
-    : { cards: await getCramItems(props), extraExternalCardsToFetch: 0 };
-  const chosen = loaded.cards.filter(({ cardId }) => !ignored.has(cardId));
-  const cards =
-    loaded.extraExternalCardsToFetch > 0 ? await withWholeClusters(chosen, ignored, knowledgeBaseId) : chosen;
-  if (showInOrder || allClustersDisabled()) return { ...loaded, cards };
-
   const graph = await getTinyGraphAsync(knowledgeBaseId);
-  const related = withRelations(cards, graph);
-  if (loaded.extraExternalCardsToFetch === 0) return { ...loaded, cards: related };
+  const isUnrelated = showInOrder || allClustersDisabled();
+  const related = (cards: readonly QueueCardData[]) => (isUnrelated ? [...cards] : withRelations(cards, graph));
+  const ignored = new Set(idsToIgnore);
+  const isChosen = ({ cardId }: QueueCardData) => !ignored.has(cardId);
+  if (!isGlobalQueue(props)) {
+    return { cards: related((await getCramItems(props)).filter(isChosen)), extraExternalCardsToFetch: 0 };
+  }
+  const { heldBack, ...loaded } = await todaysCards(knowledgeBaseId, {
+    idsToIgnore,
+    shuffleOrder: allClustersDisabled(),
+  });
+  const chosen = loaded.cards.filter(isChosen);
+  const hasOthers = loaded.extraExternalCardsToFetch > 0;
+  if (!hasOthers && heldBack.fresh === 0) return { ...loaded, cards: related(chosen) };
+
+  // What comes with a card brings no new ones beyond the day's limit.
+  const hasRoom = ({ card }: QueueCardData) => heldBack.fresh === 0 || !card.isNew();
+  const cards = related(await withWholeClusters(chosen, ignored, knowledgeBaseId, hasRoom));
   for (const { cardId } of cards) ignored.add(cardId);
-  const dependencyIds = (await dueDependenciesOf(related, graph)).filter((id) => !ignored.has(id));
-  // What a card builds on comes with it, but no new card beyond the day's limit.
-  const isWanted = ({ card }: QueueCardData) =>
-    !card.isNew() || !("extraCards" in loaded && loaded.extraCards.fresh > 0);
-  const found = (await loadQueueCards(dependencyIds, knowledgeBaseId)).filter(isWanted);
-  const dependencies = withRelations(found, graph);
-  const extraExternalCardsToFetch = Math.max(0, loaded.extraExternalCardsToFetch - dependencies.length);
-  return { ...loaded, cards: [...related, ...dependencies], extraExternalCardsToFetch, mayHaveMore: true };
+  const dependencyIds = isUnrelated ? [] : await dueDependenciesOf(cards, graph);
+  const found = await loadQueueCards(
+    dependencyIds.filter((id) => !ignored.has(id)),
+    knowledgeBaseId,
+  );
+  const dependencies = related(found.filter(hasRoom));
+  for (const { cardId } of dependencies) ignored.add(cardId);
+  return {
+    ...loaded,
+    cards: [...cards, ...dependencies],
+    extraExternalCardsToFetch: (await countCardsOfToday(knowledgeBaseId, { without: [...ignored] })).total,
+    mayHaveMore: loaded.mayHaveMore || hasOthers,
+  };
 }
 
 async function getCramItems(props: QueueProps): Promise<QueueCardData[]> {
@@ -68,25 +71,37 @@ async function getCramItems(props: QueueProps): Promise<QueueCardData[]> {
   return deck.allCramItems({ onlyDueCards, includePaused: includePaused || subQueueAllMode });
 }
 
-/** A branch that is asked as a whole comes whole, also what would have its turn in a later load. */
+/**
+ * A branch that is asked as a whole comes whole, also what would have its turn in a later load. New cards that the day has no room
+ * for come only where one of today's is.
+ */
 async function withWholeClusters(
   cards: readonly QueueCardData[],
   ignored: ReadonlySet<string>,
   knowledgeBaseId: string,
+  hasRoom: (card: QueueCardData) => boolean,
 ): Promise<QueueCardData[]> {
   const graph = await getTinyGraphAsync(knowledgeBaseId);
   // The rows of a table may stand anywhere.
   const mayBeInCluster = ({ q }: QueueCardData) =>
     !!q.getSlotThisRepresentsId() || graph.anyAncestorHasPowerup(q[X_NUMBER_ID] ?? 0, CardCluster);
-  const found = await Promise.all(cards.filter(mayBeInCluster).map(({ q }) => clusterRootOf(q)));
-  const roots = [...new Set(found)].filter((root) => root !== undefined);
-  if (roots.length === 0) return [...cards];
-  const notesOf = (root: ZibObject) => (root.isTableView() ? notesInTable(root) : root.allDescendantsAsync());
-  const lines = [...roots, ...(await Promise.all(roots.map(notesOf))).flat()];
   const known = new Set([...ignored, ...cards.map(({ cardId }) => cardId)]);
-  const dueIds = await graph.dueCardsForZibIds(lines.flatMap((zib) => zib[X_NUMBER_ID] ?? []));
-  const others = dueIds.filter((id) => !known.has(id));
-  return [...cards, ...(await loadQueueCards(others, knowledgeBaseId))];
+  const found = cards.filter(mayBeInCluster).map(async (card) => ({ card, root: await clusterRootOf(card.q) }));
+  const cardsByRoot = new Map<ZibObject, QueueCardData[]>();
+  for (const { card, root } of await Promise.all(found)) {
+    if (root) cardsByRoot.set(root, [...(cardsByRoot.get(root) ?? []), card]);
+  }
+  const othersOf = async ([root, asked]: [ZibObject, QueueCardData[]]) => {
+    const lines = [root, ...(await (root.isTableView() ? notesInTable(root) : root.allDescendantsAsync()))];
+    const dueIds = await graph.dueCardsForZibIds(lines.flatMap((zib) => zib[X_NUMBER_ID] ?? []));
+    const others = await loadQueueCards(
+      dueIds.filter((id) => !known.has(id)),
+      knowledgeBaseId,
+    );
+    return asked.every(hasRoom) ? others.filter(hasRoom) : others;
+  };
+  const others = (await Promise.all([...cardsByRoot].map(othersOf))).flat();
+  return [...cards, ...new Map(others.map((card) => [card.cardId, card])).values()];
 }
 
 /** With what the clusterer goes by, as far as the user wants it to. */

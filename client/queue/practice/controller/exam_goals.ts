@@ -2,10 +2,10 @@ import { isUpcomingExamDeck } from "#client/cards/decks/exam_decks.ts";
 import { getVisibleExamWarningsOfType } from "#client/cards/exams/exam_warnings.ts";
 import {
   getExamGoalsByExamIdForToday,
+  getExamIdsLeftForToday,
   getPracticedByScopeForTodayIncludingPending,
   markExamGoalSatisfied,
 } from "#client/cards/goals/daily_goal.ts";
-import { getExamIdsLeftForToday } from "#client/cards/goals/practice_limits.ts";
 import { getDateBucket, getDaysFromToday, getEndOfDay, getNextDayStart } from "#client/cards/learning_days.ts";
 import { maybeRecordStreakCredit } from "#client/cards/streaks/streak_credit.ts";
 import { isExamDoneForToday } from "#client/cards/todays_cards.ts";

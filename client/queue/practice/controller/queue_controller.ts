@@ -224,6 +224,8 @@ export class QueueController {
     const cards = this.allCardsInQueue().filter(({ examDeck }) => examDeck?._id === examId);
     for (const item of cards) this.chain.head.removeCard(item);
     this.mayHaveMore = true;
+    // It was not practised to its end, and no slide says so.
+    this.cardPhase = undefined;
     if (cards.includes(this.onScreen as CardItem)) this.showNext();
   }
 
@@ -265,10 +267,9 @@ export class QueueController {
     const added = cards.filter((item) => !known.has(item.cardId) && !this.ports.isGone(item));
     if (extraCards) this.extraCards = extraCards;
     const slideBetween = added.length > 0 ? this.slideBefore(cardPhase) : undefined;
-    const notLoaded = Math.max(0, extraExternalCardsToFetch - known.size);
     if (slideBetween && this.hasCardToShow()) {
       // Their turn has not come.
-      this.extraExternalCardsToFetch = added.length + notLoaded;
+      this.extraExternalCardsToFetch = added.length + extraExternalCardsToFetch;
       this.mayHaveMore = true;
       this.updateCounts();
       return [];
@@ -282,7 +283,7 @@ export class QueueController {
       this.chain.head.removeCard(left);
       this.chain.head.addCardsToFront([left]);
     }
-    this.extraExternalCardsToFetch = cards.length > 0 ? notLoaded : 0;
+    this.extraExternalCardsToFetch = cards.length > 0 ? extraExternalCardsToFetch : 0;
     this.mayHaveMore = cards.length > 0 && (mayHaveMore || extraExternalCardsToFetch > 0);
     if (!this.onScreen || isWithheldCardsItem(this.onScreen)) this.showNext();
     else this.updateCounts();

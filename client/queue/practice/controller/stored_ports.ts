@@ -1,14 +1,12 @@
 import { answerCard } from "#client/cards/answer_cards.ts";
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
-import { declineExtraCards, getLimitedCardsToday } from "#client/cards/goals/practice_limits.ts";
+import { answerAboutExtraCards } from "#client/cards/goals/practice_limits.ts";
 import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { waitUntilFinishedAllConsumerJobs } from "#client/storage/locks/consumer_jobs.ts";
-import type { DayLimits } from "#client/storage/tinygraph/queries/queue.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CardItem } from "../../queue_items.ts";
 import { tellAuthorsOfAnswer } from "../card/curriculum_card.ts";
@@ -25,11 +23,9 @@ export function storedPorts(props: QueueProps, finishedCardIds: readonly string[
   const clusters = new ClusterBranches(loadLine);
   /** A deck also asks what comes due later in the day. Such a card stays until somebody moves it. */
   const loadedTimesById = new Map<string, number>();
-  /** For as long as this run lasts. */
-  const wantedToday: Partial<DayLimits> = {};
   return {
     async load(idsToIgnore) {
-      const load = () => loadCardsOfQueue(props, [...finishedCardIds, ...idsToIgnore], { wantedToday });
+      const load = () => loadCardsOfQueue(props, [...finishedCardIds, ...idsToIgnore]);
       const result = await runJob("Queue", "loadItems", { errorHandling: "propagate" }, load);
       for (const { card, cardId } of result.cards) loadedTimesById.set(cardId, card.nextTime);
       return result;
@@ -59,8 +55,7 @@ export function storedPorts(props: QueueProps, finishedCardIds: readonly string[
       return answerCard(item, { ...answer, isCram: subQueueAllMode, subQueueId });
     },
     answerAboutExtraCards(sort, count) {
-      if (count > 0) wantedToday[sort] = Tracker.nonreactive(getLimitedCardsToday)[sort] + count;
-      else void declineExtraCards(sort).catch(captureException);
+      void answerAboutExtraCards(sort, count).catch(captureException);
     },
     answerWasNotSaved(error) {
       captureException(error);

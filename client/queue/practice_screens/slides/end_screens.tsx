@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { countCardsOfToday } from "#client/cards/answer_cards.ts";
 import { getUpcomingExamDecks } from "#client/cards/decks/exam_decks.ts";
 import { getQueueActionsTodayIncludingPending, getTimeInQueueCounter } from "#client/cards/goals/daily_goal.ts";
 import { getQueueCutoffSeconds } from "#client/cards/learning_days.ts";
@@ -378,8 +379,14 @@ async function outlookFor({ article, cardIds, embedded, knowledgeBaseId, subQueu
     if (cardIds) {
       return { hasCards, unlearnedCardIds: [], examLeft: await findExamLeftForToday(exams, knowledgeBaseId) };
     }
-    const nextPracticeTime = graph.globalNextPracticeTime(0);
-    const [toLearn, beforeExam] = await Promise.all([nextExamToLearnFor(exams), findCardsToPractiseBeforeExam(exams)]);
+    const [toLearn, beforeExam, today] = await Promise.all([
+      nextExamToLearnFor(exams),
+      findCardsToPractiseBeforeExam(exams),
+      countCardsOfToday(knowledgeBaseId),
+    ]);
+    // Others are due, but the user wants none of them today.
+    const numNotWanted = graph.todaysCardsCount(currentTimeMs(), Number.POSITIVE_INFINITY) - today.total;
+    const nextPracticeTime = graph.globalNextPracticeTime(Math.max(0, numNotWanted));
     return { hasCards, nextPracticeTime, unlearnedCardIds: [], toLearn, beforeExam };
   }
   const [examLeft, beforeExam, numCards, nextPracticeTime, unlearnedCardIds, numDueSoon] = await Promise.all([

@@ -153,7 +153,7 @@ function PrivateCardsCheckpoint({ item: { numCards: count }, practice }: SlidePr
 
 function EndOfPhaseCheckpoint({ practice, title }: { practice: Practice; title: string }): ReactElement {
   const done = useCardsToday(practice);
-  const left = useReactive(() => practice.queue.numRemaining.get(), [practice], "cardsLeft");
+  const left = useReactive(() => practice.goal.totalDue, [practice], "cardsLeft");
   return (
     <QueueSlide
       picture={

@@ -52,3 +52,54 @@ export class CardCensus {
     return sum;
   }
 }
+
+export interface TodaysQueueCounts {
+  nonNew: number;
+  newCards: number;
+  nonExamNonNew: number;
+  nonExamNew: number;
+  active: number;
+  exam: number;
+  activeNonExamPracticedTodayNotInQueue: number;
+  stale: number;
+}
+
+export function todaysQueueCounts(census: CardCensus): TodaysQueueCounts {
+  const { ACTIVE, DUE, NEW, PRACTISED_TODAY, STALE } = CardFact;
+  const { InAnyActive, InAnyExam } = DeckActiveStatus;
+  return {
+    nonNew: census.count((has) => has(DUE) && !has(NEW)),
+    newCards: census.count((has) => has(DUE) && has(NEW)),
+    nonExamNonNew: census.count((has, status) => has(DUE) && !has(NEW) && status !== InAnyExam),
+    nonExamNew: census.count((has, status) => has(DUE) && has(NEW) && status !== InAnyExam),
+    active: census.count((has, status) => has(DUE) && status === InAnyActive),
+    exam: census.count((has, status) => has(DUE) && status === InAnyExam),
+    activeNonExamPracticedTodayNotInQueue: census.count(
+      (has, status) => has(ACTIVE) && has(PRACTISED_TODAY) && !has(DUE) && status === InAnyActive,
+    ),
+    stale: census.count((has) => has(DUE) && has(STALE)),
+  };
+}
+
+/** The due cards of decks that pass the test, with no more than that many new ones among them. */
+export function countDueWithFewNew(
+  census: CardCensus,
+  newCardLimit: number,
+  test: (status: DeckActiveStatus) => boolean,
+): number {
+  const { DUE, NEW } = CardFact;
+  const fresh = census.count((has, status) => has(DUE) && has(NEW) && test(status));
+  return census.count((has, status) => has(DUE) && !has(NEW) && test(status)) + Math.min(fresh, newCardLimit);
+}
+
+/** Active cards by what their decks say of them. Those of exams count nowhere here. */
+export function goalScopeCounts(census: CardCensus, statuses: DeckStatuses) {
+  const countOf = (wanted: DeckActiveStatus) =>
+    census.count((has, status) => has(CardFact.ACTIVE) && status === wanted);
+  return {
+    currentlyStudyingCardCount: countOf(DeckActiveStatus.InAnyActive),
+    maintainingCardCount: countOf(DeckActiveStatus.InMaintaining),
+    noPriorityCardCount: countOf(DeckActiveStatus.NoPriority),
+    hasCurrentlyStudyingDecks: statuses.decks.some((deck) => deck.status === DeckActiveStatus.InAnyActive),
+  };
+}

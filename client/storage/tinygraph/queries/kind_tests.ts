@@ -14,6 +14,7 @@ export const isExplicitFolder: KindTest = (kind) => kind.slotValues[KeptSlot.DOC
 export const isDeck: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.Deck);
 export const isSlot: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.Slot);
 export const isTemplate: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.TagTemplate);
+export const isPrivate: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.SuperPrivate);
 export const isUsedAsTag: KindTest = (kind) => hasPowerup(kind, BuiltInPowerupCode.UsedAsTag);
 
 /** The application makes them, some with notes below: the days stand under that of the daily document. */

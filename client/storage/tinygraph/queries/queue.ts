@@ -1,8 +1,10 @@
 import type { Graph } from "../core/graph.ts";
+import { NodeStatus } from "../core/node_ids.ts";
 import { DeckActiveStatus } from "../graph_codes.ts";
-import { type CardCensus, CardFact } from "./card_census.ts";
-import { type DueTimes, forEachCard, isDue, isNew, isStale, nthSmallest, wasPractisedOn } from "./cards.ts";
-import type { DeckStatuses } from "./deck_statuses.ts";
+import { type DueTimes, isDue, isNew, isStale, nthSmallest, wasPractisedOn } from "./cards.ts";
+import type { KeptDecks } from "./kept_decks.ts";
+import { isPrivate } from "./kind_tests.ts";
+import { descendantsInOrder } from "./tree.ts";
 
 /** Where new or stale cards come among the others. Any other text mixes them in. */
 export type CardMode = "excluded" | "first" | "last" | (string & {});
@@ -13,18 +15,40 @@ export interface DayLimits {
   stale: number;
 }
 
-export const NO_LIMITS: DayLimits = { fresh: Number.POSITIVE_INFINITY, stale: Number.POSITIVE_INFINITY };
+/** An exam that is prepared for. */
+export interface ExamOfToday {
+  /** Its deck. */
+  zib: number;
+  /** Its part of the day. The user may have left it until tomorrow. */
+  part: "open" | "done" | "left";
+}
+
+/** Which of the due cards are today's. */
+export interface RulesOfToday {
+  /** The earliest first: it has the cards that are in two of them. While its part is open, they count for the whole day. */
+  exams: readonly ExamOfToday[];
+  limits: DayLimits;
+  /** New and stale cards of private notes are not shown, and take the room of no others. */
+  hidesPrivate: boolean;
+}
+
+export const NO_RULES: RulesOfToday = {
+  exams: [],
+  limits: { fresh: Number.POSITIVE_INFINITY, stale: Number.POSITIVE_INFINITY },
+  hidesPrivate: false,
+};
+
+export interface TimesOfToday extends DueTimes {
+  endOfDay: number;
+}
 
 export interface TodaysCardsOptions {
   limit: number;
-  limits: DayLimits;
-  endOfDay: number;
   newCards: CardMode;
   staleCards: CardMode;
   shuffle: boolean;
   ignored: ReadonlySet<number>;
   skippedPriorities: readonly DeckActiveStatus[];
-  times: DueTimes;
 }
 
 /** Due cards of one priority. */
@@ -40,41 +64,162 @@ interface Beginning {
   cards: number[];
 }
 
-/** The due cards to practise next: those of exams, then of active decks, then of the others. */
-export function todaysCards(graph: Graph, statuses: DeckStatuses, options: TodaysCardsOptions): number[] {
-  const { endOfDay, ignored, limit, limits, skippedPriorities, times } = options;
+/** Those of its rules, but for the limits: those hold for so many of the limited cards, not for certain ones. */
+function forEachCardOfToday(
+  graph: Graph,
+  decks: KeptDecks,
+  exams: readonly ExamOfToday[],
+  times: TimesOfToday,
+  visit: (card: number, sort: keyof DueCards, exam: number, limited: keyof DayLimits | undefined) => void,
+): void {
+  const examOf = examsByZib(graph, decks, exams);
+  const wholeDay = { ...times, cutoff: Math.max(times.cutoff, times.endOfDay) };
+  const latest = Math.max(wholeDay.cutoff, times.now);
+  const { ids, nextTime, zib } = graph.cards;
+  const { status } = graph.zibs;
+  for (let card = 1; card <= ids.last; card++) {
+    // Most are out before anything else is asked.
+    if (nextTime[card]! > latest || ids.status[card] !== NodeStatus.PRESENT) continue;
+    const owner = zib[card]!;
+    if (status[owner] !== NodeStatus.PRESENT) continue;
+    const exam = examOf(owner);
+    const part = exam < 0 ? undefined : exams[exam]!.part;
+    if (part === "left" || !isDue(graph, card, part === "open" ? wholeDay : times)) continue;
+    const sort = isNew(graph, card) ? "fresh" : isStale(graph, card, times.now) ? "stale" : "regular";
+    // One that was answered today and forgotten has been counted, and is never held back.
+    const isLimited = !part && !wasPractisedOn(graph, card, times.endOfDay);
+    visit(card, sort, exam, sort !== "regular" && isLimited ? sort : undefined);
+  }
+}
+
+/** Answers the place of the exam that a Zib belongs to, or -1. */
+function examsByZib(graph: Graph, { scopes }: KeptDecks, exams: readonly ExamOfToday[]): (zib: number) => number {
+  if (exams.length === 0) return () => -1;
+  const ofPosition = new Uint8Array(graph.preorder.length);
+  const ofSingle = new Uint8Array(graph.zibs.last + 1);
+  // An earlier one is marked later and covers the others. The marks count down, so that the highest is the earliest.
+  const marked = exams.slice(0, 255);
+  for (const [index, { zib }] of marked.toReversed().entries()) {
+    const scope = scopes.scopeOf(zib);
+    scope.mark(ofPosition, index + 1);
+    for (const single of scope.single) ofSingle[single] = index + 1;
+  }
+  const { position } = graph.preorder;
+  return (zib) => {
+    const mark = Math.max(ofPosition[position[zib]!]!, ofSingle[zib]!);
+    return mark === 0 ? -1 : marked.length - mark;
+  };
+}
+
+function hiddenZibs(graph: Graph, { hidesPrivate }: RulesOfToday): ReadonlySet<number> {
+  const zibs = hidesPrivate ? graph.zibsOfKind(isPrivate) : [];
+  return new Set(zibs.flatMap((zib) => [zib, ...descendantsInOrder(graph, zib)]));
+}
+
+export interface CardsOfToday {
+  /** Of each exam, in their order. */
+  exams: number[];
+  /** Of active decks. */
+  studied: number;
+  others: number;
+  /** New and stale cards for which the day has no room. */
+  heldBack: DayLimits;
+}
+
+/** How many cards are today's, but for those that are left out. These take their room all the same. */
+export function cardsOfToday(
+  graph: Graph,
+  decks: KeptDecks,
+  rules: RulesOfToday,
+  times: TimesOfToday,
+  without: ReadonlySet<number>,
+): CardsOfToday {
+  const noCards = () => Object.values(DeckActiveStatus).map(() => 0);
+  const { statuses } = decks;
+  const hidden = hiddenZibs(graph, rules);
+  const exams = rules.exams.map(() => 0);
+  const byStatus = noCards();
+  const limited = { fresh: noCards(), stale: noCards() };
+  const left = { ...rules.limits };
+  forEachCardOfToday(graph, decks, rules.exams, times, (card, _, exam, sort) => {
+    if (sort && hidden.has(graph.cards.zib[card]!)) return;
+    if (without.has(card)) {
+      if (sort) left[sort]--;
+    } else if (exam >= 0) exams[exam]!++;
+    else (sort ? limited[sort] : byStatus)[statuses.ofCard(card)]!++;
+  });
+  const heldBack = { fresh: 0, stale: 0 };
+  for (const sort of ["fresh", "stale"] as const) {
+    for (let status = byStatus.length - 1; status >= 0; status--) {
+      const count = limited[sort][status]!;
+      const wanted = Math.min(count, Math.max(0, left[sort]));
+      left[sort] -= wanted;
+      byStatus[status]! += wanted;
+      heldBack[sort] += count - wanted;
+    }
+  }
+  const studied = byStatus[DeckActiveStatus.InAnyActive]!;
+  return { exams, studied, others: byStatus.reduce((sum, count) => sum + count) - studied, heldBack };
+}
+
+/** All of one exam. */
+export function todaysCardsOfExam(
+  graph: Graph,
+  decks: KeptDecks,
+  exams: readonly ExamOfToday[],
+  times: TimesOfToday,
+  exam: number,
+): number[] {
+  const cards: number[] = [];
+  forEachCardOfToday(graph, decks, exams, times, (card, _, place) => {
+    if (place === exam) cards.push(card);
+  });
+  return cards;
+}
+
+/** Today's cards to practise next: those of exams, then of active decks, then of the others. */
+export function todaysCards(
+  graph: Graph,
+  decks: KeptDecks,
+  rules: RulesOfToday,
+  times: TimesOfToday,
+  options: TodaysCardsOptions,
+): number[] {
+  const { ignored, limit, skippedPriorities } = options;
   const byPriority = Object.values(DeckActiveStatus).map((): DueCards => ({ regular: [], stale: [], fresh: [] }));
-  const left = { ...limits };
-  forEachCard(graph, undefined, (card) => {
-    if (!isDue(graph, card, times)) return;
-    const status = statuses.ofCard(card);
-    const kind = isNew(graph, card) ? "fresh" : isStale(graph, card, times.now) ? "stale" : "regular";
-    if (!ignored.has(card)) byPriority[status]![kind].push(card);
+  const hidden = hiddenZibs(graph, rules);
+  const limited = new Set<number>();
+  // As many hidden ones come on top, for the slide that tells of them.
+  const rooms = [{ ...rules.limits }, { ...rules.limits }];
+  const roomOf = (card: number) => rooms[Number(hidden.has(graph.cards.zib[card]!))]!;
+  forEachCardOfToday(graph, decks, rules.exams, times, (card, sort, _, limitedSort) => {
+    if (!ignored.has(card)) {
+      byPriority[decks.statuses.ofCard(card)]![sort].push(card);
+      if (limitedSort) limited.add(card);
+    }
     // The queue has it already, and it will count when it is answered.
-    else if (kind !== "regular" && isLimited(graph, card, status, endOfDay)) left[kind]--;
+    else if (limitedSort) roomOf(card)[limitedSort]--;
   });
   const chosen: number[] = [];
   for (let priority = byPriority.length - 1; priority >= 0 && chosen.length < limit; priority--) {
-    const status = priority as DeckActiveStatus;
-    if (skippedPriorities.includes(status)) continue;
-    const due = byPriority[status]!;
-    for (const kind of ["fresh", "stale"] as const) {
-      if (left[kind] === Number.POSITIVE_INFINITY) continue;
-      const limited = due[kind].filter((card) => isLimited(graph, card, status, endOfDay));
-      const count = Math.max(0, left[kind]);
-      left[kind] -= limited.length;
-      if (limited.length <= count) continue;
-      const others = due[kind].filter((card) => !isLimited(graph, card, status, endOfDay));
-      due[kind] = [...others, ...(options.shuffle ? someOf(limited, count) : longestDue(graph, limited, count))];
+    if (skippedPriorities.includes(priority as DeckActiveStatus)) continue;
+    const due = byPriority[priority]!;
+    for (const sort of ["fresh", "stale"] as const) {
+      for (const left of rooms) {
+        if (left[sort] === Number.POSITIVE_INFINITY) continue;
+        const isOfRoom = (card: number) => limited.has(card) && roomOf(card) === left;
+        const cards = due[sort].filter(isOfRoom);
+        const count = Math.max(0, left[sort]);
+        left[sort] -= cards.length;
+        if (cards.length <= count) continue;
+        const others = due[sort].filter((card) => !isOfRoom(card));
+        due[sort] = [...others, ...(options.shuffle ? someOf(cards, count) : longestDue(graph, cards, count))];
+      }
     }
     for (const card of inPracticeOrder(graph, due, options, limit - chosen.length)) chosen.push(card);
   }
   return chosen;
 }
-
-/** One that was answered today and forgotten has been counted, and is never held back. */
-const isLimited = (graph: Graph, card: number, status: DeckActiveStatus, endOfDay: number): boolean =>
-  status !== DeckActiveStatus.InAnyExam && !wasPractisedOn(graph, card, endOfDay);
 
 function inPracticeOrder(graph: Graph, due: DueCards, options: TodaysCardsOptions, wanted: number): number[] {
   const beginningOf = (cards: number[]): Beginning => ({
@@ -122,73 +267,4 @@ function someOf(cards: number[], wanted: number): number[] {
     [cards[place], cards[other]] = [cards[other]!, cards[place]!];
   }
   return cards.slice(0, count);
-}
-
-export interface TodaysQueueCounts {
-  nonNew: number;
-  newCards: number;
-  nonExamNonNew: number;
-  nonExamNew: number;
-  active: number;
-  exam: number;
-  activeNonExamPracticedTodayNotInQueue: number;
-  stale: number;
-}
-
-export function todaysQueueCounts(census: CardCensus): TodaysQueueCounts {
-  const { ACTIVE, DUE, NEW, PRACTISED_TODAY, STALE } = CardFact;
-  const { InAnyActive, InAnyExam } = DeckActiveStatus;
-  return {
-    nonNew: census.count((has) => has(DUE) && !has(NEW)),
-    newCards: census.count((has) => has(DUE) && has(NEW)),
-    nonExamNonNew: census.count((has, status) => has(DUE) && !has(NEW) && status !== InAnyExam),
-    nonExamNew: census.count((has, status) => has(DUE) && has(NEW) && status !== InAnyExam),
-    active: census.count((has, status) => has(DUE) && status === InAnyActive),
-    exam: census.count((has, status) => has(DUE) && status === InAnyExam),
-    activeNonExamPracticedTodayNotInQueue: census.count(
-      (has, status) => has(ACTIVE) && has(PRACTISED_TODAY) && !has(DUE) && status === InAnyActive,
-    ),
-    stale: census.count((has) => has(DUE) && has(STALE)),
-  };
-}
-
-/** The due cards of decks that pass the test, with no more than that many new ones among them. */
-export function countDueWithFewNew(
-  census: CardCensus,
-  newCardLimit: number,
-  test: (status: DeckActiveStatus) => boolean,
-): number {
-  const { DUE, NEW } = CardFact;
-  const fresh = census.count((has, status) => has(DUE) && has(NEW) && test(status));
-  return census.count((has, status) => has(DUE) && !has(NEW) && test(status)) + Math.min(fresh, newCardLimit);
-}
-
-export interface CardsOfDay {
-  /** Due cards that the day's limits let pass. */
-  count: number;
-  /** Those that they hold back. */
-  withheld: DayLimits;
-}
-
-export function countWithinLimits(census: CardCensus, limits: DayLimits): CardsOfDay {
-  const { DUE, NEW, PRACTISED_TODAY, STALE } = CardFact;
-  const countOf = (sort: number) =>
-    census.count(
-      (has, status) => has(DUE) && has(sort) && !has(PRACTISED_TODAY) && status !== DeckActiveStatus.InAnyExam,
-    );
-  const withheldOf = (sort: number, limit: number) => Math.max(0, countOf(sort) - Math.max(0, limit));
-  const withheld = { fresh: withheldOf(NEW, limits.fresh), stale: withheldOf(STALE, limits.stale) };
-  return { count: census.count((has) => has(DUE)) - withheld.fresh - withheld.stale, withheld };
-}
-
-/** Active cards by what their decks say of them. Those of exams count nowhere here. */
-export function goalScopeCounts(census: CardCensus, statuses: DeckStatuses) {
-  const countOf = (wanted: DeckActiveStatus) =>
-    census.count((has, status) => has(CardFact.ACTIVE) && status === wanted);
-  return {
-    currentlyStudyingCardCount: countOf(DeckActiveStatus.InAnyActive),
-    maintainingCardCount: countOf(DeckActiveStatus.InMaintaining),
-    noPriorityCardCount: countOf(DeckActiveStatus.NoPriority),
-    hasCurrentlyStudyingDecks: statuses.decks.some((deck) => deck.status === DeckActiveStatus.InAnyActive),
-  };
 }
