@@ -1,6 +1,6 @@
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { NextTimeExplanationType, type RepetitionInteraction } from "#client/records/card_fields.ts";
-import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { NextDate } from "./schedule_request.ts";
 
@@ -32,6 +32,11 @@ export function multiLineHistories(run: History): MultiLineHistory[] {
   const ofWholeCard = run.filter(isOfWholeCard);
   const lines = new Map<string, RepetitionInteraction[]>();
   for (const { subCardScores = [], ...entry } of run) {
+    // A forgotten line that is no part of the answer any more is never asked again, and would be due for ever.
+    const isOfAllLines = isGradeScore(entry.score) && (entry.isFullMultiLineRep ?? subCardScores.length === 0);
+    if (isOfAllLines) {
+      for (const known of lines.keys()) if (!subCardScores.some(({ zibId }) => zibId === known)) lines.delete(known);
+    }
     for (const { zibId, score } of subCardScores) {
       const history = lines.get(zibId);
       const asked = { ...entry, score };

@@ -183,3 +183,17 @@ test("a line that is forgotten again alone leaves the schedule of the whole card
   ];
   expect((await ask({ history })).nextDate - T).toBe(4 * DAY);
 });
+
+test.each([
+  ["one that an answer to all lines leaves out is gone", GOOD, { isFullMultiLineRep: true }, "main"],
+  ["all are, once the answer is one text", GOOD, { subCardScores: undefined }, "main"],
+  ["an answer to some lines leaves out the others only for now", GOOD, { isFullMultiLineRep: false }, "b"],
+  ["nothing is known of older answers", GOOD, {}, "b"],
+] as const)("a forgotten line: %s", async (_, score, answer, drivenBy) => {
+  const line = (zibId: string, lineScore: RepetitionScore) => ({ zibId, score: lineScore }) as never;
+  const history = [
+    entry(GOOD, T, { subCardScores: [line("a", GOOD), line("b", AGAIN)], isFullMultiLineRep: true }),
+    entry(score, T + DAY, { subCardScores: [line("a", GOOD)], ...answer }),
+  ];
+  expect((await ask({ history })).explanation?.multiLineDrivenBy).toBe(drivenBy);
+});
