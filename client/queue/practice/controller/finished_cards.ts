@@ -14,11 +14,16 @@ export class FinishedCards implements QueueControllerPlugin {
   private constructor(private readonly setting: SettingDefinition<readonly string[]>) {}
 
   /** For a chosen list, and for a deck in its order. Others begin anew each time. */
-  static of({ cardIds, showInOrder, subQueueAllMode, subQueueId }: QueueProps): FinishedCards | undefined {
+  static of({ cardIds, noSRS, showInOrder, subQueueAllMode, subQueueId }: QueueProps): FinishedCards | undefined {
     if (!subQueueAllMode || !(cardIds || showInOrder)) return undefined;
     const key = cardIds ? queueFilteredFinishedCardIdsKey(cardIds) : `finishedCards.${subQueueId}`;
     return new FinishedCards(
-      createSetting<readonly string[]>({ key, syncType: SettingSyncType.Sync, defaultValue: [] }),
+      // Who has only tried cards out still has to practise them.
+      createSetting<readonly string[]>({
+        key: noSRS ? `${key}.noSRS` : key,
+        syncType: SettingSyncType.Sync,
+        defaultValue: [],
+      }),
     );
   }
 
