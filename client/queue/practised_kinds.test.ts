@@ -500,7 +500,16 @@ test("a line that is no longer practised comes back with the clozes that it had"
   await setCurrentZibForget((await next()).item, queue);
   expect([await next(), zib.cardTypesInZibForActiveNextTime()]).toEqual([undefined, []]);
   queue.backHistory.back();
-  expect([(await next()).item.cardType, zib.cardTypesInZibForActiveNextTime()]).toEqual(["1", ["1"]]);
+  const card = await next();
+  expect([card.item.cardType, zib.cardTypesInZibForActiveNextTime()]).toEqual(["1", ["1"]]);
+  // Weeks later, in the notes, nobody knows any more which were on.
+  await setCurrentZibForget(card.item, queue);
+  await zib.setForgetForFrontBack(false);
+  expect(zib.cardTypesInZibForActiveNextTime().toSorted()).toEqual(["1", "2"]);
+  await zib.setClozeIdEnabled("2", false);
+  await zib.setForgetForFrontBack(true);
+  await zib.setForgetForFrontBack(false);
+  expect(zib.cardTypesInZibForActiveNextTime()).toEqual(["1"]);
 });
 
 test("a card that could not be taken out of practice is not said to be, and comes again", async () => {
@@ -552,6 +561,10 @@ test("a run through a whole deck asks what was skipped at its end, and goes on w
   await first.queue.answers.settled();
   expect(answersTo(skipped)).toEqual([TOO_EARLY]);
   first.close();
+  const trial = open({ ...props, noSRS: true });
+  answer(await trial.next(), GOOD);
+  expect(questionOf(await trial.next())).toBe("b");
+  trial.close();
   const run = async () => {
     const { next } = open(props);
     let seen = "";

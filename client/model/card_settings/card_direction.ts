@@ -4,6 +4,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
+import { clozesBackOn } from "./clozes_back_on.ts";
 
 /** Which of its sides a Zib asks for. "not_front_back" leaves its clozes on, "none" no card at all. */
 export type FlashcardDirection = "front" | "back" | "both" | "not_front_back" | "none";
@@ -107,6 +108,7 @@ defineZibMethods<CardDirection>(
       const entry = { forget: isForgotten, date: currentTimeMs() };
       return this.update({
         ...(!isForgotten && this.areNoCardsGenerated() && flags(true, true)),
+        ...(!isForgotten && clozesBackOn(this)),
         [FORGET]: isForgotten,
         [HISTORY]: [...(this[HISTORY] ?? []), entry],
       });

@@ -6,6 +6,7 @@ import { toasts } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { clozesBackOn } from "./clozes_back_on.ts";
 import { questions } from "./needs.ts";
 
 export interface EnableEntireZibResult {
@@ -71,7 +72,7 @@ defineZibMethods<EnabledCards>(
         const text = "All cards of this line are disabled. Do you want to enable its {{cards}} cards?";
         const isAccepted = await questions().confirm(translate(text, { cards }), { title: translate("Enable cards?") });
         if (!isAccepted) return { entireZibIsEnabled: false };
-        await this.update({ [FORGET]: false });
+        await this.update({ [FORGET]: false, ...clozesBackOn(this) });
       }
       await this.getTinyGraphAsync();
       if (!this.hasRecursivePowerup(DisableCards)) return { entireZibIsEnabled: true };
