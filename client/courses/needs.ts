@@ -11,7 +11,8 @@ export const courseTools = service<{
   addExam(course: ZibObject): void;
   /** Shows a note, a file or an exam in its own view. */
   open(zib: ZibObject): void;
-  openCourse(course: ZibObject): void;
+  /** The page that a course or a quiz has in place of its notes. Those, where it has none. */
+  openPage(zib: ZibObject): void;
   /** The texts of its first pages. */
   readPdfPages(file: Blob, mostPages: number): Promise<string[]>;
   /** Its cards, one after the other. */
@@ -24,7 +25,7 @@ export const courseTools = service<{
   ExamWarnings?: ComponentType;
   /** What has a day, in one course. */
   Calendar?: ComponentType<{ course: ZibObject; date?: string; eventId?: string; children?: ReactNode }>;
-}>("courseTools", { addExam() {}, open() {}, openCourse() {}, practise() {}, readPdfPages: async () => [] });
+}>("courseTools", { addExam() {}, open() {}, openPage() {}, practise() {}, readPdfPages: async () => [] });
 
 /** An exam has its page also where it is on a whole course, whose notes would open otherwise. */
 export function openDeadline({ kind, zib }: Pick<Deadline, "kind" | "zib">): void {

@@ -86,7 +86,7 @@ export function NextHomePage(): ReactElement {
 
 async function startCourse(): Promise<void> {
   const course = await askForNewCourse();
-  if (course) courseTools().openCourse(course);
+  if (course) courseTools().openPage(course);
 }
 
 function CourseList({ courses }: { courses: readonly ListedCourse[] }): ReactElement {
@@ -99,7 +99,7 @@ function CourseList({ courses }: { courses: readonly ListedCourse[] }): ReactEle
             <button
               type="button"
               className="flex h-10 w-full items-center gap-3 rounded-sm px-2 text-start font-medium text-base hover:zq-clr-background-secondary"
-              onClick={() => courseTools().openCourse(course)}
+              onClick={() => courseTools().openPage(course)}
             >
               <FolderOneIcon size={18} className="zq-clr-content-secondary" />
               {name}

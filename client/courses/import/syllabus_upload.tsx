@@ -133,7 +133,7 @@ function NewCourseForm({ onCreated, prefill, unread }: NewCourseFormProps): Reac
       forget();
       onCreated();
       await closePopup();
-      courseTools().openCourse(course);
+      courseTools().openPage(course);
       if (option) await joinClassOf(course, option, prefill.classContext);
       if (!prefill.text) return;
       const syllabus = await saveSyllabusToCourse(course, prefill);

@@ -90,7 +90,7 @@ export function PracticeExams({ course }: { course: ZibObject }): ReactElement |
           key={zib._id}
           type="button"
           className="flex h-[30px] w-full items-center gap-2 text-start text-ui zq-clr-content-secondary"
-          onClick={() => courseTools().open(zib)}
+          onClick={() => courseTools().openPage(zib)}
         >
           <ExamPadFilledIcon size={15} className="shrink-0" />
           <span className="min-w-0 flex-1 truncate">{name}</span>

@@ -51,7 +51,7 @@ export function provideCourseTools(): void {
   provide(courseTools, {
     addExam: (course) => void openExamSetup(course, { addsExam: true }),
     open,
-    openCourse: (course) => void tryOpenZibOverride(course),
+    openPage: (zib) => void (tryOpenZibOverride(zib) || openDocument(zib)),
     readPdfPages: async (...file) => (await import("#client/reader/raster/read_pages.ts")).readPdfPages(...file),
     practise: async (...deck) => (await import("#client/queue/document_practice.ts")).practiseDocument(...deck),
     findBegunLesson: async (course) =>
