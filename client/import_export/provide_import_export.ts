@@ -82,6 +82,7 @@ export function provideImportExport(): void {
   provide(fileImport, {
     uploadFiles: async (files, place, entries) => (await dialog()).importFiles(files, { place }, entries),
     getDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).getDefaultUploadFolder(id),
+    findDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).findDefaultUploadFolder(id),
   });
   provide(filesElsewhere, {
     fetch: async (...file) => !!SignInStore.get() && (await backgroundUploads()).fetchFileOfAccount(...file),

@@ -94,6 +94,8 @@ export const fileImport = service<{
   uploadFiles?(files: File[], place: UploadPlace, entries?: readonly (FileSystemEntry | null)[]): Promise<ZibObject[]>;
   /** Where files go for which nobody has named a place. It is made when it is not there yet. */
   getDefaultFolder?(knowledgeBaseId: string): Promise<ZibObject>;
+  /** Nothing where it is still to be made. */
+  findDefaultFolder?(knowledgeBaseId: string): Promise<ZibObject | undefined>;
 }>("fileImport", {});
 
 /** The note that stands for a video on the web, where it can be watched. Nothing for an address that leads to none. */

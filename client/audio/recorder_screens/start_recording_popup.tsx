@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FlagIcon, FolderOneIcon, RecordLectureIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { fileImport, folderQuestions } from "#client/ui/needs.ts";
@@ -31,7 +32,7 @@ export function openStartRecordingPopup({ focusId, initialDestination }: StartRe
     <RecordingStartForm
       initialFolder={initialDestination}
       // The question takes the place of this popup, which comes back after it.
-      onFolderChosen={(folder) => openStartRecordingPopup({ initialDestination: folder ?? null, focusId })}
+      onFolderChosen={(folder) => openStartRecordingPopup({ initialDestination: folder, focusId })}
       onStart={async (folder) => {
         await closePopup(false);
         await createAudioRecordingInFolder(folder, focusId, { openUserNotesDocumentInCurrentPane: true });
@@ -42,10 +43,21 @@ export function openStartRecordingPopup({ focusId, initialDestination }: StartRe
   setPopupContent(form, { title, size: "sm" });
 }
 
+/** It may have to be made. Who takes back what they wrote last must not take it away. */
+async function usualFolder(): Promise<ZibObject | undefined> {
+  const { getDefaultFolder } = fileImport();
+  return writeGuarantee("folderOfRecordings", { pauseUndoRedo: true }, async () =>
+    getDefaultFolder?.(currentKnowledgeBaseId()),
+  );
+}
+
+/** Null stands for the top level, nothing for the folder of all that is brought in. */
+type Place = ZibObject | null | undefined;
+
 interface RecordingStartFormProps {
-  initialFolder?: ZibObject | null;
+  initialFolder?: Place;
   /** After the question for another folder, whether there is one or not. */
-  onFolderChosen?(folder: ZibObject | undefined): void;
+  onFolderChosen?(folder: Place): void;
   onStart?(folder: ZibObject | undefined): void;
   /** A picture of the form: it stores nothing and looks for no microphone. */
   isPreview?: boolean;
@@ -55,11 +67,10 @@ interface RecordingStartFormProps {
 export function RecordingStartForm(props: RecordingStartFormProps): ReactElement {
   const { initialFolder, isPreview = false, onFolderChosen, onStart } = props;
   const [chosenFolder, setFolder] = useState(initialFolder);
-  const folder = chosenFolder ?? undefined;
   useEffect(() => {
     if (isPreview || initialFolder !== undefined) return;
     void fileImport()
-      .getDefaultFolder?.(currentKnowledgeBaseId())
+      .findDefaultFolder?.(currentKnowledgeBaseId())
       // Whoever has chosen one meanwhile means that.
       .then((usual) => setFolder((chosen) => (chosen === undefined ? usual : chosen)));
   }, [isPreview, initialFolder]);
@@ -68,23 +79,25 @@ export function RecordingStartForm(props: RecordingStartFormProps): ReactElement
     if (!isPreview) return () => void hasOpenedLectureRecorder.set(true, NOT_FOR_UNDO);
   }, [isPreview]);
   const chooseFolder = () => {
-    let chosen = folder;
+    let chosen = chosenFolder;
     folderQuestions().ofRecording?.({
-      initialFolder: folder,
+      initialFolder: chosenFolder ?? undefined,
       onSelectFolder: (next) => {
-        chosen = next;
-        setFolder(next ?? null);
+        chosen = next ?? null;
+        setFolder(chosen);
       },
       onBack: () => onFolderChosen?.(chosen),
     });
   };
+  const hasUsualFolder = chosenFolder === undefined && !!fileImport().getDefaultFolder;
+  const nameOfPlace = hasUsualFolder ? translate("Uploads") : translate("All Notes");
   return (
     <div className="flex flex-col gap-4 text-ui" inert={isPreview}>
       {isFirst ? <RecordingBenefits /> : <p className="zq-clr-content-secondary">{purposeOfRecording()}</p>}
       <div>
         <div className="mb-1.5 text-sm zq-clr-content-secondary">{translate("Save to")}</div>
         <Button className="w-full justify-start!" startEnhancer={FolderOneIcon} onClick={chooseFolder}>
-          <span className="min-w-0 truncate font-normal">{folder?.getKeyAsString() || translate("All Notes")}</span>
+          <span className="min-w-0 truncate font-normal">{chosenFolder?.getKeyAsString() || nameOfPlace}</span>
         </Button>
       </div>
       <TranscriptionChoice look="field" />
@@ -96,7 +109,7 @@ export function RecordingStartForm(props: RecordingStartFormProps): ReactElement
         className="mt-1 w-full"
         startEnhancer={RecordLectureIcon}
         data-autofocus
-        onClick={() => onStart?.(folder)}
+        onClick={async () => onStart?.(chosenFolder === undefined ? await usualFolder() : (chosenFolder ?? undefined))}
       >
         {translate("Start Recording")}
       </Button>

@@ -96,11 +96,16 @@ const uploadFolderId = createSetting({
   defaultValue: "",
 });
 
+export async function findDefaultUploadFolder(knowledgeBaseId: string): Promise<ZibObject | undefined> {
+  const existing = await getZibCollection(knowledgeBaseId).findOneAsync(uploadFolderId.get() || undefined);
+  return existing?.isFolder() ? existing : undefined;
+}
+
 /** For sources without a chosen place. It stays the same one when somebody renames or moves it. */
 export function getDefaultUploadFolder(knowledgeBaseId: string): Promise<ZibObject> {
   return withLock(`defaultUploadFolder:${knowledgeBaseId}`, async () => {
-    const existing = await getZibCollection(knowledgeBaseId).findOneAsync(uploadFolderId.get() || undefined);
-    if (existing?.isFolder()) return existing;
+    const existing = await findDefaultUploadFolder(knowledgeBaseId);
+    if (existing) return existing;
     const fields = { [ZibFieldKeys.KEY]: [translate("Uploads")] };
     const folder = await createDocument(knowledgeBaseId, { isFolder: true, fields });
     await uploadFolderId.set(folder._id);
