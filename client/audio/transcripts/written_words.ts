@@ -134,7 +134,9 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
     complete("cleanup");
   }
   if (heard.every((turns) => turns.length === 0)) return false;
-  await markAsWritten(recording, heard.flat());
+  // A sound file that was brought in doesn't say when it was recorded.
+  const isTimeKnown = files.every(({ startTime }) => !!startTime);
+  await markAsWritten(recording, heard.flat(), { isTimeKnown });
   for (const _ of files) complete("summary");
   return true;
 }
@@ -162,13 +164,17 @@ export async function keepWords(
   if (player?.includesAudioFile(name)) await player.reloadTranscripts();
 }
 
-export async function markAsWritten(recording: ZibObject, turns: readonly TranscriptTurn[]): Promise<void> {
+export async function markAsWritten(
+  recording: ZibObject,
+  turns: readonly TranscriptTurn[],
+  { isTimeKnown = true } = {},
+): Promise<void> {
   await writeGuarantee("recordingHasTranscript", { pauseUndoRedo: true }, () =>
     recording.setPowerupPropertyAsEnum(AudioRecording, HasTranscript, "true"),
   );
   const text = turns.map(({ transcript }) => transcript).join("\n");
   const startTime = turns[0]?.unixTimestampOfStartOfTurn;
-  const recordedAt = startTime ? new Date(startTime) : undefined;
+  const recordedAt = isTimeKnown && startTime ? new Date(startTime) : undefined;
   // A model looks for dates in it.
   if (!(await isPrivateRecording(recording)))
     sourceAdded.dispatchEvent({ source: recording, text, sourceKey: `words ${startTime}`, recordedAt });

@@ -68,11 +68,9 @@ async function extractClassTodos__MAKES_AI_CALL__(
   return (await coursesOf(source)).some(hasRead);
 }
 
-/** Those it lies in, and those that name it among their sources. */
+/** Those in which it lies, or a document that names it among its sources, such as the notes of a recording. */
 async function coursesOf(source: ZibObject): Promise<ZibObject[]> {
-  const above: ZibObject[] = [];
-  for (let zib = await source.parentZibAsync(); zib && !above.includes(zib); zib = await zib.parentZibAsync())
-    above.push(zib);
-  const courses = [...above, ...(await source.documentsThisIsASourceOfAsync())].filter(isCourse);
-  return [...new Set(courses)];
+  const documents = await source.documentsThisIsASourceOfAsync();
+  const paths = await Promise.all([source, ...documents].map((zib) => zib.getAncestorsAsync()));
+  return [...new Set(paths.flat())].filter(isCourse);
 }
