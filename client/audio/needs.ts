@@ -71,6 +71,8 @@ export const recorderPlace = service<{
   close(): void;
   /** Whether it may open by itself. Who asks for it gets it anyway. */
   hasRoom(): boolean;
+  /** Whoever looks at a course records for it. */
+  courseOnScreen?(): ZibObject | undefined;
 }>("recorderPlace", { open() {}, close() {}, hasRoom: () => true });
 
 /** On a phone a recording has pages of its own. */

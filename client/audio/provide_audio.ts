@@ -19,7 +19,7 @@ import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
-import { recordingWords, transcriptHighlights } from "./needs.ts";
+import { recorderPlace, recordingWords, transcriptHighlights } from "./needs.ts";
 import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
 import { hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
 import { isTextToSpeechEnabledFor } from "./speech/reads_aloud.ts";
@@ -169,7 +169,7 @@ async function beginLecture(folder?: ZibObject): Promise<void> {
     await (await import("./phone/start_page.tsx")).openMobileStartRecording(folder?._id);
   } else {
     const { openStartRecordingPopup } = await import("./recorder_screens/start_recording_popup.tsx");
-    openStartRecordingPopup({ initialDestination: folder });
+    openStartRecordingPopup({ initialDestination: folder ?? recorderPlace().courseOnScreen?.() });
   }
 }
 

@@ -1,9 +1,11 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { setZibsInSlot } from "#client/model/powerups/zibs_in_slot.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -21,6 +23,9 @@ import { removeIfWithoutSound, titleOfRecording } from "./recording_document.ts"
 import { recordingLock } from "./recording_queue.ts";
 import { LectureRecordingSession as session } from "./recording_session.ts";
 import { getLectureTranscriptionMode, type TranscriptionMode } from "./recording_settings.ts";
+
+const { Lecture } = BuiltInPowerupCode;
+const { Materials } = PowerupSlotCodes.Lecture;
 
 /*
  * Every screen that starts a recording goes through here. A recording has two documents: that of its sound, and the one in
@@ -172,11 +177,21 @@ function isTranscriptionAllowed(mode: TranscriptionMode): boolean {
 async function recordingDocumentOf(notes: ZibObject): Promise<ZibObject> {
   return writeGuarantee("recordingDocumentOf", { pauseUndoRedo: true }, async () => {
     const recording = await notes.getOrCreateAssociatedAudioRecordingDocument();
-    if (!recording.isTaggedAsDocument()) await recording.setIsDocument(true);
+    if (!recording.isTaggedAsDocument()) {
+      await recording.setIsDocument(true);
+      await placeBeside(notes, recording);
+    }
     if (recording.isTextEmpty()) {
       const title = titleOfRecording(Date.now());
       await openLines().rewrite(recording, ({ key }) => ({ key: key.length > 0 ? key : [title] }));
     }
     return recording;
   });
+}
+
+/** A new recording stands in the folder around its notes, never between lines, and is one of the files of their lecture. */
+async function placeBeside(notes: ZibObject, recording: ZibObject): Promise<void> {
+  const folder = (await notes.getAncestorsAsync()).findLast((zib) => zib.isExplicitFolder());
+  if (folder) await recording.setParent(folder);
+  if (notes.hasPowerup(Lecture)) await setZibsInSlot(notes, Lecture, Materials, (files) => [...files, recording]);
 }

@@ -62,7 +62,9 @@ function itemsOf(course: ZibObject, children: readonly ZibObject[]): CourseItems
     lectures,
     exams: allExams,
     deadlines: [...allExams, ...tasks, ...events].sort(byDay),
-    otherFiles: children.filter((zib) => isLearningFile(zib) && !inLectures.has(zib._id)),
+    otherFiles: children.filter(
+      (zib) => isLearningFile(zib) && !inLectures.has(zib._id) && !isEmptyBeside(zib, children),
+    ),
   };
 }
 
@@ -123,13 +125,22 @@ const isLearningFile = (zib: ZibObject) =>
     !zib.getExamDate() &&
     !isDeckOfDocuments(zib));
 
+/** Notes beside a recording in which nobody has written yet. */
+function isEmptyBeside(zib: ZibObject, children: readonly ZibObject[]): boolean {
+  if (!zib.isTextEmpty() || zib.childrenZibNumberIds().length > 0) return false;
+  const sourceIds = zib.getPowerupPropertyReferencedZibIds(Sources, PowerupSlotCodes.Sources.Sources);
+  return children.some((other) => other.hasPowerup(AudioRecording) && sourceIds.includes(other._id));
+}
+
 /** Reactive. Quizzes that lie in the course, at any depth. They are no files to learn from. */
 export function practiceExamsOf(course: ZibObject): ZibObject[] {
   const ids = getTinyGraph(course.owner).getZibIdsTaggedWithPowerupAsyncReactive(AIPracticeExam);
   return getZibCollection(course.owner)
     .findManyAsyncReactive(ids)
     .filter(
-      (zib) => zib.getAncestors().some(({ _id }) => _id === course._id) && !zib.getHasAncestorWithPrivatePowerup(),
+      (zib) =>
+        zib.getAncestorsAsyncReactive().some(({ _id }) => _id === course._id) &&
+        !zib.getHasAncestorWithPrivatePowerup(),
     );
 }
 

@@ -1,7 +1,9 @@
 import { recorderPlace } from "#client/audio/needs.ts";
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { provideRecorderOnPhone } from "#client/pages/phone/recorder_on_phone.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { folderQuestions, inlineRecorder } from "#client/ui/needs.ts";
 import {
@@ -11,6 +13,7 @@ import {
   RightSidebarTabId,
   registerRightSidebarTab,
 } from "#client/ui/registries/right_sidebar_tabs.ts";
+import { router } from "#client/window/routes/page_router.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 
@@ -41,6 +44,10 @@ function provideRecorderInSidebar(): void {
   });
   provide(recorderPlace, {
     open: () => openRightSidebar(Recorder),
+    courseOnScreen() {
+      const { name, params } = router.current();
+      return name === "Next.course" ? getZibCollection(currentKnowledgeBaseId()).findOne(params.zibId) : undefined;
+    },
     hasRoom: () => innerWidth >= ROOM_FOR_RECORDER || openedRightSidebarTab()?.id === Recorder,
     close() {
       if (openedRightSidebarTab()?.id === Recorder) closeRightSidebar();
