@@ -1,7 +1,11 @@
+import { doesEventRemind } from "#client/model/daily/event_reminders.ts";
 import { idsWithReminders, momentsToRemind } from "#client/model/todos/todo_reminders.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -27,15 +31,20 @@ async function remind(owner: string): Promise<void> {
   const now = currentTimeMs();
   const last = Number(readLocalStorage(key) ?? now);
   const zibs = await getZibCollection(owner).findManyAsync(await idsWithReminders());
-  for (const zib of zibs) if (momentsToRemind(zib).some((moment) => moment > last && moment <= now)) show(zib);
+  for (const zib of zibs) {
+    if (momentsToRemind(zib).some((moment) => moment > last && moment <= now)) show(zib, translate("To-do"));
+  }
+  const eventIds = await (await getTinyGraphAsync(owner)).getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Calendar);
+  // Nobody can go to what was held yesterday.
+  const since = Math.max(last, now - ONE_HOUR_MS);
+  for (const event of await getZibCollection(owner).findManyAsync(eventIds)) {
+    if (doesEventRemind(event, since, now)) show(event, translate("Event"));
+  }
   localStorageIfAny()?.setItem(key, String(now));
 }
 
-function show(zib: ZibObject): void {
-  const notification = new Notification(zib.getKeyAsString().trim() || translate("To-do"), {
-    body: translate("To-do"),
-    tag: zib._id,
-  });
+function show(zib: ZibObject, kind: string): void {
+  const notification = new Notification(zib.getKeyAsString().trim() || kind, { body: kind, tag: zib._id });
   notification.onclick = () => {
     window.focus();
     void zib.goToZib();
