@@ -86,7 +86,7 @@ export function StudyPlanOptionPills({
       <h2 className="mb-2 font-semibold text-ui">
         {isFirst ? translate("Get started") : translate("Something else?")}
       </h2>
-      <div className="flex gap-2 overflow-x-auto [scrollbar-width:none]">
+      <div className="flex min-h-8 gap-2 overflow-x-auto [scrollbar-width:none]">
         {options.map((option) => (
           <Tooltip key={option.kind} label={option.title}>
             <button

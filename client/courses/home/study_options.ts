@@ -1,3 +1,4 @@
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -51,13 +52,15 @@ export function useStudyOptions({ course, deadlines, onBack, today }: StudyOptio
   const lecture = deadlines.findLast(({ day, kind }) => kind === "lecture" && day <= today);
   const exam = deadlines.find(({ day, kind }) => kind === "exam" && day >= today);
   const isInSession = useReactive(() => learningSession.current() !== undefined, [], "learningSession");
-  const lesson = useAsync(async () => courseTools().findBegunLesson?.(course), [course]);
-  const cards = useAsync(async () => (course ? cardsOf(course) : practiceOfAll()), [course]);
+  const lesson = useAsync(() => orNull(courseTools().findBegunLesson?.(course)), [course]);
+  const cards = useAsync(async () => (course ? orNull(cardsOf(course)) : practiceOfAll()), [course]);
   const asksQuestions = useReactive(() => examPractice().isOffered(), [], "examPractice");
   const hasMaterials = useAsync(
-    async () => course && asksQuestions && (await materialsOfExam(course)).all.length > 0,
+    async () => !!course && asksQuestions && !!(await orNull(materialsOfExam(course)))?.all.length,
     [course, asksQuestions],
   );
+  // One that came later would take the place of another under the pointer.
+  if ([lesson, cards, hasMaterials].includes(undefined)) return [];
   const prepare = async (zib: ZibObject) => (await import("./exam_practice.ts")).prepareExamSession(zib, { onBack });
   return [
     ...(cards ? [{ kind: "flashcards" as const, icon: LayersIcon, ...cards }] : []),
@@ -106,6 +109,16 @@ export function useStudyOptions({ course, deadlines, onBack, today }: StudyOptio
           : pages().open("Next.startLearningSession", {}, course && { courseId: course._id }),
     },
   ];
+}
+
+/** One that fails leaves the others. */
+async function orNull<T>(found: Promise<T> | undefined): Promise<T | null> {
+  try {
+    return (await found) ?? null;
+  } catch (error) {
+    captureException(error);
+    return null;
+  }
 }
 
 const practiceOfAll = () => ({

@@ -53,6 +53,8 @@ const emptyPrefill: SyllabusPrefill = {
 function SyllabusUploadForm(): ReactElement {
   const [step, setStep] = useState<Step>({ kind: "choose" });
   const [pasted, setPasted] = useKeptDraft("syllabus");
+  // It outlasts another try, which may find another name.
+  const [typedName, setTypedName] = useState<string>();
   const isShown = useRef(true);
   useEffect(() => {
     isShown.current = true;
@@ -77,7 +79,8 @@ function SyllabusUploadForm(): ReactElement {
   };
 
   if (step.kind === "form") {
-    return <NewCourseForm prefill={step.prefill} unread={step.unread} onCreated={() => setPasted("")} />;
+    const typed = { typedName, onTyped: setTypedName };
+    return <NewCourseForm prefill={step.prefill} unread={step.unread} {...typed} onCreated={() => setPasted("")} />;
   }
   if (step.kind === "reading") {
     const { progress } = step;
@@ -115,12 +118,16 @@ function SyllabusUploadForm(): ReactElement {
   );
 }
 
-type NewCourseFormProps = Omit<Extract<Step, { kind: "form" }>, "kind"> & { onCreated(): void };
+type NewCourseFormProps = Omit<Extract<Step, { kind: "form" }>, "kind"> & {
+  typedName: string | undefined;
+  onTyped(name: string): void;
+  onCreated(): void;
+};
 
-function NewCourseForm({ onCreated, prefill, unread }: NewCourseFormProps): ReactElement {
+function NewCourseForm({ onCreated, onTyped, prefill, typedName, unread }: NewCourseFormProps): ReactElement {
   const found = formatClassLabel({ className: prefill.courseName, courseCode: prefill.courseCode });
   const { fields, set, forget } = useKeptFields(`course.${found}`, { name: found });
-  const { name } = fields;
+  const name = typedName || fields.name;
   const [school, setSchool] = useState<Institution | null>(prefill.institution);
   const [option, setOption] = useState(() => firstOptionOf(prefill));
   const [isBusy, setBusy] = useState(false);
@@ -159,7 +166,10 @@ function NewCourseForm({ onCreated, prefill, unread }: NewCourseFormProps): Reac
       <TextField
         label={translate("Name of the course")}
         value={name}
-        onChange={(next) => set({ name: next })}
+        onChange={(next) => {
+          onTyped(next);
+          set({ name: next });
+        }}
         autoFocus
       />
       <SchoolLookupField

@@ -1,4 +1,4 @@
-import { createContext, useContext, useMemo, useState } from "react";
+import { createContext, useContext, useEffect, useMemo, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { CourseLecture } from "../record/course_items.ts";
 import { openCourseLectureFilesUpload } from "./lecture_files_upload.tsx";
@@ -17,8 +17,13 @@ export function useNewAddedFiles(
   course: ZibObject | undefined,
   lectures: readonly CourseLecture[] = [],
   onAdd: () => void,
+  isListShown: boolean,
 ): AddedFiles {
   const [latestId, setLatestId] = useState<string>();
+  // Who comes back to the list has seen it.
+  useEffect(() => {
+    if (!isListShown) setLatestId(undefined);
+  }, [isListShown]);
   return useMemo(
     () => ({
       latestId,

@@ -70,7 +70,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
   const [day, setDay] = useState(scheduleDate);
   const [shownEventId, setShownEventId] = useState(eventId);
   const showLectures = useCallback(() => setView("lectures"), []);
-  const addedFiles = useNewAddedFiles(found?.course, found?.items.lectures, showLectures);
+  const addedFiles = useNewAddedFiles(found?.course, found?.items.lectures, showLectures, view === "lectures");
   const drop = useFileDrop({ onFiles: (files) => addedFiles.add(files) });
   usePageUndo(({ after, before, id }) => {
     const parent = getZibCollection(currentKnowledgeBaseId()).findOne(id, { reactive: false })?.parent;

@@ -21,7 +21,7 @@ import { classToShareWith } from "../record/course_class.ts";
 import type { CourseLecture } from "../record/course_items.ts";
 
 type RowStatus =
-  | { kind: "uploading" | "uploadFailed" | "checking" | "ready" | "sharing" | "shared" | "moved" }
+  | { kind: "uploading" | "uploadFailed" | "checking" | "ready" | "sharing" | "shared" | "moved" | "declined" }
   /** Is nothing for this class, but perhaps for another course of the user's. */
   | { kind: "blocked"; message: string; otherCourse?: ListedCourse }
   | { kind: "checkFailed" | "shareFailed"; message: string };
@@ -57,10 +57,12 @@ export function openCourseLectureFilesUpload(
   }
   // The files go into the course also when the popup is closed meanwhile.
   void addLectureFiles(course, files, lectures, lecture, (index, zib) => {
+    const isDeclined = rows.getNonReactive(index)!.status.kind === "declined";
+    if (zib && isDeclined) void contentSharing().rememberDeclined?.(zib);
     rows.set(index, { ...rows.getNonReactive(index)!, zib, status: { kind: zib ? "checking" : "uploadFailed" } });
     if (!zib) return;
     onAdded?.(zib);
-    void checkRow(rows, index, classId);
+    if (!isDeclined) void checkRow(rows, index, classId);
   });
   showRows(rows, classId, translate("Upload files"));
 }
@@ -126,6 +128,9 @@ async function shareAll(rows: ReactiveMap<number, UploadRow>, classId: string) {
 
 const canBeShared = ({ kind }: RowStatus) => kind === "ready" || kind === "shareFailed";
 
+/** It is shared, or lies in another course, which may have another class. */
+const isSettled = ({ kind }: RowStatus) => kind === "shared" || kind === "moved";
+
 function LectureFilesUpload({
   classId,
   rows,
@@ -156,9 +161,11 @@ function LectureFilesUpload({
     if (!hasFailed && isOpen.current) await closePopup();
   };
   const decline = async () => {
-    const declined = Tracker.nonreactive(() => rows.entries()).flatMap(([, { zib }]) => zib ?? []);
+    const declined = Tracker.nonreactive(() => rows.entries()).filter(([, { status }]) => !isSettled(status));
+    // What is still on its way hears of it when it comes.
+    for (const [index] of declined) setStatus(rows, index, { kind: "declined" });
     await closePopup();
-    await Promise.all(declined.map((zib) => contentSharing().rememberDeclined?.(zib)));
+    await Promise.all(declined.map(([, { zib }]) => zib && contentSharing().rememberDeclined?.(zib)));
   };
   const moveToOther = async (index: number, other: ListedCourse) => {
     await moveFileToCourse(rows.getNonReactive(index)!.zib!, other);
