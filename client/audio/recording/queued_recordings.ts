@@ -1,5 +1,6 @@
 import { fileKept, isFileThere } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
   getUploadStatusMessage,
@@ -8,6 +9,7 @@ import {
   UploadStatus,
   uploadFile,
 } from "#client/storage/backend/file_uploads.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { onlineFlag } from "#client/storage/sync/online.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
@@ -22,8 +24,11 @@ import { openStoredSound } from "./sound_file.ts";
 
 /** Brings to the server what it does not have yet, and has written down what the user wants to read. Without a connection later. */
 export async function finishQueuedRecordings(): Promise<void> {
-  await uploadAllQueuedAudioRecordings();
-  if (isBackendInReach()) return writeDownQueuedRecordings();
+  const failures = await uploadAllQueuedAudioRecordings();
+  if (isBackendInReach()) {
+    if ([...failures.values()].some(({ isWithoutAnswer }) => isWithoutAnswer)) finishSoon();
+    return writeDownQueuedRecordings();
+  }
   const waiting = (await listOfThisKnowledgeBase()).filter((entry) => entry.uploadReady);
   for (const { audioRecordingDocumentId: id, shouldAutoTranscribe } of waiting) {
     if (id && shouldAutoTranscribe) {
@@ -33,13 +38,30 @@ export async function finishQueuedRecordings(): Promise<void> {
   if (waiting.length > 0) void onlineFlag.waitUntilTrue().then(finishQueuedRecordings);
 }
 
+let nextTry: ReturnType<typeof setTimeout> | undefined;
+
+/** The server gives no answer, though this computer has a network: nothing tells when that is over. */
+function finishSoon(): void {
+  clearTimeout(nextTry);
+  nextTry = setTimeout(() => inBackground(finishQueuedRecordings()), ONE_MINUTE_MS);
+}
+
+const hadNoAnswer = (error: unknown): boolean =>
+  statusOfFailedUpload(error) === UploadStatus.UploadFailedNoInternetConnection;
+
+/** Why a file could not be sent. */
+interface UploadFailure {
+  reason: string;
+  isWithoutAnswer: boolean;
+}
+
 /**
  * The recordings of this knowledge base that its server does not have yet, one after another. What fails stays for the next time.
  * Of several windows one does it: the others find nothing left. Answers what kept files from it, by their names.
  */
-export function uploadAllQueuedAudioRecordings(): Promise<ReadonlyMap<string, string>> {
+export function uploadAllQueuedAudioRecordings(): Promise<ReadonlyMap<string, UploadFailure>> {
   return navigator.locks.request("uploadAllQueuedAudioRecordings", async () => {
-    const failures = new Map<string, string>();
+    const failures = new Map<string, UploadFailure>();
     if (!isBackendInReach()) return failures;
     const ready = await findToUpload();
     LectureRecordingSession.isUploading.set(ready.length > 0);
@@ -50,7 +72,7 @@ export function uploadAllQueuedAudioRecordings(): Promise<ReadonlyMap<string, st
         logRecordingEvent("uploadAllQueuedAudioRecordings.itemFailed", { audioFileName: entry.audioFileName });
         reportAudioError("queued-upload", error, { audioFileName: entry.audioFileName }, isBackendInReach());
         const reason = await reasonOfFailure(entry, error);
-        failures.set(entry.audioFileName, reason);
+        failures.set(entry.audioFileName, { reason, isWithoutAnswer: hadNoAnswer(error) });
         // Else whoever waits for its words would wait for ever.
         const { audioRecordingDocumentId: id, shouldAutoTranscribe } = entry;
         if (id && shouldAutoTranscribe && isBackendInReach()) failProcessing(id, reason, "saving");
@@ -132,9 +154,10 @@ async function writeDownQueuedRecordings(): Promise<void> {
         await recordingWords().writeDown?.(recording, names);
       } catch (error) {
         reportAudioError("post-transcription", error, { recordingDocumentId: id }, isBackendInReach());
-        if (isBackendInReach()) return;
+        if (isBackendInReach() && !hadNoAnswer(error)) return;
         for (const entry of entries) await recordingQueue.put(entry);
-        void finishQueuedRecordings();
+        if (isBackendInReach()) finishSoon();
+        else void finishQueuedRecordings();
       }
     });
   }

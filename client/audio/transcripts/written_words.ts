@@ -116,8 +116,8 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
     });
   }
   const failures = await uploadAllQueuedAudioRecordings();
-  const failure = files.map(({ name }) => failures.get(name)).find((reason) => reason !== undefined);
-  if (failure) throw new Error(failure);
+  const failure = files.map(({ name }) => failures.get(name)).find((each) => each !== undefined);
+  if (failure) throw new Error(failure.reason);
   for (const _ of files) complete("saving");
   const heard: TranscriptTurn[][] = [];
   const isNew: boolean[] = [];
