@@ -49,3 +49,22 @@ test("left alone, the index is merged further, and then nothing more is written"
   };
   await expect.poll(changesInAWhile, { timeout: 10_000 }).toBe(0);
 });
+
+test("an edit takes no other note out of the index after the graph was built anew, with other numbers", async () => {
+  let app = await openSearch(server);
+  const { knowledgeBaseId } = app;
+  const names = Array.from("abcdefghijkl", (letter) => `fruit ${letter}`);
+  // The new numbers follow the ids.
+  for (const [i, key] of names.entries()) await app.createZib(knowledgeBaseId, { _id: `fruit${20 - i}`, key: [key] });
+  expect(await app.find("fruit", { numResults: 20 })).toHaveLength(names.length);
+  const { forgetStoredGraph } = await import("#client/storage/tinygraph/graph_rebuild.ts");
+  await forgetStoredGraph("test", knowledgeBaseId);
+
+  app = await openSearch(server);
+  for (const i of [20, 19, 18]) {
+    const zib = await app.getZibCollection(knowledgeBaseId).findOneAsync(`fruit${i}`);
+    await zib!.update({ key: [`${zib!.getKeyAsString()}!`] });
+  }
+  const found = await app.find("fruit", { numResults: 20 });
+  expect(found.map((text) => text.replace("!", "")).sort()).toEqual(names);
+});

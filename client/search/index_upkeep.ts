@@ -25,7 +25,7 @@ import { IndexSeeder, type Pace } from "./index_seeder.ts";
 import { IndexWriter } from "./index_writer.ts";
 import { decayedRecencyCount } from "./ranking.ts";
 import { getSearchEngine } from "./search_engine.ts";
-import { emptyingOfIndex, NOTED_UP_TO, SEEDED, settingOfFlag } from "./search_tables.ts";
+import { emptyingOfIndex, NOTED_UP_TO, NUMBERED_BY, SEEDED, settingOfFlag } from "./search_tables.ts";
 
 /**
  * The heavy worker's part of search. Every changed note first waits in the table `search_pending`, together with the time
@@ -133,6 +133,7 @@ class IndexUpkeep {
     const stopListening = this.listen();
     try {
       await localStore().flushToDatabaseStore("search", [this.knowledgeBaseId]);
+      await this.emptyIfRenumbered();
       this.isSeeded = (await getKeyValueStoreValue(this.knowledgeBaseId, SEEDED)) !== null;
       const upTo = await getKeyValueStoreValue(this.knowledgeBaseId, NOTED_UP_TO);
       if (upTo === null) await this.noteFromNow();
@@ -144,6 +145,15 @@ class IndexUpkeep {
     this.isEmptied = false;
     this.tellWhetherSeeded();
     this.wake();
+  }
+
+  /** Else each edit would take the row of another note, which has its number now. */
+  private async emptyIfRenumbered(): Promise<void> {
+    const { storageID } = this.graph;
+    const numberedBy = await getKeyValueStoreValue(this.knowledgeBaseId, NUMBERED_BY);
+    if (numberedBy === storageID) return;
+    const emptying = numberedBy === null ? [] : emptyingOfIndex;
+    await runRepeatableTransaction(this.db, [...emptying, settingOfFlag(NUMBERED_BY, storageID)]);
   }
 
   private listen(): () => void {

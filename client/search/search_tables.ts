@@ -37,8 +37,10 @@ const prefixes = Array.from({ length: LONGEST_INDEXED_BEGINNING }, (_, index) =>
 export const SEEDED = "isInitiallySeeded5";
 export const SEEDED_UP_TO = "searchIndexSeededUpTo";
 export const NOTED_UP_TO = "searchIndexNotedUpTo";
+/** Which graph the rows have their numbers from. One that is built anew gives others. */
+export const NUMBERED_BY = "searchIndexNumberedBy";
 
-export function settingOfFlag(key: string, value: number | boolean): IQuery {
+export function settingOfFlag(key: string, value: number | boolean | string): IQuery {
   const text =
     "INSERT INTO key_value_store (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value";
   return { text, values: [key, String(value)] };
@@ -100,6 +102,13 @@ export const searchMigrations: Migration[] = [
   {
     id: 1204,
     name: "search keeps hints apart from the words beside them",
+    up: async (transaction) => {
+      await transaction.run({ type: "usual", values: emptyingOfIndex });
+    },
+  },
+  {
+    id: 1205,
+    name: "search finds names by the signs that keyboards have",
     up: async (transaction) => {
       await transaction.run({ type: "usual", values: emptyingOfIndex });
     },

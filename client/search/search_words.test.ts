@@ -23,6 +23,13 @@ test.each([
   ["ガス", "ガスの法則"],
   ["ｶﾞｽ", "ガスの法則"],
   ["strasse", "Straße"],
+  ["o'brien", "O’Brien"],
+  ["hardy-weinberg", "Hardy–Weinberg"],
+  ["lodz", "Łódź"],
+  ["soren", "Søren"],
+  ["final", "ﬁnal"],
+  ["كتب", "كَتَبَ"],
+  ["שלום", "שָׁלוֹם"],
 ])("%s finds %s", (query, text) => {
   expect(finds(query, text)).toBe(true);
   // The ranking compares in another form, and must not drop what the index has found.

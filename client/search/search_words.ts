@@ -1,4 +1,4 @@
-import { foldLetters } from "#client/runtime/values/remove_diacritics.ts";
+import { foldLetters, foldRareSigns } from "#client/runtime/values/remove_diacritics.ts";
 
 /**
  * How texts are compared: notes, queries and index pass through the same functions here. A text that was prepared in
@@ -22,7 +22,7 @@ const looseMark = /^(?:%7E|(?![#&*@%])\p{P})$/u;
 function normalizeSearchText(text: string): string {
   const cut = text.slice(0, LONGEST_TEXT);
   if (isPlain(cut)) return cut;
-  return foldLetters(cut.normalize("NFD"))
+  return foldRareSigns(foldLetters(cut.normalize("NFD")))
     .replace(/[\u0300-\u036f\ufe0f]|\p{Cf}/gu, "")
     .replace(/[~()]/g, "%7E ")
     .slice(0, LONGEST_TEXT);

@@ -7,6 +7,8 @@ test.each([
   ["한국어 test", "test", ["test"]],
   ["cafe\u0301 test", "TEST ", ["test"]],
   ["Ångström", "angst", ["Ångst"]],
+  ["of O’Brien", "o'b", ["O’B"]],
+  ["שָׁלוֹם", "שלום", ["שָׁלוֹם"]],
   ["x".repeat(1500), "x", Array(1000).fill("x")],
   ["abc", " ", []],
 ])("in %j the words %j", (text, query, found) => {

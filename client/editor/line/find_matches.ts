@@ -1,10 +1,12 @@
 import { textOfItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { foldRareSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 
 export interface Match {
   from: number;
   to: number;
+  /** Only a part of a sign was sought, such as one "s" of "ß". */
+  isInSign?: boolean;
 }
 
 /** More in one line would only cost time. */
@@ -34,7 +36,8 @@ export function findMatches(text: string, query: string): Match[] {
     // Where a sign consists of several, the match takes in all of it.
     const isWithinSign = starts[end] === starts[end - 1];
     const to = isWithinSign ? starts.find((start) => start > starts[end])! : starts[end];
-    matches.push({ from: starts[found], to });
+    const isInSign = isWithinSign || starts[found] === starts[found - 1];
+    matches.push({ from: starts[found], to, ...(isInSign && { isInSign }) });
     found = compared.indexOf(sought, end);
   }
   return matches;
@@ -46,5 +49,5 @@ export function findMatchesInRichText(richText: RichText, query: string): Match[
 }
 
 function plain(text: string): string {
-  return removeDiacritics(text.toLowerCase());
+  return foldRareSigns(removeDiacritics(text.toLowerCase()));
 }

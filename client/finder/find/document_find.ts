@@ -1,5 +1,4 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
-import { findMatchesInRichText } from "#client/editor/line/find_matches.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
@@ -8,11 +7,11 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { foldRareSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
 import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { type FindFilter, filtersAmong, passesFilters, readFilters } from "./find_filters.ts";
-import { replaceText } from "./replace_text.ts";
+import { replaceableMatches, replaceText } from "./replace_text.ts";
 
 /** A line, or a cell in the table that the node stands for. */
 export interface FoundText {
@@ -175,7 +174,7 @@ export class DocumentFind {
   /** What a reference says is found, but belongs to another note. */
   private countReplaceable(zibId: string): number {
     const { key, value = [] } = this.outline.texts.textOf(zibId);
-    return findMatchesInRichText(key, this.query).length + findMatchesInRichText(value, this.query).length;
+    return replaceableMatches(key, this.query).length + replaceableMatches(value, this.query).length;
   }
 
   dispose(): void {
@@ -366,5 +365,5 @@ function countIn(text: string, sought: string): number {
 }
 
 function compared(text: string): string {
-  return removeDiacritics(text.toLowerCase());
+  return foldRareSigns(removeDiacritics(text.toLowerCase()));
 }

@@ -10,6 +10,7 @@ test.each<[string, RichText, string, RichText]>([
   ["literally", ["one cell"], "$& $1", ["one $& $1"]],
   ["in the format of the first letter", ["a ", bold("ce"), "ll"], "x", ["a ", bold("x")]],
   ["never inside a reference", ["cell ", reference, " cell"], "x", ["x ", reference, " x"]],
+  ["no part of a sign", ["Straße, cell"], "x", ["Straße, x"]],
   ["with nothing", ["a cell"], "", ["a "]],
 ])("replaces %s", (_, text, replacement, expected) => {
   expect(replaceText(text, "cell", replacement)).toEqual(expected);

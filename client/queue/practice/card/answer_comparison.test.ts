@@ -20,6 +20,7 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["1000", "1,000", "fuzzy_match", "match"],
   ["1,5", "15", "fuzzy_match", "mismatch"],
   ["überfluss", "Überfluß", "fuzzy_match", "match"],
+  ["1914-1918", "1914–1918", "fuzzy_match", "match"],
   ["in 1788", "in 1789", "fuzzy_match", "mismatch"],
   ["", "∞", "fuzzy_match", "mismatch"],
   ["paris", "Paris", "ai", "mismatch"],

@@ -25,6 +25,7 @@ const numbersIn = (text: string): string | undefined => text.match(/-?\p{N}+/gu)
 
 function comparable(text: string): string {
   return removeDiacritics(text.toLowerCase())
+    .replace(/(?<=[\p{L}\p{N}])[‐‑–](?=[\p{L}\p{N}])/gu, "-")
     .replace(/(?<=\p{N}),(?=\p{N}{3}(?!\p{N}))/gu, "")
     .replace(/[^\p{L}\p{N}+\-/*=<>%.,\s]/gu, "")
     .replace(/[.,]+(?=\s|$)/g, "")
