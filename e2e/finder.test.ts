@@ -181,3 +181,30 @@ test("finds by a tag only what has it here, and counts no line that is gone", as
   await expect.poll(matches).toBe("1 of 2");
   expect(await page.getByText("collapsed bullet").count()).toBe(0);
 });
+
+test("who goes round all modes of the find bar finds the same again, and all lines are back, in each pane", async () => {
+  const texts = ["Danube power", "Danube delta", "Nile power", "Rhine power"];
+  await writeDocument(page, "Rivers", ...texts);
+  await writeDocument(page, "Tag", "in Europe");
+  await withNotes(page, ["in Europe", "Danube power", "Rhine power"], (tag, ...tagged) => tag.addTypeChildren(tagged));
+  await press(page, "Control+p", "rivers", "Enter");
+  await expect.poll(() => title().textContent()).toBe("Rivers");
+  await withNotes(page, ["Rivers"], (zib) => zib.zoomIntoZib({ openInNewPane: true }));
+  await expect.poll(lines).toEqual([...texts, ...texts]);
+  await page.getByText("Nile power").first().click();
+  await press(page, "Control+f", "##in Eur");
+  await page.getByRole("option", { name: "#in Europe" }).waitFor();
+  await press(page, "Enter", "power");
+  await expect.poll(matches).toBe("1 of 2");
+  await press(page, "Control+f", "Control+f", "Control+f");
+  const found = ["Danube power", "Rhine power"];
+  await expect.poll(lines).toEqual([...found, ...found]);
+  await press(page, "Control+f");
+  await expect.poll(lines).toEqual([...texts, ...texts]);
+  await expect.poll(matches).toBe("1 of 2");
+  // Nothing is shown late.
+  await press(page, "Control+f", "Control+f", "Control+f", "Control+f");
+  await page.waitForTimeout(1000);
+  expect(await lines()).toEqual([...texts, ...texts]);
+  await press(page, "Escape");
+});

@@ -15,6 +15,7 @@ import { whenUndoneStepIsShown } from "./editing/undo_focus.ts";
 import type { NotesPort } from "./notes/notes_port.ts";
 import { TypedTexts } from "./notes/typed_texts.ts";
 import { WriteQueue, writeAllEdits } from "./notes/write_queue.ts";
+import { outlinesOnScreen } from "./outlines_on_screen.ts";
 import { LineClipboard } from "./pasting/line_clipboard.ts";
 import { EditorNodeType, type EditorTreeNode, isFound, standTogether } from "./tree/editor_tree_node.ts";
 import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
@@ -97,6 +98,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
   /** Undo or redo is at work. */
   isTravelling = false;
   private isDisposed = false;
+  /** The filter of the document is this outline's. */
+  private isFiltering = false;
   private lists: Promise<void> | undefined;
 
   constructor(options: ControllerOptions) {
@@ -189,7 +192,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
 
   dispose(): void {
     this.isDisposed = true;
-    this.notes.showOnly(this.tree.rootId, undefined);
+    this.showOnly(undefined);
     this.onChangeRootZib();
     this.texts.dispose();
     this.sync.dispose();
@@ -208,10 +211,23 @@ export class HierarchyEditorTreeController implements OutlineParts {
     this.docUpdated = false;
   }
 
-  /** For a search in the document: only these lines, with what they stand in. Without any, all lines again. */
+  /**
+   * For a search in the document: only these lines, with what they stand in. Without any, all lines again. Other panes that have the
+   * document open follow.
+   */
   showOnly(zibIds: readonly string[] | undefined): void {
-    const { notes, tree, grower } = this;
-    notes.showOnly(tree.rootId, zibIds);
+    if (!zibIds && !this.isFiltering) return;
+    const { rootId } = this.tree;
+    this.notes.showOnly(rootId, zibIds);
+    const others = Array.from(outlinesOnScreen, ({ controller }) => controller);
+    for (const outline of new Set([this, ...others.filter(({ tree }) => tree.rootId === rootId)])) {
+      outline.isFiltering = zibIds !== undefined && outline === this;
+      if (!outline.isDisposed) outline.growAnew();
+    }
+  }
+
+  private growAnew(): void {
+    const { tree, grower } = this;
     tree.patch(() => {
       tree.remove(tree.root.childrenNodes);
       grower.grow([tree.root]);

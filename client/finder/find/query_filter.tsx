@@ -86,10 +86,12 @@ export function QueryFilter({ outline, focusId, find, close }: QueryFilterProps)
   // biome-ignore lint/correctness/useExhaustiveDependencies: later queries are run when they change
   useEffect(() => {
     const start = async () => {
+      const search = ++searches.current;
       // The bar ends its own search when it hands over to this one.
       await null;
       await find.whenDone();
-      await runFilterSearch(query);
+      // The user may have gone on to the next mode.
+      if (search === searches.current) await runFilterSearch(query);
     };
     if (!isBlank) start().catch(captureException);
     return () => {

@@ -13,7 +13,7 @@ import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DocumentFind, type FoundText } from "./document_find.ts";
-import { withoutTypedFilter } from "./find_filters.ts";
+import { type FindFilter, withoutTypedFilter } from "./find_filters.ts";
 import { CtrlFSearchMode, type FindBarProps, openFindBars } from "./open_find_bars.ts";
 import { paintMatches } from "./paint_matches.ts";
 import { useTypedFilter } from "./typed_filter.tsx";
@@ -44,9 +44,15 @@ export function useFindBar({ outline, request }: FindBarProps) {
   }, [request]);
 
   const isQuery = mode === QUERY_FILTER;
+  const filtersBeforeQuery = useRef<readonly FindFilter[]>(undefined);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is typed is looked for with each key
   useEffect(() => {
+    const { allFilters, chosenFilters } = find.state.getNonReactive();
+    const before = filtersBeforeQuery.current;
+    filtersBeforeQuery.current = isQuery ? (before ?? chosenFilters) : undefined;
     // The query shows and hides the lines then.
     if (isQuery) find.choose([], "");
+    else if (before) find.choose(before, withoutTypedFilter(query, allFilters));
     find.filter(mode !== FIND && !isQuery);
   }, [find, mode, isQuery]);
   const typedFilter = useTypedFilter(query, state, (filter, rest) => {
