@@ -26,6 +26,12 @@ test.each<[NumberMatcherType, string, string, boolean]>([
   ["lessThan", "5", "abc", true],
   ["greaterThanOrEquals", "1,000", "1000 km", true],
   ["isNot", "3", "3.0", false],
+  ["lessThan", "2", "1,3", true],
+  ["is", "-3.5", "-3,5 °C", true],
+  ["is", "0.125", "0,125", true],
+  ["is", "1234567", "12,34,567", true],
+  ["is", "1234.56", "1.234,56 €", true],
+  ["is", "1234.56", "1,234.56", true],
   ["is", "", "7", true],
   ["isEmpty", "0", " ", true],
 ])("number %s %j: %j", (matcherType, text, given, holds) => {

@@ -48,10 +48,19 @@ export function textMatches(
   }
 }
 
-/** The number at the beginning of a text, also for sorting: "1,200 km" is 1200. */
+/** The number at the beginning of a text, also for sorting: "1,200 km" is 1200, and "3,5" is three and a half. */
 export function numberInText(text: string): number | undefined {
-  const number = Number.parseFloat(text.replaceAll(",", ""));
+  const number = Number.parseFloat(text.replace(/[\d.,]*\d/, withDecimalPoint));
   return Number.isNaN(number) ? undefined : number;
+}
+
+/** The last sign of a number with both is the decimal one. A comma alone is, unless it stands where thousands are separated. */
+function withDecimalPoint(digits: string): string {
+  const comma = digits.lastIndexOf(",");
+  const isDecimal = digits.includes(".")
+    ? comma > digits.lastIndexOf(".")
+    : comma === digits.indexOf(",") && !/^[1-9]\d{0,2},\d{3}$/.test(digits);
+  return isDecimal ? digits.replace(/[.,]/g, (_, at) => (at === comma ? "." : "")) : digits.replaceAll(",", "");
 }
 
 /** A text without a number counts as 0. */
