@@ -2,6 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { ZibType } from "#client/records/stored_codes.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
+import { queryWords } from "./search_words.ts";
 
 /** An offer to make a note of the query. */
 export const NEW_ZIB_PLACEHOLDER_DUPE_1 = "newZib";
@@ -63,4 +64,10 @@ export function hitOf(zib: ZibObject): ZibHit {
     isPrivate: zib.getHasAncestorWithPrivatePowerup(),
     cost: 0,
   };
+}
+
+/** Also in those above it. `typed` comes from `queryWords`. */
+export function hasAllWords({ path, text, valueText }: ZibHit, typed: readonly string[]): boolean {
+  const words = queryWords([text, valueText, ...path.map((above) => above.text)].join(" "));
+  return typed.every((wanted) => words.some((word) => word.includes(wanted)));
 }

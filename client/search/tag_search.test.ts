@@ -2,14 +2,20 @@ import { expect, test } from "vitest";
 import type { SearchHit } from "./search_hits.ts";
 import { tagsFirst } from "./tag_search.ts";
 
-test("who looks for a tag finds it before notes that only have its name in theirs", () => {
-  const hits = [
-    { type: "zib", text: "Open questions", isTag: false },
-    { type: "new", text: "question" },
-    { type: "zib", text: "Questionnaire", isTag: true },
-    { type: "zib", text: "question", isTag: true },
-  ] as unknown as SearchHit[];
-  const order = (query: string, count: number) => tagsFirst(hits, query, count).map(({ text }) => text);
-  expect(order("question", 3)).toEqual(["question", "Questionnaire", "Open questions", "question"]);
-  expect(order("ques", 1)).toEqual(["Questionnaire", "question"]);
+const note = (text: string, isTag = false) => ({ type: "zib", text, valueText: "", path: [], isTag });
+const hits = [
+  note("Open questions"),
+  { type: "new", text: "question" },
+  note("Questionnaire", true),
+  note("Question"),
+  note("question", true),
+  note("Exam", true),
+] as unknown as SearchHit[];
+
+test.each([
+  ["question", 5, ["question", "Question", "Questionnaire", "Open questions", "Exam", "question"]],
+  ["ques", 1, ["Questionnaire", "question"]],
+  ["open questions exam", 2, ["Questionnaire", "question", "question"]],
+])("who looks for the tag %j finds what has this name, then tags with all the words", (query, count, found) => {
+  expect(tagsFirst(hits, query, count).map(({ text }) => text)).toEqual(found);
 });

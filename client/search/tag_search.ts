@@ -1,11 +1,12 @@
 import type { SearchOptions, SearchQueryText } from "./search.ts";
-import type { SearchHit } from "./search_hits.ts";
+import { hasAllWords, type SearchHit } from "./search_hits.ts";
 import { searchWhileTyping } from "./search_session.ts";
+import { normalizeSearchQuery, queryWords } from "./search_words.ts";
 
 /** A tag may stand behind many notes whose names begin alike. */
 const LOOKED_AT_FOR_EACH = 4;
 
-/** Where a tag is asked for: what is one already comes before other notes, and the exact name before all. */
+/** Where a tag is asked for: what has exactly the name comes first, whether it is a tag already or not, and then tags. */
 export async function searchTagsWhileTyping(query: SearchQueryText, options: SearchOptions): Promise<SearchHit[]> {
   const { numResults = 8 } = options;
   const hits = await searchWhileTyping(query, { ...options, numResults: numResults * LOOKED_AT_FOR_EACH });
@@ -13,11 +14,12 @@ export async function searchTagsWhileTyping(query: SearchQueryText, options: Sea
 }
 
 export function tagsFirst(hits: readonly SearchHit[], query: string, count: number): SearchHit[] {
-  const name = query.trim().toLowerCase();
+  const name = normalizeSearchQuery(query);
+  const typed = queryWords(query);
   const rankOf = (hit: SearchHit) => {
-    if (hit.type !== "zib") return 3;
-    if (hit.isTag) return hit.text.trim().toLowerCase() === name ? 0 : 1;
-    return 2;
+    if (hit.type !== "zib") return 0;
+    const rank = normalizeSearchQuery(hit.text) === name ? 0 : hasAllWords(hit, typed) ? 2 : 4;
+    return hit.isTag ? rank : rank + 1;
   };
   const sorted = hits.toSorted((a, b) => rankOf(a) - rankOf(b));
   // The offer to make a new one is no hit, and always there.

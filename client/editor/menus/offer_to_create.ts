@@ -1,4 +1,4 @@
-import type { SearchHit, ZibHit } from "#client/search/search_hits.ts";
+import { hasAllWords, type SearchHit } from "#client/search/search_hits.ts";
 import { queryWords } from "#client/search/search_words.ts";
 
 /**
@@ -9,11 +9,6 @@ export function withOfferBeforePartialHits(hits: readonly SearchHit[]): SearchHi
   const offer = hits.find((hit) => hit.type !== "zib");
   if (!offer) return [...hits];
   const typed = queryWords(offer.text);
-  const before = hits.slice(0, hits.indexOf(offer)).filter((hit) => hit.type === "zib" && hasAll(hit, typed));
+  const before = hits.slice(0, hits.indexOf(offer)).filter((hit) => hit.type === "zib" && hasAllWords(hit, typed));
   return [...before, offer, ...hits.filter((hit) => hit !== offer && !before.includes(hit))];
-}
-
-function hasAll({ path, text, valueText }: ZibHit, typed: readonly string[]): boolean {
-  const words = queryWords([text, valueText, ...path.map((above) => above.text)].join(" "));
-  return typed.every((wanted) => words.some((word) => word.includes(wanted)));
 }
