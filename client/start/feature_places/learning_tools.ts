@@ -1,6 +1,6 @@
 import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import type { DeviceSpeech } from "#client/audio/speech/device_voice.ts";
 import { lessonVoice } from "#client/learning/lessons/needs.ts";
-import type { SpokenText } from "#client/learning/lessons/whiteboard/narration_clock.ts";
 import { examinerVoice } from "#client/learning/quizzes/oral/needs.ts";
 import { examFiles } from "#client/learning/quizzes/setup/needs.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -22,9 +22,10 @@ export function provideLearningTools(): void {
 
 /** With a voice of the server where there is one, else with one of this computer. It loads with the first words. */
 const speak: NonNullable<ReturnType<typeof lessonVoice>["speak"]> = (text, options) => {
-  let speech: SpokenText | undefined;
-  const calls: ((speech: SpokenText) => void)[] = [];
-  const whenThere = (call: (speech: SpokenText) => void) => (speech ? call(speech) : void calls.push(call));
+  let speech: DeviceSpeech | undefined;
+  let sound = { rate: options.rate, volume: options.volume ?? 1 };
+  const calls: ((speech: DeviceSpeech) => void)[] = [];
+  const whenThere = (call: (speech: DeviceSpeech) => void) => (speech ? call(speech) : void calls.push(call));
   let release = () => {};
   void Promise.all([
     import("#client/audio/speech/current_speech.ts"),
@@ -46,11 +47,21 @@ const speak: NonNullable<ReturnType<typeof lessonVoice>["speak"]> = (text, optio
       options.onEnd(how);
     };
     const said = options.isMarkdown ? speakableText(text) : text;
-    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, { ...options, isPrivate, onEnd, isTutor: true });
+    speech = (isFromServer ? speakFromServer : speakOnDevice)(said, {
+      ...{ ...options, ...sound, isPrivate, onEnd },
+      isTutor: true,
+    });
     if (isFromServer) options.onRequest?.();
     for (const call of calls) call(speech);
   });
   return {
+    change(next) {
+      sound = next;
+      // Before it speaks it begins like that.
+      if (speech && !speech.change) return false;
+      speech?.change?.(next);
+      return true;
+    },
     pause: () => whenThere(({ pause }) => pause()),
     resume: () => whenThere(({ resume }) => resume()),
     stop: () =>

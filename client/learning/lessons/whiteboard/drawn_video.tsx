@@ -7,7 +7,6 @@ import { useLessonInPlay, usePlayer } from "../player/lesson_in_play.tsx";
 import { boardOptionsOf, DrawnSlide } from "./drawn_slide.ts";
 import { scheduleActions } from "./narration.ts";
 import { NarrationBar, useNarration } from "./narration_bar.tsx";
-import { beatsOf } from "./stops.ts";
 
 /** The board of one slide within a page, with what is said to it. */
 export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
@@ -18,6 +17,7 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   const narration = useNarration(inPlay, slide, { isOn: true, isKnown: false });
   const { clock, speed } = narration;
   const drawn = useRef<DrawnSlide>(undefined);
+  const isInView = useRef(false);
   const clockInUse = usePlayer()?.videoClock;
   useEffect(() => {
     if (!clockInUse) return;
@@ -28,14 +28,15 @@ export function DrawnVideo({ slide }: { slide: LessonSlide }): ReactElement {
   }, [clock, clockInUse]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the clock is another one when the slide is
   useEffect(() => {
-    const actions = scheduleActions(beatsOf(inPlay.lesson, slide, inPlay.isFinished));
+    const actions = scheduleActions(clock.beats);
     const options = { ...boardOptionsOf(slide, inPlay), isSketchy: true };
     const own = new DrawnSlide(board.current!, options, actions, () => {});
     drawn.current = own;
-    // It stands where the button was, often at the end of what is seen.
-    void new DrawnSlide(whole.current!, options, actions, () => {})
-      .finish(false)
-      .then(() => section.current?.scrollIntoView({ block: "start", behavior: "smooth" }));
+    void new DrawnSlide(whole.current!, options, actions, () => {}).finish(false).then(() => {
+      // It stands where the button was, often at the end of what is seen.
+      if (!isInView.current) section.current?.scrollIntoView({ block: "start", behavior: "smooth" });
+      isInView.current = true;
+    });
     return own.follow(clock);
   }, [clock]);
   useEffect(() => drawn.current?.setSpeed(speed));

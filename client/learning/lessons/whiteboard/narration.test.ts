@@ -7,7 +7,19 @@ import {
   scheduleActions,
   scheduleBeatActions,
   splitNarrationPhrases,
+  takeScript,
 } from "./narration.ts";
+
+test.each([
+  ["a, b", { hasBegun: true }, "stay"],
+  ["a, b, c", { hasBegun: true }, "go on"],
+  ["x, b, c", { hasBegun: true }, "stay"],
+  ["x, b, c", { hasBegun: true, isAskedFor: true }, "begin"],
+  ["x", { hasBegun: false }, "begin"],
+])("Who has heard the beginning of “a, b” gets the script “%s” with %j: %s", (latest, state, expected) => {
+  const beats = (text: string) => text.split(", ").map((say) => ({ say, actions: [] }));
+  expect(takeScript(beats("a, b"), beats(latest), { isAskedFor: false, ...state })).toBe(expected);
+});
 
 test.each([
   ["Look at the Mitochondria here", "the mitochondria", 8],

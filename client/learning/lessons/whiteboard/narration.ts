@@ -1,3 +1,4 @@
+import { dequal } from "dequal";
 import type { WhiteboardAction, WhiteboardBeat } from "#client/records/lessons/whiteboard_script.ts";
 import { escapeForRegExp } from "#client/runtime/values/texts.ts";
 
@@ -73,6 +74,21 @@ export function scheduleActions(beats: readonly WhiteboardBeat[]): ScheduledWhit
     offset += lengthOf(beat.say);
     return actions;
   });
+}
+
+/**
+ * Scripts come after their slides. Who is listening already hears that to its end: only what goes on behind it comes along. Another script
+ * begins before the first word, or where the student has asked for it.
+ */
+export function takeScript(
+  present: readonly WhiteboardBeat[],
+  latest: readonly WhiteboardBeat[],
+  { hasBegun, isAskedFor }: { hasBegun: boolean; isAskedFor: boolean },
+): "stay" | "go on" | "begin" {
+  if (dequal(latest, present)) return "stay";
+  if (!hasBegun) return "begin";
+  if (latest.length > present.length && dequal(latest.slice(0, present.length), present)) return "go on";
+  return isAskedFor ? "begin" : "stay";
 }
 
 const LONGEST_WINDOW = 6000;

@@ -1,4 +1,5 @@
-import { type ReactElement, useEffect, useMemo } from "react";
+import { dequal } from "dequal";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { tutorVoice } from "#client/ai_agent/needs.ts";
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
@@ -6,6 +7,7 @@ import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { VideoScrubBar } from "#client/ui/controls/scrub_bar.tsx";
+import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
   AudioMutedIcon,
@@ -16,8 +18,10 @@ import {
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
 import { lessonVoice } from "../needs.ts";
+import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
+import { takeScript } from "./narration.ts";
 import { NarrationClock } from "./narration_clock.ts";
 import { beatsOf } from "./stops.ts";
 
@@ -29,32 +33,77 @@ export function useNarration(
   slide: LessonSlide | undefined,
   { isOn, isKnown }: { isOn: boolean; isKnown: boolean },
 ): { clock: NarrationClock; speed: number; isVoiceOff: boolean } {
-  const { speed, isVoiceOff } = useReactive(
-    () => ({ speed: lessonPreferences.get("speed"), isVoiceOff: lessonPreferences.get("isVoiceOff") }),
+  const { speed, isVoiceOff, volume } = useReactive(
+    () => ({
+      speed: lessonPreferences.get("speed"),
+      isVoiceOff: lessonPreferences.get("isVoiceOff"),
+      volume: tutorVoice().volume(),
+    }),
     [],
     "narrationSettings",
   );
-  const beats = isOn && slide ? beatsOf(lesson, slide, isFinished) : [];
-  const name = `${slide && getLessonSlideKey(slide)}${JSON.stringify(beats)}`;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the name says when there are other words
-  const clock = useMemo(() => new NarrationClock(beats, speed, undefined), [name]);
+  const isWritten =
+    slide !== undefined &&
+    getLessonSlideVisualStatus(slide, lesson.figureRequestsByBlockId, { mainVisualsSettled: isFinished }) !== "writing";
+  const beats = isOn && isWritten ? beatsOf(lesson, slide, isFinished) : [];
+  const isAskedFor = (lesson.requestedVideoScriptsBySlideId[slide?.blockId ?? ""]?.beats.length ?? 0) > 0;
+  const { clock, place, isReplayed } = useClock(
+    isOn && slide ? getLessonSlideKey(slide) : undefined,
+    beats,
+    isAskedFor,
+  );
   useEffect(() => clock.setSpeed(speed), [clock, speed]);
+  useEffect(() => clock.setVolume(volume), [clock, volume]);
   useEffect(() => {
     const { speak } = lessonVoice();
-    const sound = () => ({ about: [source.zib] as const, volume: tutorVoice().volume() });
-    clock.setVoice(speak && !isVoiceOff ? (text, options) => speak(text, { ...options, ...sound() }) : undefined);
+    const about = [source.zib] as const;
+    clock.setVoice(speak && !isVoiceOff ? (text, options) => speak(text, { ...options, about }) : undefined);
   }, [clock, isVoiceOff, source]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with the clock, the slide is another one
   useEffect(() => {
-    if (!isVoiceOff && !isKnown) return prepareVoice(textsAhead(lesson, slide, isFinished), [source.zib]);
-  }, [clock, isVoiceOff]);
+    if (isOn && !isVoiceOff && !isKnown) return prepareVoice(textsAhead(lesson, slide, isFinished), [source.zib]);
+  }, [clock, isOn, isVoiceOff]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
   useEffect(() => {
-    if (isKnown) clock.finish();
-    else clock.play();
+    if (place) clock.seek(place.spoken);
+    if (isKnown && !isReplayed && !place) clock.finish();
+    else if (!place?.isPaused) clock.play();
     return () => clock.dispose();
   }, [clock]);
   return { clock, speed, isVoiceOff };
+}
+
+interface Narration {
+  name: string | undefined;
+  clock: NarrationClock;
+  /** Where it goes on from the one before it. */
+  place?: { spoken: number; isPaused: boolean };
+  isReplayed?: boolean;
+}
+
+/** One for each slide, and another one only where `takeScript` wants that. */
+function useClock(name: string | undefined, beats: NarrationClock["beats"], isAskedFor: boolean): Narration {
+  const [, drawAnew] = useState(0);
+  const latest = useLatestRef(beats);
+  const narration = useRef<Narration>(undefined);
+  const before = narration.current;
+  const { spoken, status } = before?.clock.state.getNonReactive() ?? { spoken: 0 };
+  const change =
+    before?.name === name && before
+      ? takeScript(before.clock.beats, beats, { hasBegun: spoken > 0, isAskedFor })
+      : "begin";
+  if (!before || change !== "stay") {
+    const place = change === "go on" ? { spoken, isPaused: status === "paused" } : undefined;
+    narration.current = { name, clock: new NarrationClock(beats, 1, undefined), place };
+  }
+  const { clock } = narration.current!;
+  clock.onReplay = () => {
+    if (dequal(latest.current, clock.beats)) return false;
+    narration.current = { name, clock: new NarrationClock(latest.current, 1, undefined), isReplayed: true };
+    drawAnew((count) => count + 1);
+    return true;
+  };
+  return narration.current!;
 }
 
 const TEXTS_OF_NEXT_SLIDE = 2;

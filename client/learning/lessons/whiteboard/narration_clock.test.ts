@@ -72,6 +72,23 @@ test("A voice sets the pace; when it fails, the words go on without it", () => {
   expect(state().status).toBe("done");
 });
 
+test("A voice that can change goes on faster and as loud; another one says the rest anew", () => {
+  const said: string[] = [];
+  const change = vi.fn(() => true);
+  const speak: Speak = (text) => {
+    said.push(text);
+    return { change, pause() {}, resume() {}, stop() {} };
+  };
+  const { clock } = start(1, speak);
+  clock.setVolume(0.4);
+  clock.setSpeed(2);
+  expect([change.mock.calls.at(-1), said.length]).toEqual([[{ rate: 2, volume: 0.4 }], 1]);
+  change.mockReturnValue(false);
+  clock.setSpeed(1);
+  expect(said.length).toBe(2);
+  clock.dispose();
+});
+
 test("A voice that a server makes is waited for, and one that is interrupted goes on with the next press", () => {
   let options!: Parameters<Speak>[1];
   const said: string[] = [];

@@ -4,7 +4,8 @@ import { type NarrationPhrase, SPOKEN_MS_PER_CHARACTER, splitNarrationPhrases } 
 
 /** A voice that says one text. Places are those of `String`. */
 export interface SpokenText {
-  change?(sound: { rate: number; volume: number }): void;
+  /** While it speaks. Answers whether it can. */
+  change?(sound: { rate: number; volume: number }): boolean;
   pause(): void;
   resume(): void;
   stop(): void;
@@ -53,6 +54,9 @@ export class NarrationClock {
   private timer?: ReturnType<typeof setInterval>;
   private voice?: { speech: SpokenText; beat: number; hasStarted: boolean; patienceMs: number };
   private hasNoVoice = false;
+  private volume = 1;
+  /** Asked before all is said again. Answers whether something else begins instead. */
+  onReplay?: () => boolean;
   /** While somebody holds the place: whether it then speaks on. */
   private goesOn?: boolean;
 
@@ -89,6 +93,7 @@ export class NarrationClock {
   play(): void {
     const { status, spoken } = this.state.getNonReactive();
     if (status === "playing" || this.length === 0) return;
+    if (status === "done" && this.onReplay?.()) return;
     if (status === "done") this.moveTo(0);
     this.state.set({ status: "playing", spoken: status === "done" ? 0 : spoken });
     this.lastTickAt = this.now();
@@ -158,9 +163,18 @@ export class NarrationClock {
   setSpeed(speed: number): void {
     this.tick();
     this.speed = speed > 0 ? speed : 1;
-    const { change } = this.voice?.speech ?? {};
-    if (change) change({ rate: this.speed, volume: 1 });
-    else if (this.voice) this.sayAnew();
+    this.changeSound();
+  }
+
+  setVolume(volume: number): void {
+    if (volume === this.volume) return;
+    this.volume = volume;
+    this.changeSound();
+  }
+
+  private changeSound(): void {
+    const { speech } = this.voice ?? {};
+    if (speech && !speech.change?.({ rate: this.speed, volume: this.volume })) this.sayAnew();
   }
 
   /** Nothing for silence. */
@@ -224,6 +238,7 @@ export class NarrationClock {
       patienceMs: 0,
       speech: this.speak(rest, {
         rate: this.speed,
+        volume: this.volume,
         onRequest: () => void (voice.patienceMs = LONGEST_WAIT_FOR_VOICE_MS),
         onStart: () => void (voice.hasStarted = true),
         onWord: (at) => {

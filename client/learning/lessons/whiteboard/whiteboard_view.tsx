@@ -47,6 +47,7 @@ export function LessonWhiteboardView({
         {shown.map((stop) => {
           const head = slides[stop.index];
           const isActive = stop === activeStop;
+          const spoken = isActive && stop.index === index ? clock : undefined;
           const status = getLessonSlideVisualStatus(head, lesson.figureRequestsByBlockId, {
             mainVisualsSettled: isFinished,
           });
@@ -64,8 +65,8 @@ export function LessonWhiteboardView({
               ) : (
                 <BoardColumn
                   slide={head}
-                  beats={beatsOf(lesson, head, isFinished)}
-                  clock={isActive && stop.index === index ? clock : undefined}
+                  beats={spoken?.beats ?? beatsOf(lesson, head, isFinished)}
+                  clock={spoken}
                   drawnRef={isActive ? boards.drawn : undefined}
                   speed={speed}
                   width={boardWidth}
