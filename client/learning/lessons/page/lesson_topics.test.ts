@@ -24,6 +24,16 @@ test("Topics are the headings that say something; a second one of the same name 
   expect(topics[0].lines).toEqual(outlineText.slice(1, 4));
 });
 
+test("A line that says the same in its own way names its source, and leaves out nothing", () => {
+  const learnt = ["- The left half of the brain moves the right hand", "- Its surface is folded"];
+  const own = ["- The right half of the brain moves the left hand", "- Neurons fire"];
+  const topics = buildLessonTopics({ outlineText: own }, [{ sectionId: "s1", title: "Before", outlineText: learnt }]);
+  expect(topics.map(({ coverage, sources }) => [coverage, sources.length])).toEqual([
+    ["none", 1],
+    ["none", 0],
+  ]);
+});
+
 test("Without headings each bullet is one", () => {
   expect(buildLessonTopics({ outlineText: ["- a", "- b"] }).map(({ title }) => title)).toEqual(["a", "b"]);
 });

@@ -1,5 +1,6 @@
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { getHeaderLevel, getLearnPdfOutlineBulletText, titleOfHeader } from "../../plan/outline/outline_lines.ts";
+import { wordsOf } from "../../plan/source_text/words.ts";
 import {
   bulletKeyOf,
   isUnderPath,
@@ -37,7 +38,11 @@ export function buildLessonTopics<Known extends KnownSection>(
 ): LessonTopic<Known>[] {
   const { outlineText } = section;
   const skipped = skippedBulletsOf(section);
-  const known = knownSections.map((each) => ({ each, bullets: new Set(each.outlineText.flatMap(plainBullet)) }));
+  const known = knownSections.map((each) => ({
+    each,
+    bullets: new Set(each.outlineText.flatMap(plainBullet)),
+    words: each.outlineText.flatMap(wordsOfBullet),
+  }));
   const hasHeadings = outlineText.some((line) => getHeaderLevel(line.trim()) > 0);
   const topics: { path: string[]; lines: string[]; bullets: { number: number; line: string }[] }[] = [];
   let path: string[] = [];
@@ -63,11 +68,28 @@ export function buildLessonTopics<Known extends KnownSection>(
         skipped.has(bullet.number) || known.some((taught) => teaches(taught, bullet.line));
       const count = topic.bullets.filter(isKnown).length;
       const sources = known
-        .filter((taught) => topic.bullets.some(({ line }) => teaches(taught, line)))
+        .filter((taught) => topic.bullets.some(({ line }) => teaches(taught, line) || isLikeOneOf(line, taught.words)))
         .map(({ each }) => each);
       const coverage = count === 0 ? "none" : count === topic.bullets.length ? "known" : "partly";
       return { key, title, lines: topic.lines, coverage, sources };
     });
+}
+
+const SHARED = 0.8;
+
+/** A model writes the same in other words each time. What means the opposite may have the same words, so it is not left out for that. */
+function isLikeOneOf(line: string, others: readonly ReadonlySet<string>[]): boolean {
+  const [words] = wordsOfBullet(line);
+  if (!words) return false;
+  return others.some((other) => {
+    const shared = [...words].filter((word) => other.has(word)).length;
+    return shared >= SHARED * Math.max(words.size, other.size);
+  });
+}
+
+function wordsOfBullet(line: string): ReadonlySet<string>[] {
+  const words = wordsOf(getLearnPdfOutlineBulletText(line) ?? "");
+  return words.size > 0 ? [words] : [];
 }
 
 /** What the outline says of some topics, with their titles. */

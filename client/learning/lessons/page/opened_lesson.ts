@@ -8,7 +8,11 @@ import { getLessonKey } from "./lesson_key.ts";
 import { LessonPdfPages } from "./lesson_pdf_pages.ts";
 
 const SETTINGS = "set-up";
-const Settings = z.object({ simpleEnglish: z.boolean(), skippedLines: z.array(z.string()) });
+const Settings = z.object({
+  simpleEnglish: z.boolean(),
+  skippedLines: z.array(z.string()),
+  isChosen: z.boolean().optional(),
+});
 const noSettings: LessonSettings = { simpleEnglish: false, skippedLines: [] };
 
 const opened = new Set<OpenedLesson>();

@@ -56,11 +56,15 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
         topics
           .filter(
             ({ lines, coverage }) =>
-              coverage === "known" || lines.every((line) => settings.skippedLines.includes(line)),
+              (coverage === "known" && !settings.isChosen) ||
+              lines.every((line) => settings.skippedLines.includes(line)),
           )
           .map(({ key }) => key),
       ),
   );
+  // The only topic may be left out already, and has to be brought back then.
+  const [hasChoice] = useState(topics.length > 1 || skipped.size > 0);
+  const [pictures] = useState(() => new Map<string, Promise<string | undefined>>());
   const lessons = useAsync(() => {
     const known = new Set(topics.flatMap(({ sources }) => sources));
     return findFinishedLessons([...known].map((each) => each.source));
@@ -71,7 +75,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
   const wording = useReactive(() => lessonPreferences.get("wording"), [], "wording");
   const start = () => {
     const left = topics.filter(({ key }) => skipped.has(key)).flatMap(({ lines }) => lines);
-    onStart({ simpleEnglish: wording === "clear", skippedLines: left });
+    onStart({ simpleEnglish: wording === "clear", skippedLines: left, isChosen: true });
   };
   return (
     <div
@@ -126,7 +130,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
               ]}
             />
           </SetUpQuestion>
-          {topics.length > 1 && (
+          {hasChoice && (
             <SetUpQuestion
               title={translate("What it covers")}
               question={translate("What shall we go through?")}
@@ -154,6 +158,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
                       <KnownFrom
                         key={each.sectionId}
                         section={each}
+                        pictures={pictures}
                         onOpen={
                           lessons?.has(each.sectionId)
                             ? () => setPreview({ section: each, about: [title, ...lines].join(" ") })
@@ -203,8 +208,15 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
   );
 }
 
+interface KnownFromProps {
+  section: LearntSection;
+  /** Of other sources, by their ids: each is opened once. */
+  pictures: Map<string, Promise<string | undefined>>;
+  onOpen?(): void;
+}
+
 /** Where a topic was taught before. A press shows what was said there. */
-function KnownFrom({ section, onOpen }: { section: LearntSection; onOpen?(): void }): ReactElement {
+function KnownFrom({ section, pictures, onOpen }: KnownFromProps): ReactElement {
   const { place, source, title: sectionName } = section;
   const isElsewhere = place === "other source";
   const text = {
@@ -215,7 +227,7 @@ function KnownFrom({ section, onOpen }: { section: LearntSection; onOpen?(): voi
   const look = "flex max-w-72 items-center gap-1.5 rounded-full px-2 py-0.5 text-sm zq-clr-background-tertiary";
   const content = (
     <>
-      {isElsewhere && <SourcePicture source={source} />}
+      {isElsewhere && <SourcePicture source={source} pictures={pictures} />}
       <span className="truncate">{text}</span>
     </>
   );
@@ -234,22 +246,31 @@ function KnownFrom({ section, onOpen }: { section: LearntSection; onOpen?(): voi
 }
 
 /** Its first page, by which people know it. */
-function SourcePicture({ source: { zib } }: { source: LessonSource }): ReactElement {
-  const picture = useAsync(async () => {
-    const pages = new LessonPdfPages(zib);
-    try {
-      return await pages.pictureOf(1, "thumbnail");
-    } catch {
-      return undefined;
-    } finally {
-      pages.close();
-    }
-  }, [zib]);
+function SourcePicture({
+  source: { zib },
+  pictures,
+}: Pick<KnownFromProps, "pictures"> & { source: LessonSource }): ReactElement {
+  const picture = useAsync(() => {
+    const known = pictures.get(zib._id) ?? firstPageOf(zib);
+    pictures.set(zib._id, known);
+    return known;
+  }, [zib, pictures]);
   return picture ? (
     <img src={picture} alt="" className="h-4 w-auto shrink-0 rounded-[2px] border" />
   ) : (
     <FileIcon size={13} className="shrink-0" />
   );
+}
+
+async function firstPageOf(zib: LessonSource["zib"]): Promise<string | undefined> {
+  const pages = new LessonPdfPages(zib);
+  try {
+    return await pages.pictureOf(1, "thumbnail");
+  } catch {
+    return undefined;
+  } finally {
+    pages.close();
+  }
 }
 
 const formats = [

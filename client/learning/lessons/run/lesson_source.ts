@@ -68,6 +68,8 @@ export interface LessonSettings {
   simpleEnglish: boolean;
   /** Lines of the section's outline that are left out. */
   skippedLines: readonly string[];
+  /** The student has seen what is left out, and also what is not. */
+  isChosen?: boolean;
 }
 
 /** Everything but the pictures of its pages. */
