@@ -50,6 +50,24 @@ export function quizTopicsOf(section: LearnPdfSection | undefined, exam: Outline
   };
 }
 
+/** The same of a quiz on several sections, to be looked at only: paths have the section's id in front. */
+export function quizTopicsOfSections(sections: readonly LearnPdfSection[], exam: OutlineOfExam): QuizTopics {
+  const all = sections.map((section) => {
+    const { skippedBullets, topicsByBullet } = quizTopicsOf(section, exam);
+    const topics = new Map(
+      [...new Set(topicsByBullet.values())].map((entry) => [
+        entry,
+        { ...entry, path: `${section.sectionId} ${entry.path}` },
+      ]),
+    );
+    return { skippedBullets, topics: [...topicsByBullet].map(([bullet, entry]) => [bullet, topics.get(entry)!] as const) };
+  });
+  return {
+    topicsByBullet: new Map(all.flatMap(({ topics }) => topics)),
+    skippedBullets: new Set(all.flatMap(({ skippedBullets }) => [...skippedBullets])),
+  };
+}
+
 /** What the question asks about, each topic once. */
 export function topicsOfQuestion(
   { outlineBulletNumbers = [] }: PracticeExamQuestion,

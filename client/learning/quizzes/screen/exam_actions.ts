@@ -89,9 +89,10 @@ export function examActions({ attempt, contents, end, exam, goOnAmong, isSession
       show(0);
     },
 
-    async writeNewQuiz(): Promise<void> {
+    /** Answers whether there was something to choose. */
+    async writeNewQuiz(): Promise<boolean> {
       const { startNewQuiz } = await import("../setup/new_quiz.ts");
-      await startNewQuiz(sourceId, exam.learnPdfSectionId);
+      return startNewQuiz(sourceId, contents.section?.sectionId);
     },
   };
 }

@@ -90,7 +90,7 @@ export function useExamClock({ clock }: ExamAttempt, exam: PracticeExam, isRunni
   return isLoaded;
 }
 
-/** The section that the exam is about, and the next one that is to be learnt. */
+/** The section that the exam is about, the next one that is to be learnt, and all that the source has. */
 export function useSectionOfExam(sourceId: string, sectionId: string) {
   return useReactive(
     () => {
@@ -100,7 +100,7 @@ export function useSectionOfExam(sourceId: string, sectionId: string) {
       const order = stored ? getLearnPdfSectionsInDocumentOrder(state, stored) : [];
       const section = stored?.get(sectionId);
       const after = section ? order.slice(order.findIndex((each) => each.sectionId === sectionId) + 1) : [];
-      return { section, nextSection: after.find(({ dontWantToLearn }) => !dontWantToLearn) };
+      return { section, nextSection: after.find(({ dontWantToLearn }) => !dontWantToLearn), sections: order };
     },
     [sourceId, sectionId],
     "useSectionOfExam",

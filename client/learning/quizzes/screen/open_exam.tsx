@@ -122,7 +122,7 @@ function useAskedQuestion(
 }
 
 function ExamResults({ actions, attempt, contents, end, exam, leftOut, ...state }: OpenExamState): ReactElement {
-  const { questions, score, section, topics } = contents;
+  const { hasSections, questions, recapTopics, score, section } = contents;
   const { progress } = end;
   const hasRemaining = score.openCount + score.ungradedCount > 0;
   return (
@@ -137,7 +137,7 @@ function ExamResults({ actions, attempt, contents, end, exam, leftOut, ...state 
             {hasRemaining ? translate("Resume test") : translate("Take test again")}
           </span>
         </Button>
-        {section && (
+        {hasSections && (
           <Button startEnhancer={ExamPadFilledIcon} onClick={() => void actions.writeNewQuiz()}>
             <span className="@max-[640px]:sr-only">{translate("New practice quiz")}</span>
           </Button>
@@ -157,7 +157,7 @@ function ExamResults({ actions, attempt, contents, end, exam, leftOut, ...state 
         onAskTutor={end.leaveToTutor}
         onResumeTest={actions.resume}
         notice={leftOut.notice}
-        onTryMoreQuestions={section && (() => void actions.writeNewQuiz())}
+        onTryMoreQuestions={hasSections ? () => void actions.writeNewQuiz() : undefined}
         onClose={state.onClose}
         onWriteRest={() => {
           state.onWriteRest();
@@ -166,8 +166,8 @@ function ExamResults({ actions, attempt, contents, end, exam, leftOut, ...state 
         recap={
           state.isSession && (
             <SessionRecap
-              {...{ examId: attempt.examId, exam, questions, score, topics }}
-              masteryCard={<SectionMastery summary={progress.summary} />}
+              {...{ examId: attempt.examId, exam, questions, score, topics: recapTopics }}
+              masteryCard={<SectionMastery summary={progress.summary} isOfOne={section !== undefined} />}
               onMoreQuestions={actions.goOnToNewQuestions}
               onDone={state.onClose}
             />

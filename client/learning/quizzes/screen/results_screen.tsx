@@ -38,7 +38,7 @@ interface PracticeExamResultsScreenProps {
   /** The tutor's chat may take the place of this screen. */
   onAskTutor(): void;
   onResumeTest(): void;
-  /** Not there for an exam that belongs to no section. */
+  /** Not there where the source has no sections. */
   onTryMoreQuestions?(): void;
   onClose(): void;
   /** Of an exam whose writing broke off. */
@@ -132,7 +132,11 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
       </div>
       {props.recap}
       {!props.recap && progressUpdateState !== "idle" && (
-        <ResultsLearningProgress isLoading={progressUpdateState === "loading"} summary={summary} />
+        <ResultsLearningProgress
+          isLoading={progressUpdateState === "loading"}
+          summary={summary}
+          isOfOne={section !== undefined}
+        />
       )}
       <KnownSections exam={exam} score={score} />
       <QuestionReviewList
@@ -186,19 +190,24 @@ function AccuracyRing({ percent }: { percent: number | undefined }): ReactElemen
   );
 }
 
-interface ResultsLearningProgressProps {
-  isLoading: boolean;
+interface SectionMasteryProps {
   summary?: ProgressUpdateSummary;
+  /** Not of several sections together. */
+  isOfOne: boolean;
 }
 
-function ResultsLearningProgress({ isLoading, summary }: ResultsLearningProgressProps): ReactElement {
+interface ResultsLearningProgressProps extends SectionMasteryProps {
+  isLoading: boolean;
+}
+
+function ResultsLearningProgress({ isLoading, isOfOne, summary }: ResultsLearningProgressProps): ReactElement {
   const { wrongTopics = [] } = summary ?? {};
   const improved = summary?.improvedTopics ?? [];
   const right = improved.length > 0 ? improved : (summary?.correctTopics ?? []);
   return (
     <section className="mt-7 border-t pt-6">
       <h2 className="font-semibold text-ui">{translate("Learning Progress")}</h2>
-      <SectionMastery summary={summary} />
+      <SectionMastery summary={summary} isOfOne={isOfOne} />
       {isLoading ? (
         <p role="status" className="mt-3 text-ui zq-clr-content-secondary">
           {translate("Analyzing your answers...")}
@@ -225,9 +234,19 @@ function ResultsLearningProgress({ isLoading, summary }: ResultsLearningProgress
   );
 }
 
-export function SectionMastery({ summary }: { summary?: ProgressUpdateSummary }): ReactElement | null {
+export function SectionMastery({ summary, isOfOne }: SectionMasteryProps): ReactElement | null {
   const { masteredTopicsInSection: mastered = 0, totalTopicsInSection: total = 0 } = summary ?? {};
   if (total === 0) return null;
+  if (!isOfOne) {
+    return (
+      <p className="text-ui zq-clr-content-secondary">
+        {translate("You've mastered {{mastered,number}} out of {{total,number}} topics in these sections.", {
+          mastered,
+          total,
+        })}
+      </p>
+    );
+  }
   return (
     <p className="text-ui zq-clr-content-secondary">
       {mastered === total

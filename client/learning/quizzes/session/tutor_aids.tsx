@@ -4,7 +4,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
-import type { PracticeExam } from "#client/records/practice_exam.ts";
+import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
@@ -143,6 +143,7 @@ async function runQuizRefresher(
   const { correct_answer, wrong_answers = [] } = stored;
   const bulletList = (lines: readonly string[]) => lines.map((line) => `- ${line}`).join("\n") || "none";
   const open = exam.questions.filter(({ answerRevealed }) => !answerRevealed);
+  const outline = section?.outlineText ?? (await outlineOfQuestion(source, exam, stored));
   const { output } = await runLearningPrompt(source, {
     promptName: "interactive_learn_quiz_refresher",
     promptVersion: 1,
@@ -153,7 +154,7 @@ async function runQuizRefresher(
       studentAnswer:
         stored.freeResponseAnswer ?? textOfSelectedAnswer(question.answers, stored.selectedAnswerId) ?? "none",
       materialTitle: sharedName(source) || "none",
-      source: section?.outlineText.join("\n") || "none",
+      source: outline.join("\n") || "none",
       unansweredQuestions: bulletList(open.map((each) => each.question)),
       languageSpec: Tracker.nonreactive(() => getLanguageSpecForConfiguredUserDataStoreLanguage()),
     },
@@ -162,6 +163,18 @@ async function runQuizRefresher(
     onMessage: (reply) => onSteps(parseExplanationSteps(reply.output, false)),
   });
   onSteps(parseExplanationSteps(output, true));
+}
+
+/** In a quiz on several sections: of those that it was written from. */
+async function outlineOfQuestion(
+  source: ZibObject,
+  { sourceSectionIdByBulletNumber: ids = {} }: PracticeExam,
+  { outlineBulletNumbers = [] }: PracticeExamQuestion,
+): Promise<string[]> {
+  const { sections } = await source.getLearningContent();
+  return [...new Set(outlineBulletNumbers.map((bullet) => ids[bullet]))].flatMap(
+    (id) => sections.get(id ?? "")?.outlineText ?? [],
+  );
 }
 
 interface QuizSourcePagesProps {

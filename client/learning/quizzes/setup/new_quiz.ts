@@ -7,12 +7,13 @@ import { findSource } from "../exam/exam_store.ts";
 import { openOralExam } from "../open_quiz.ts";
 import { openQuizSetup } from "./exam_style_setup.tsx";
 
-/** Another quiz on the same source, as the user wants it now. */
-export async function startNewQuiz(sourceId: string, sectionId?: string): Promise<void> {
+/** Another quiz on the same source, as the user wants it now. Answers whether they are asked how it is to be. */
+export async function startNewQuiz(sourceId: string, sectionId?: string): Promise<boolean> {
   const source = await findSource(sourceId);
   const sections = (await learnPdfPageGetSectionsInOrder(sourceId)) ?? [];
-  if (!source || sections.length === 0) return;
-  if (sectionId || (await areSectionsEnough(source))) await openQuizSetup(source, sections, sectionId);
+  if (!source || sections.length === 0 || !(sectionId || (await areSectionsEnough(source)))) return false;
+  await openQuizSetup(source, sections, sectionId);
+  return true;
 }
 
 export async function startOralExam(source: ZibObject): Promise<void> {
@@ -21,7 +22,10 @@ export async function startOralExam(source: ZibObject): Promise<void> {
 
 /** One that nobody has analyzed yet is asked about as a whole. */
 export async function startQuizOn(source: ZibObject): Promise<void> {
-  if ((await learnPdfPageGetSectionsInOrder(source._id))?.length) return startNewQuiz(source._id);
+  if ((await learnPdfPageGetSectionsInOrder(source._id))?.length) {
+    await startNewQuiz(source._id);
+    return;
+  }
   const { generateQuizForEntireSource } = await import("../writing/source_quiz.ts");
   await generateQuizForEntireSource(source);
 }

@@ -5,8 +5,8 @@ import { type AIAgentToolHandler, makeToolErrorResult } from "#client/ai_agent/t
 export interface QuizAtHand {
   /** Answers whether they could be asked for. */
   addQuestions(request: { count: number; focus?: string }): Promise<boolean>;
-  /** The student chooses how it is to be. */
-  setUpNewQuiz(): Promise<void>;
+  /** The student chooses how it is to be. Answers false where there is nothing to choose from. */
+  setUpNewQuiz(): Promise<boolean>;
 }
 
 const MOST_QUESTIONS = 10;
@@ -30,7 +30,7 @@ export function quizTools(quiz: () => QuizAtHand): Readonly<Record<string, AIAge
     lesson_restart_quiz_with_style: {
       args: z.object({}),
       async execute() {
-        await quiz().setUpNewQuiz();
+        if (!(await quiz().setUpNewQuiz())) return makeToolErrorResult("No options of a new quiz are on screen.");
         return {
           result: { ok: true, note: "The user sees the options of a new quiz. It begins when they press Start." },
         };
