@@ -60,7 +60,10 @@ export function quizTopicsOfSections(sections: readonly LearnPdfSection[], exam:
         { ...entry, path: `${section.sectionId} ${entry.path}` },
       ]),
     );
-    return { skippedBullets, topics: [...topicsByBullet].map(([bullet, entry]) => [bullet, topics.get(entry)!] as const) };
+    return {
+      skippedBullets,
+      topics: [...topicsByBullet].map(([bullet, entry]) => [bullet, topics.get(entry)!] as const),
+    };
   });
   return {
     topicsByBullet: new Map(all.flatMap(({ topics }) => topics)),

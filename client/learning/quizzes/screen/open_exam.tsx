@@ -16,12 +16,13 @@ import { isQuestionDone } from "../exam/exam_progress.ts";
 import { findSource } from "../exam/exam_store.ts";
 import { topicsOfQuestion } from "../exam/section_topics.ts";
 import { type NormalizedExamQuestion, textOfSelectedAnswer } from "../questions/exam_questions.ts";
+import { ExplainedQuestion } from "../questions/question_text.tsx";
 import { SessionMockExamTimer } from "../session/mock_exam.tsx";
 import { writeMoreSessionQuizQuestions } from "../session/more_questions.ts";
 import { QuestionSetFrame } from "../session/question_set_frame.tsx";
 import { SessionRecap } from "../session/session_recap.tsx";
 import { useSpokenQuestion } from "../session/spoken_question.ts";
-import { TutorAids } from "../session/tutor_aids.tsx";
+import { showerOfSource, TutorAids } from "../session/tutor_aids.tsx";
 import { buildExamSkinForQuiz } from "../skin/exam_skin.ts";
 import { ExamSkinFrame } from "../skin/exam_skin_frame.tsx";
 import { QuestionBankProgressHeader } from "../skin/question_list.tsx";
@@ -264,8 +265,13 @@ function AskedQuestion({ hasSkin, ...state }: OpenExamState & { hasSkin: boolean
     void recordUsage("LearnPDFPageClickedShowExplanation");
     askTutorToExplain(question, asked.stored.freeResponseAnswer);
   };
+  const { source } = asked;
+  const explained =
+    asked.stored.answerRevealed && source
+      ? { surface: "ai-explanation" as const, zib: source, showSource: showerOfSource(source, exam, question, section) }
+      : undefined;
   return (
-    <>
+    <ExplainedQuestion value={explained}>
       <div className="mx-auto flex max-w-[720px] flex-col gap-2 px-4 pt-6 empty:hidden">
         <UnwrittenQuestions exam={exam} onWriteRest={state.onWriteRest} />
         {leftOut.notice}
@@ -287,7 +293,6 @@ function AskedQuestion({ hasSkin, ...state }: OpenExamState & { hasSkin: boolean
             passageId={passageId}
             key={attemptNumberOf(exam)}
             question={question}
-            source={asked.source}
             stored={asked.stored}
             mode={mode}
             isGrading={!!gradings[index]}
@@ -330,7 +335,7 @@ function AskedQuestion({ hasSkin, ...state }: OpenExamState & { hasSkin: boolean
           onExplained={asked.spoken.addExplanation}
         />
       )}
-    </>
+    </ExplainedQuestion>
   );
 }
 

@@ -1,10 +1,8 @@
 import { type ReactElement, type ReactNode, useState } from "react";
-import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DONT_KNOW_ANSWER_ID, type PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
-import { Explained } from "#client/ui/display/explained.tsx";
 import { CheckIcon, CloseIcon, StrikethroughSolidIcon } from "#client/ui/icons/icons.ts";
 import { clozeChoicesOf, clozeOf } from "../questions/cloze_answer.ts";
 import { gradeOfAnswer, type NormalizedExamQuestion, resultOf } from "../questions/exam_questions.ts";
@@ -16,8 +14,6 @@ import { FreeResponseAnswerBar } from "./free_response_answer_bar.tsx";
 
 interface QuestionViewProps {
   question: NormalizedExamQuestion;
-  /** Once it is loaded. */
-  source: ZibObject | undefined;
   stored: PracticeExamQuestion;
   mode: "study" | "test";
   /** As on the screens of real exams: words can be marked, and answers that can't be right crossed out. Names its text. */
@@ -44,16 +40,9 @@ interface QuestionViewProps {
 
 /** One question as a card, with its options or a field for the answer, and the way on. */
 export function QuestionView(props: QuestionViewProps): ReactElement {
-  const { mode, passageId, question, source, stored } = props;
+  const { mode, passageId, question, stored } = props;
   const cloze = clozeOf(stored);
-  const plainText = <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>;
-  // Before that, it would help with the answer.
-  const text =
-    stored.answerRevealed && source ? (
-      <Explained text={{ surface: "ai-explanation", zib: source }}>{plainText}</Explained>
-    ) : (
-      plainText
-    );
+  const text = <QuestionText className="font-semibold text-xl">{question.questionText}</QuestionText>;
   const options = [...question.answers.map(({ id }) => id), DONT_KNOW_ANSWER_ID];
   const isChoice = question.type === "multiple_choice" && !cloze;
   const [struckIds, setStruckIds] = useState<ReadonlySet<string>>(new Set());
@@ -208,6 +197,8 @@ export function AnswerOption({ letter, isSelected, isRevealed, isCorrect, ...pro
         role="radio"
         aria-checked={isSelected}
         aria-disabled={isRevealed}
+        // From then on its words are there to be read.
+        data-explained={isRevealed || undefined}
         onClick={props.onSelect}
         className="flex min-h-12 min-w-0 flex-1 items-center gap-3 px-4 py-2.5 text-start text-base"
       >

@@ -3,6 +3,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import type { PracticeExam, PracticeExamQuestion } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -57,6 +58,24 @@ function pagesOfQuestion(exam: PracticeExam, { index }: NormalizedExamQuestion, 
   const own = bullets.flatMap((bullet) => exam.sourcePageNumbersByBulletNumber?.[bullet] ?? []);
   const pages = [...new Set(own.length > 0 ? own : (section?.pageNumbers ?? []))];
   return pages.length <= MOST_PAGES ? pages : [];
+}
+
+/** Leads from words of a question to its PDF. Nothing for another source. */
+export function showerOfSource(
+  source: ZibObject,
+  exam: PracticeExam,
+  question: NormalizedExamQuestion,
+  section?: LearnPdfSection,
+): ((words: string) => void) | undefined {
+  if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) return undefined;
+  const [page = 1] = pagesOfQuestion(exam, question, section);
+  return (words) =>
+    void sourceReading()
+      .openAtPage(source, page, words)
+      .catch((error) => {
+        console.warn("A question's PDF could not be opened", error);
+        toast.error(translate("Could not open the source PDF"));
+      });
 }
 
 type RefresherProps = Pick<TutorAidsProps, "asked" | "exam" | "question" | "section" | "onExplained">;
