@@ -14,6 +14,7 @@ import { useTodos } from "#client/pages/todos/todo_lists.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
+import { openLessonViewCount } from "#client/ui/registries/open_views.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
 import { learning } from "#client/window/needs.ts";
 import { router } from "#client/window/routes/page_router.ts";
@@ -26,7 +27,8 @@ export function provideCourseTools(): void {
   provide(calendarTools, { open, useTodos });
   provide(learning, {
     ...learning(),
-    isInLearningSession: () => router.current().name === "Next.learningSession",
+    isInLearningSession: () =>
+      ["Next.learningSession", "Next.quiz"].includes(router.current().name ?? "") || openLessonViewCount.get() > 0,
   });
   provide(coursesOfSources, {
     courseOf,

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, Suspense, useState } from "react";
+import { type ReactElement, type ReactNode, Suspense } from "react";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
@@ -62,17 +62,15 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
   const isAlone = hideTopToolbar;
   const hasLeftSidebar = !hidden.hideLeftSidebar && !isAlone;
   // In a learning session it lies over the page, until one has chosen something.
-  const [sidebarVisit, setSidebarVisit] = useState<object>();
-  const isLaidOver = inLearningSession && hasLeftSidebar && sidebarVisit === visit;
+  const isLaidOver = inLearningSession && hasLeftSidebar && !isCollapsed;
   // In a small window the left one makes room for as long as the right one is open.
   const makesRoom = isRightOpen && !hidden.hideRightSidebar && !hasRoomForBoth;
   const isLeftShown = hasLeftSidebar && !inLearningSession && !isCollapsed && !makesRoom;
-  const hideLaidOver = () => setSidebarVisit(undefined);
+  const hideLaidOver = () => leftSidebarCollapse().set(true);
   useEscapeHandler(isLaidOver ? hideLaidOver : undefined);
   const showLeftSidebar = () => {
-    if (inLearningSession) return setSidebarVisit(visit);
     leftSidebarCollapse().set(false);
-    if (makesRoom) closeRightSidebar();
+    if (makesRoom && !inLearningSession) closeRightSidebar();
   };
   return (
     <div className="relative flex h-full overflow-clip">

@@ -1,6 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { openLessonViewCount } from "#client/ui/registries/open_views.ts";
 import { learning } from "../needs.ts";
 
 /** A file that nobody takes must not replace the page, as browsers would have it. */
@@ -14,8 +13,7 @@ export function keepPageOnFileDrop(): void {
     event.preventDefault();
     const isImage = [...event.dataTransfer!.files].some(({ type }) => type.startsWith("image/"));
     const isOnCard = event.target instanceof Element && event.target.closest(".zq-queue-container");
-    const isLearning = learning().isInLearningSession() || openLessonViewCount.getNonReactive() > 0;
-    if (isImage && !isOnCard && !isLearning)
+    if (isImage && !isOnCard && !learning().isInLearningSession())
       toast.warning(translate("Drop your image directly onto an existing bullet to paste it."));
   });
 }
