@@ -10,6 +10,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { sourceReading } from "../../needs.ts";
 import {
   countBulletsInOutline,
@@ -37,6 +38,7 @@ import {
 import { findChapters, localizeChapterTitles } from "./chapters.ts";
 import { cutIntoSections, newRunId, sectionIdOf } from "./cut_sections.ts";
 import { extraCardsSection } from "./extra_cards.ts";
+import { wordsForFailure } from "./failure_words.ts";
 import { mayLearnWithAi, runLearningPrompt } from "./learning_prompt.ts";
 import { generateLearnPdfTitle } from "./pdf_title.ts";
 import { fillMissingSectionPages } from "./section_pages.ts";
@@ -109,7 +111,11 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   void generateLearnPdfTitle(source, text);
 
   onStep("detecting_language");
-  const language = await detectLanguageOfText(source, words.textBetween(0, 300));
+  // Nobody needs to know it: the plan is written in that of the person then.
+  const language = await detectLanguageOfText(source, words.textBetween(0, 300)).catch((error) => {
+    toast.error(wordsForFailure(error));
+    return undefined;
+  });
   const before = await learnPdfPageGetState(zibId);
   // The answer counts for all parts of a source.
   if (language && !before?.generatedAt && shouldAskStudyLanguage(language)) await request.askLanguage(language);
