@@ -1,6 +1,7 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ReactiveMap } from "#client/runtime/signals/reactive_map.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import type { TutorConversation } from "../../lessons/tutor/conversation/tutor_conversation.ts";
 import type { WayOn } from "./after_reading.tsx";
 import type { AnswersByQuestion, GuidedAnswer, GuidedQuestion } from "./questions/guided_questions.ts";
 
@@ -19,6 +20,13 @@ export interface SummaryTutor {
   /** For whoever has answered all of them. */
   wayOn: WayOn;
 }
+
+/** The conversation beside a summary, for accounts that have one. */
+export const tutorBesideSummary = new ReactiveVar<TutorConversation | undefined>(
+  undefined,
+  Object.is,
+  "tutorBesideSummary",
+);
 
 /** Of the sections that were shown, by source and slug. */
 export const titlesOfSummaries = new ReactiveMap<string, string>("titlesOfSummaries");

@@ -8,6 +8,7 @@ import {
   LessonPhoneAskButton,
   TutorConversationView,
 } from "../../lessons/tutor/conversation/tutor_conversation_view.tsx";
+import { tutorBesideSummary } from "./summary_states.ts";
 
 /** Beside the summary on screen, and on a phone in a sheet. What is read there the tutor knows as it knows all of the screen. */
 export function TutorBesideSummary({ summaryId }: { summaryId: string }): ReactElement | null {
@@ -17,7 +18,11 @@ export function TutorBesideSummary({ summaryId }: { summaryId: string }): ReactE
     const captureContext = () => captureAIAgentContextSnapshot();
     const begun = new TutorConversation({ id: `learn-summary:${summaryId}`, keepsDraft: true, captureContext });
     setTutor(begun);
-    return () => begun.dispose();
+    tutorBesideSummary.set(begun);
+    return () => {
+      if (tutorBesideSummary.getNonReactive() === begun) tutorBesideSummary.set(undefined);
+      begun.dispose();
+    };
   }, [summaryId]);
   if (!tutor) return null;
   const view = <TutorConversationView tutor={tutor} placeholder={translate("Ask Zibby about this summary")} />;
