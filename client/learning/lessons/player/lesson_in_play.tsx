@@ -104,6 +104,8 @@ export interface PlayerAround {
   goOnTo(blockId: string): void;
   /** Takes slides up again that were left out. */
   restore(slideKeys: readonly string[]): void;
+  /** What was given to each question of the lesson so far. */
+  hints: Map<string, readonly string[]>;
   /** Opens the tutor's conversation and has it answer. Absent without a tutor. */
   askTutor?(ask: (tutor: TutorConversation) => Promise<unknown>): void;
   /** The same conversation, which stays as it is: open or not. */

@@ -91,7 +91,19 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     tutorField.current?.focus();
   };
   const { goOnTo, takeNext } = steps;
-  const around = { takeNext, answerField, board, videoClock, wordsPlace, goOn: next, goOnTo, restore, ...tutorInReach };
+  const [hints] = useState(() => new Map<string, readonly string[]>());
+  const around = {
+    hints,
+    takeNext,
+    answerField,
+    board,
+    videoClock,
+    wordsPlace,
+    goOn: next,
+    goOnTo,
+    restore,
+    ...tutorInReach,
+  };
 
   useLessonKeys(page, next, back);
   // On a board, fingers move the board.

@@ -36,9 +36,10 @@ export function QuestionTools({
   explanation?: string;
 }): ReactElement {
   const { source, trigger } = useLessonInPlay();
-  const [hints, setHints] = useState<readonly string[]>([]);
   const [state, setState] = useState<{ text?: string; error?: string; isRunning?: boolean }>({});
   const player = usePlayer();
+  // They outlast the slide: the next one says something else, also after one has turned the page.
+  const [hints, setHints] = useState<readonly string[]>(() => player?.hints.get(question) ?? []);
   const request = useRef<AbortController>(undefined);
   useEffect(() => () => request.current?.abort(), []);
   const { menu, openTool } = useTools([question, correctAnswer, ...options]);
@@ -55,6 +56,7 @@ export function QuestionTools({
         onPartial: (text) => setState({ isRunning: true, text }),
       });
       setHints([...hints, hint]);
+      player?.hints.set(question, [...hints, hint]);
       setState({ text: hint });
       const tutor = player?.conversation?.();
       if (tutor) tellTutor(tutor, question, hint);
