@@ -10,7 +10,6 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronLeftIcon } from "#client/ui/icons/icons.ts";
 import { sourceReading } from "../needs.ts";
 import { PageThumbnails } from "../plan/source_text/page_thumbnails.tsx";
-import { runLearnPdfFlashcardsForSection } from "./section_cards.ts";
 import { AfterReading } from "./summary/after_reading.tsx";
 
 /** The section of the source whose pages somebody reads. Reactive. */
@@ -40,10 +39,12 @@ interface GuidedReadingProps {
   source: ZibObject;
   section: LearnPdfSection;
   canUseAi: boolean;
+  /** With the cards of the section, and what follows them. */
+  onPractise(): Promise<unknown>;
 }
 
 /** Beside a PDF: the pages of one section, and what follows when they are read. */
-export function GuidedReading({ canUseAi, section, source }: GuidedReadingProps): ReactElement {
+export function GuidedReading({ canUseAi, onPractise, section, source }: GuidedReadingProps): ReactElement {
   const { flashcardsDocZibId, keyTopics, pageNumbers = [], title } = section;
   const [current, setCurrent] = useState(pageNumbers[0]);
   const isIntroduced = useReactive(() => preferences.getNested(DISMISSED_KEY) === "true", [], "guidedIntroduction");
@@ -79,12 +80,7 @@ export function GuidedReading({ canUseAi, section, source }: GuidedReadingProps)
         isCurrent={(page) => page === current}
         onOpen={open}
       />
-      <AfterReading
-        keyTopics={keyTopics}
-        onFlashcards={
-          canUseAi || flashcardsDocZibId ? () => runLearnPdfFlashcardsForSection({ source, section }) : undefined
-        }
-      />
+      <AfterReading keyTopics={keyTopics} onFlashcards={canUseAi || flashcardsDocZibId ? onPractise : undefined} />
     </div>
   );
 }

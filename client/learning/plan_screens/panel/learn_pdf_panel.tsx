@@ -20,6 +20,7 @@ import {
   mergeLearnPdfState,
 } from "../../plan/state/source_state.ts";
 import { GuidedReading, sectionBeingRead } from "../../reading/guided_reading.tsx";
+import { SectionActions } from "../../reading/section_actions.ts";
 import { PlanView } from "./plan_view.tsx";
 import { RunStatus } from "./run_status.tsx";
 import { ShareAnswers, useClassToAskAbout } from "./share_plan.tsx";
@@ -57,7 +58,17 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   }, [source, canUseAi, isPlanned]);
   const sections = getLearnPdfSectionsInDocumentOrder(state, content.sections);
   const beingRead = sections.find(({ sectionId }) => sectionId === readId);
-  if (beingRead) return <GuidedReading key={readId} source={source} section={beingRead} canUseAi={canUseAi} />;
+  if (beingRead) {
+    return (
+      <GuidedReading
+        key={readId}
+        source={source}
+        section={beingRead}
+        canUseAi={canUseAi}
+        onPractise={new SectionActions(source, beingRead).practise}
+      />
+    );
+  }
   if (sections.length > 0)
     return <PlanView {...{ source, state: state!, sections, exams: content.exams, canUseAi, run }} />;
   if (protection) return <Gate title={translate("We can't read this page")} text={protection} />;
@@ -100,7 +111,10 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
       title={translate("Master Your {{sourceType}} for Exam Day", {
         sourceType: nameOfSourceKind(source),
       })}
-      text={translate("Kessaro divides it into sections, with summaries, flashcards and quizzes.")}
+      text={[
+        translate("Walk into your exam 100% prepared."),
+        translate("Kessaro divides it into sections, with summaries, flashcards and quizzes."),
+      ].join(" ")}
     >
       <Button kind="primary" size="large" onClick={() => void begin()}>
         {translate("Generate Study Plan")}
