@@ -72,7 +72,7 @@ function AddMenu({ onDone }: { onDone(): void }): ReactElement {
     void run();
     onDone();
   };
-  if (isChoosingTool) return <AiTools onPress={begin} />;
+  if (isChoosingTool) return <AiTools folder={folder} onPress={begin} />;
   return (
     <div className="flex w-[min(344px,100vw-24px)] flex-col gap-2 p-2">
       <button
@@ -133,14 +133,11 @@ function LearningTile({ onPress, onTools }: { onPress: Begin; onTools(): void })
   return hasTools ? <Tile icon={BottomMenuLearnToolsIcon} label={translate("AI Tools")} onPress={onTools} /> : null;
 }
 
-function AiTools({ onPress }: { onPress: Begin }): ReactElement {
-  const makeCards = async () => {
-    const { askForPastedText } = await import("#client/learning/plan_screens/phone/paste_text_dialog.tsx");
-    const document = await askForPastedText();
-    if (document) openDocument(document);
-  };
+function AiTools({ folder, onPress }: { folder?: ZibObject; onPress: Begin }): ReactElement {
+  const makeCards = async () =>
+    (await import("#client/learning/quizzes/from_text/text_cards_dialog.tsx")).openTextCardsDialog(folder);
   const makeQuiz = async () =>
-    (await import("#client/learning/quizzes/from_text/text_exam_dialog.tsx")).openTextExamDialog();
+    (await import("#client/learning/quizzes/from_text/text_exam_dialog.tsx")).openTextExamDialog(undefined, folder);
   const openTutor = async () => (await import("#client/ai_agent/open_chat.ts")).openAIChatFullScreen();
   return (
     <div className="grid w-[min(344px,100vw-24px)] grid-cols-3 gap-1 p-2">

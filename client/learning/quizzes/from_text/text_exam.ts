@@ -64,9 +64,10 @@ export async function createPracticeExamDocument(
   return document;
 }
 
-/** The nearest one around a note. Nothing private: no model would write for what lies there. */
+/** The note itself, or the nearest one around it. Nothing private: no model would write for what lies there. */
 export async function folderForTexts(near: ZibObject | undefined): Promise<ZibObject | undefined> {
-  const folder = (await near?.getAncestorsAsync())?.findLast((zib) => zib.isFolder());
+  const around = await near?.getAncestorsAsync();
+  const folder = near?.isExplicitFolder() ? near : around?.findLast((zib) => zib.isFolder());
   return folder && !isAnyPrivate([folder]) ? folder : undefined;
 }
 
