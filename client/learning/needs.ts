@@ -60,7 +60,7 @@ export const learningPlace = service<{
   /** For what needs the window: the panel is there again when the source is. */
   hideUntilBack(): void;
   /** At the end of the practice that has just been opened. */
-  offerAfterPractice(offer: { label: string; description: string; run(): void }): Promise<void>;
+  offerAfterPractice(offer: { title?: string; label: string; description: string; run(): void }): Promise<void>;
   /** Asks for a file or an address to learn from. */
   begin?(): void;
 }>("learningPlace", {

@@ -22,6 +22,8 @@ export function queueFilteredFinishedCardIdsKey(cardIds: readonly string[]): str
 
 /** What the end of the queue offers to do next. */
 export interface FollowUpOffer {
+  /** In place of how many cards were done. */
+  title?: string;
   label: string;
   description: string;
   run(): void;

@@ -22,6 +22,7 @@ export async function offerNextActivity(source: ZibObject, sectionId: string, st
   const lessonId = curriculumLessonOf(source);
   if (lessonId) {
     return offerAfterPractice({
+      title: translate("Great Job! Flashcards Complete!"),
       label: translate("Quiz for this lesson"),
       description: translate("Continue on to the next lesson to keep learning and practicing."),
       run: () => void openCurriculumQuiz(source, lessonId).catch((error) => toast.error(messageOf(error))),

@@ -25,6 +25,8 @@ const verdicts: Record<Verdict, { label(): string; result: "right" | "wrong" | "
   weak: { label: () => translate("To repeat"), result: "wrong" },
 };
 
+const notGraded = { label: () => translate("Not graded"), result: "ungraded" as const };
+
 /** Each criterion is marked out of these. */
 const MOST_POINTS = 10;
 
@@ -84,9 +86,14 @@ export function OralExamResult({ grade, questions, setup, ...props }: OralExamRe
         ))}
       </Part>
       <Part title={translate("Questions")}>
-        {grade.questions.flatMap(({ index, note, verdict }) => {
-          const question = questions[index - 1];
-          return question ? <ReviewedQuestion key={index} {...{ index, note, question, verdict }} /> : [];
+        {questions.flatMap((question, i) => {
+          const graded = grade.questions.find(({ index }) => index === i + 1);
+          const isAsked = graded || question.exchanges.length > 0;
+          return isAsked ? (
+            <ReviewedQuestion key={question.question} {...graded} index={i + 1} question={question} />
+          ) : (
+            []
+          );
         })}
       </Part>
     </Page>
@@ -97,14 +104,15 @@ interface ReviewedQuestionProps {
   /** From 1. */
   index: number;
   question: AskedOralQuestion;
-  verdict: Verdict;
-  note: string;
+  /** Nothing for one that got no grade of its own. */
+  verdict?: Verdict;
+  note?: string;
 }
 
 /** Opens what was said, and what belongs to the answer. */
 function ReviewedQuestion({ index, note, question, verdict }: ReviewedQuestionProps): ReactElement {
   const [isOpen, setOpen] = useState(false);
-  const { label, result } = verdicts[verdict];
+  const { label, result } = verdict ? verdicts[verdict] : notGraded;
   return (
     <li>
       <button

@@ -85,7 +85,7 @@ export function examActions({ attempt, contents, end, exam, goOnAmong, isSession
       const hasAnswers = score.openCount < shown.length;
       if (hasAnswers && !(await confirmUser(text, { acceptButtonLabel: translate("Start mock exam") }))) return;
       await attempt.flush();
-      await examStore.change(examId, sourceId, asMockExam);
+      await examStore.change(examId, sourceId, (present) => asMockExam(present, shown.length));
       show(0);
     },
 
@@ -98,11 +98,11 @@ export function examActions({ attempt, contents, end, exam, goOnAmong, isSession
 }
 
 /** A new attempt with a limit, and all answers at its end. */
-function asMockExam(exam: PracticeExam): PracticeExam {
+function asMockExam(exam: PracticeExam, questionCount: number): PracticeExam {
   const { completedAt, ...begun } = withoutAttempt(exam);
   return {
     ...begun,
     mode: "test",
-    attempt: { kind: "mock", number: attemptNumberOf(begun), limitMs: limitOfMockExam(exam) },
+    attempt: { kind: "mock", number: attemptNumberOf(begun), limitMs: limitOfMockExam(exam, questionCount) },
   };
 }

@@ -10,10 +10,10 @@ import { examStyleKey } from "../writing/quiz_options.ts";
 
 const SECONDS_PER_QUESTION = 90;
 
-/** As long as the exam gives for so many questions. */
-export function limitOfMockExam({ generationOptions: { examStyle }, questions }: PracticeExam): number {
+/** As long as the exam gives for so many questions. `count`: without those that are left out. */
+export function limitOfMockExam({ generationOptions: { examStyle } }: PracticeExam, count: number): number {
   const entry = getQuizExamCatalog().find(({ style }) => examStyle && examStyleKey(style) === examStyleKey(examStyle));
-  return (entry?.secondsPerQuestion ?? SECONDS_PER_QUESTION) * questions.length * 1000;
+  return (entry?.secondsPerQuestion ?? SECONDS_PER_QUESTION) * count * 1000;
 }
 
 interface SessionMockExamTimerProps {

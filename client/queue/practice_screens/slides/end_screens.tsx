@@ -141,7 +141,7 @@ function QueueEndScreen({ outlook, practice }: { outlook: Outlook; practice: Pra
           <SlidePicture of={CheckIcon} isSuccess celebration={numDone > 0 ? "Confetti" : undefined} />
         </QueueCardCountPicture>
       }
-      title={titleFor(numDone, numLeft, props)}
+      title={(!numLeft && followUp?.title) || titleFor(numDone, numLeft, props)}
       text={sentences.filter(Boolean).join(" ")}
       onContinue={wayBack(practice)}
       others={[
