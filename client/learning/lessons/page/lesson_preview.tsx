@@ -4,6 +4,7 @@ import { noLessonProgress } from "#client/records/lessons/lesson_zib.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { placeOfSlideAbout } from "../player/coverage.ts";
 import { isTeaching } from "../player/lesson_flow.ts";
@@ -56,7 +57,7 @@ export function LessonPreview({ source, lesson, about, onClose }: LessonPreviewP
     <LessonContext value={inPlay}>
       <Dialog
         size="lg"
-        title={slide.title}
+        title={plainTextOf(slide.title, true)}
         onClose={onClose}
         footer={
           <>

@@ -73,12 +73,6 @@ export const teachesFromPages = new Set<LessonSlide["kind"]>([
   "image-occlusion",
 ]);
 
-/** Sections of the lesson that teach from pages. */
-export function sectionsToRecap(slides: readonly LessonSlide[]): number[] {
-  const taught = slides.filter(({ sourcePageNumbers = [] }) => sourcePageNumbers.length > 0);
-  return [...new Set(taught.flatMap((slide) => getSlideCoverageSection(slide) ?? []))];
-}
-
 /** One point of a page, and the slides that have taught it. None: a gap. */
 export interface CoveredItem extends PageItem {
   slideKeys: readonly string[];

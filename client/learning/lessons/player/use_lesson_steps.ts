@@ -2,6 +2,7 @@ import { useRef } from "react";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getPracticeSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { isDoneByReading } from "../slides/exercises.tsx";
 import { findLessonResumePoint, nextIndex } from "./lesson_flow.ts";
@@ -79,7 +80,7 @@ async function askWhereToStart(
 ): Promise<number> {
   const target = slides[resumeIndex] as LessonSlide | undefined;
   if (!target || unfinishedIndex === undefined || (index >= resumeIndex && index <= unfinishedIndex)) return index;
-  const { title } = target;
+  const title = plainTextOf(target.title, true);
   const isBefore = resumeIndex < index;
   const isAccepted = await confirmUser(
     isBefore

@@ -7,7 +7,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { lessonFocus } from "../open_lesson.ts";
-import { sectionsToRecap, slidesAbout } from "./coverage.ts";
+import { slidesAbout, taughtPagesByPart } from "./coverage.ts";
 import {
   buildLessonSlides,
   insertPdfCoverageSlides,
@@ -30,7 +30,7 @@ export function useSlides(inPlay: LessonInPlay, page: RefObject<HTMLElement | nu
     const built = buildLessonSlides(lesson, { skippedIds: new Set(skippedSlideIds) }).slides;
     const asked = slidesAbout(points ?? [], built);
     if (asked.length > 0) return { slides: asked, isWhole: false };
-    const all = hasPages && isFinished ? insertPdfCoverageSlides(built, sectionsToRecap(built)) : built;
+    const all = hasPages && isFinished ? insertPdfCoverageSlides(built, [...taughtPagesByPart(built).keys()]) : built;
     return { slides: all, isWhole: true };
   }, [lesson, points, skippedSlideIds, hasPages, isFinished]);
   // Where nothing is found of what somebody wants to see, the lesson begins anew.

@@ -3,6 +3,7 @@ import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { highlightNamed } from "#client/ui/display/painted_text.ts";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { ShownText } from "../../plan/state/shown_text.ts";
 import { placeOfSlideAbout, textOfSlide } from "../player/coverage.ts";
@@ -47,7 +48,7 @@ function TaughtPoint(props: { point: string; slide: LessonSlide; onClose(): void
     };
   }, [source, slide, point]);
   return (
-    <Dialog size="lg" title={slide.title} onClose={onClose}>
+    <Dialog size="lg" title={plainTextOf(slide.title, true)} onClose={onClose}>
       <div ref={text}>
         <LessonSlideReadOnlyView slide={slide} />
       </div>

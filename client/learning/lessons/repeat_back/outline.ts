@@ -158,6 +158,12 @@ function withoutHalfSign(taken: string, rest: string): string {
   return isCut ? taken.slice(0, -1) : taken;
 }
 
+/** What is said from now on is another line: whoever has read the answer has not known it. */
+export const withAnswerShown = (outline: FeynmanOutline, id: string): FeynmanOutline => ({
+  ...outline,
+  nodes: outline.nodes.map((node) => (node.id === id && isBullet(node) ? { ...node, answerShown: true } : node)),
+});
+
 export interface OutlineEdits {
   add: readonly { topic?: number; under?: string; text: string }[];
   remove: readonly string[];
@@ -176,9 +182,9 @@ export function applyOutlineEdits(outline: FeynmanOutline, edits: OutlineEdits, 
   for (const { id, text: given } of edits.edit) {
     const text = tidy(given);
     const node = nodes.find((each) => each.id === id);
-    if (!node || !text || text === node.text || (isBullet(node) && node.answerShown)) continue;
-    // A question stays as it is: this is its answer.
-    if (!isBullet(node)) additions.push({ topic: node.topic, under: id, text });
+    if (!node || !text || text === node.text) continue;
+    // A question stays as it is: this is its answer. So does a line whose answer was shown.
+    if (!isBullet(node) || node.answerShown) additions.push({ topic: node.topic, under: id, text });
     else nodes = nodes.map((each) => (each === node ? withNewText(node, text, now) : each));
   }
   let { nextId } = outline;

@@ -26,6 +26,8 @@ export interface OutlineViewProps {
   onLeaveOut(id: string, isLeftOut: boolean): void;
   onAsk(questionId: string): void;
   onSayAgain(bulletId: string): void;
+  /** The student has unfolded what the source says. */
+  onAnswerShown(bulletId: string): void;
 }
 
 const POP_DELAY_MS = 45;
@@ -90,6 +92,7 @@ function Bullet({
   outline,
   source,
   askedId,
+  onAnswerShown,
   onLeaveOut,
   onSayAgain,
 }: OutlineViewProps & { bullet: OutlineBullet }): ReactElement {
@@ -114,7 +117,10 @@ function Bullet({
             bullet={bullet}
             source={source}
             isOpen={isOpen}
-            onToggle={() => setOpened(!isOpen)}
+            onToggle={() => {
+              if (!isOpen) onAnswerShown(id);
+              setOpened(!isOpen);
+            }}
           />
         ) : (
           bullet.text

@@ -13,6 +13,7 @@ import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { QuizQuestionmarkIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -21,7 +22,7 @@ import { getLessonErrorMessage } from "../run/lesson_errors.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import { saveFeynmanNotes } from "./feynman_notes.ts";
 import { type ExplainedPart, GuidedWalk, type WalkState } from "./guided_walk.ts";
-import { type FeynmanOutline, isVisibleBullet } from "./outline.ts";
+import { type FeynmanOutline, isVisibleBullet, withAnswerShown } from "./outline.ts";
 import { OutlineView } from "./outline_view.tsx";
 import { AgentSectionTutor } from "./section_tutor.ts";
 import { SpeechBar } from "./speech_bar.tsx";
@@ -109,7 +110,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
   return (
     <div className="flex flex-1 flex-col gap-5" data-test="Interactive Learn Repeat Back">
       <header className="mb-2 flex items-center gap-2">
-        <h1 className="text-balance font-[650] text-2xl">{title}</h1>
+        <h1 className="text-balance font-[650] text-2xl">{plainTextOf(title, true)}</h1>
         <FeynmanHelpButton />
         <span className="flex-1" />
         {outline.notes && saved === JSON.stringify(outline.nodes) ? (
@@ -130,6 +131,7 @@ export function FeynmanOutlineWorkspace(props: WorkspaceProps): ReactElement {
         onLeaveOut={(id, isLeftOut) => walk.leaveOut(id, isLeftOut)}
         onAsk={(questionId) => walk.askQuestion(questionId)}
         onSayAgain={(bulletId) => walk.sayAgain(bulletId)}
+        onAnswerShown={(bulletId) => void change((before) => withAnswerShown(before, bulletId))}
       />
       {error && <p className="text-(--danger) text-ui">{error}</p>}
       {hasSaid && canCheck && (

@@ -26,7 +26,7 @@ export function InlineCardContent({ data, test }: { data: InlineCardData; test: 
       {showsItems && <InlineCardNumberedList data={data} items={items} test={test} />}
       {formula && !isCovered && <InlineCardFormula formula={formula} />}
       {numbers && !isCovered && <NumberWhy numbers={numbers} numberCount={items.length} />}
-      {memoryAid && !isCovered && <NumberHooks hooks={memoryAid.hooks} items={items} />}
+      {memoryAid && !isCovered && <NumberHooks hooks={memoryAid.hooks} data={data} />}
       {!isCovered && <LessonText>{after ?? ""}</LessonText>}
       {example && <VariantExample example={example} />}
     </div>
@@ -128,7 +128,7 @@ function NumberWhy({
           <span className="zq-clr-content-secondary">{translate("Also written as")}</span>
           {alsoWrittenAs.map((form) => (
             <span key={form} className="rounded-full border px-2.5 py-0.5">
-              {form}
+              <LessonText inline>{form}</LessonText>
             </span>
           ))}
         </p>
@@ -137,26 +137,26 @@ function NumberWhy({
   );
 }
 
-function NumberHooks({
-  hooks,
-  items,
-}: {
-  hooks: readonly NamedText[];
-  items: readonly LessonCardItem[];
-}): ReactElement {
+function NumberHooks({ hooks, data }: { hooks: readonly NamedText[]; data: InlineCardData }): ReactElement {
+  const fields = fieldsOfCard(data);
   const plain = (name: string) =>
     name
       .replace(/<[^>]*>|[*_`]/g, "")
       .trim()
       .toLowerCase();
-  const answerOf = (name: string) => items.find((item) => plain(item.name) === plain(name))?.fields[0]?.answer ?? name;
+  const answerOf = (name: string) => {
+    const item = data.structure?.items.find((each) => plain(each.name) === plain(name));
+    return fields.find(({ id }) => id === item?.fields[0]?.id)?.answer ?? name;
+  };
   return (
     <div>
       <p className="mb-1 font-semibold text-ui">{translate("How to remember")}</p>
       <dl className="grid gap-x-4 gap-y-1 sm:grid-cols-[max-content_minmax(0,1fr)]">
         {hooks.map(({ name, text }) => (
           <div key={name} className="contents">
-            <dt className="font-semibold">{answerOf(name)}</dt>
+            <dt className="font-semibold">
+              <LessonText inline>{answerOf(name)}</LessonText>
+            </dt>
             <dd>
               <LessonText inline>{text}</LessonText>
             </dd>

@@ -4,6 +4,7 @@ import { getLessonSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 
 /** Everything that the student has left out, to take up some of it again. */
@@ -46,7 +47,7 @@ export function SkippedParts({
           return (
             <li key={key}>
               <Checkbox
-                label={slide.title}
+                label={plainTextOf(slide.title, true)}
                 checked={chosen.includes(key)}
                 onChange={(isWanted) => setChosen(isWanted ? [...chosen, key] : chosen.filter((each) => each !== key))}
               />

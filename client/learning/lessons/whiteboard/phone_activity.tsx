@@ -5,6 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CheckIcon } from "#client/ui/icons/icons.ts";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { Dialog } from "#client/ui/popups/dialog.tsx";
 import { useCompletion, usePlayer, useTakeNext } from "../player/lesson_in_play.tsx";
 import { isDoneByReading } from "../slides/exercises.tsx";
@@ -15,6 +16,7 @@ const LABEL = "Interactive Learn Whiteboard Open Activity";
 /** Below a drawing on a phone there is no room for questions: they open over it. */
 export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
   const { isDone } = useCompletion(slide);
+  const title = plainTextOf(slide.title, true);
   const [isOpen, setOpen] = useState(false);
   const [wasOpen, setWasOpen] = useState(false);
   const player = usePlayer();
@@ -34,7 +36,7 @@ export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
       data-done={isDone}
       className="flex flex-col items-center gap-3 rounded-lg border p-6 zq-clr-background-elevated"
     >
-      <p className="font-semibold text-base">{slide.title}</p>
+      <p className="font-semibold text-base">{title}</p>
       {isDone && (
         <p className="flex items-center gap-1 text-(--success) text-ui">
           <CheckIcon size={16} />
@@ -53,7 +55,7 @@ export function PhoneActivity({ slide }: { slide: LessonSlide }): ReactElement {
       {isOpen && (
         <Dialog
           size="fullScreen"
-          title={slide.title}
+          title={title}
           onClose={() => setOpen(false)}
           footer={
             <Button kind="primary" onClick={() => player?.goOn()}>

@@ -14,6 +14,7 @@ import { useDelayedFlag } from "#client/ui/hooks/use_delayed_flag.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { BookOpenTextIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { learningPlace, sourceOnScreen, sourceReading } from "../../needs.ts";
 import { nameOfSourceKind } from "../../plan/source_text/source_text.ts";
@@ -273,7 +274,8 @@ function jumpIntoSource(
   sentence?: string,
 ): void {
   void recordUsage("RightSidebarSummaryJumpToPage");
-  const page = header && outline?.find(({ title }) => title.trim() === header.trim())?.page;
+  const words = header && plainTextOf(header, true);
+  const page = words && outline?.find(({ title }) => title.trim() === words)?.page;
   if (page) void sourceReading().openAtPage(source, page);
   else if (sentence) void sourceOnScreen().showSentence(source, sentence);
 }
