@@ -8,11 +8,11 @@ import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { getOrCreateTagNamed } from "#client/model/tags/all_tags.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { makeZibATask } from "#client/model/todos/tasks.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { findSharedNote, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
-import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -94,9 +94,8 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     }
     case "tag": {
       const found = await Promise.all(card.zibIds.map((id) => findSharedNote(id, card.knowledgeBaseId)));
-      const name = [card.tagName];
       return writeGuarantee("agent.tag", async () => {
-        const tag = await asyncGetOrCreateZibWithKey(name, undefined, card.knowledgeBaseId);
+        const tag = await getOrCreateTagNamed(card.tagName, card.knowledgeBaseId);
         const untagged = found.filter((zib) => zib && !zib.typeParentsInclude(tag._id)) as ZibObject[];
         if (untagged.length === 0) throw new Error("There are no zibs left to tag in this preview.");
         for (const zib of untagged) await zib.addTypeParent(tag);

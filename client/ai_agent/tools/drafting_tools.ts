@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { findTagNamed } from "#client/model/tags/all_tags.ts";
 import { findSharedNote, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
-import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { addressesIn } from "../controller/url_sources.ts";
 import { readChangedLine } from "../drafts/write_card.ts";
 import { namedRowsOfTable, rowsOfTable, tableArguments } from "./table_arguments.ts";
@@ -105,7 +105,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
     args: z.object({ ids: z.array(z.string()).min(1), tag: z.string().trim().min(1) }),
     async execute({ ids, tag }) {
       const found = await Promise.all([...new Set(ids as string[])].map((id) => findSharedNote(id)));
-      const known = await findZibWithKey([tag], undefined);
+      const known = await findTagNamed(tag);
       const untagged = found.filter((zib) => zib && !(known && zib.typeParentsInclude(known._id)));
       const zibIds = untagged.flatMap((zib) => zib?._id ?? []);
       if (zibIds.length === 0) return makeToolErrorResult("There are no zibs left to tag in this preview.");

@@ -1,4 +1,5 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
@@ -121,6 +122,10 @@ export function openLookup(trigger: () => string, purpose?: LookupPurpose): Comm
 async function tagWithSelectedText(lookup: CommandLookup): Promise<void> {
   const name = linearEditorTextToRichText(lookup.line!.commands.selectedItems);
   const { cell, note = cell?.rowId } = lookup.place!;
-  const tag = async ([zib]: ZibObject[]) => zib.addTypeParent(await asyncGetOrCreateZibWithKey(name, undefined));
+  const { findTagNamed } = await import("#client/model/tags/all_tags.ts");
+  const tag = async ([zib]: ZibObject[]) =>
+    zib.addTypeParent(
+      (await findTagNamed(RichTextStore.toString(name))) ?? (await asyncGetOrCreateZibWithKey(name, undefined)),
+    );
   await lookup.write("tagWithSelectedText", tag, note ? [{ zibId: note }] : []);
 }

@@ -4,8 +4,9 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
-import { getZibCollection } from "../zib/zib_lookup.ts";
+import { oldestFirst } from "../zib/oldest_first.ts";
+import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
+import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 
 const { UsedAsTag } = BuiltInPowerupCode;
@@ -41,6 +42,23 @@ export const isTagPinned = (tag: ZibObject): boolean => tag.getPowerupProperty(U
 export const setIsTagPinned = (tag: ZibObject, isPinned: boolean): Promise<void> =>
   tag.setPowerupPropertyAsEnum(UsedAsTag, Pinned, isPinned ? "Yes" : "No");
 
+/** The tag of that name, wherever it stands, else a note of the top level. The oldest, where there are several. */
+export async function findTagNamed(
+  name: string,
+  knowledgeBaseId = currentKnowledgeBaseId(),
+): Promise<ZibObject | undefined> {
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const tags = await getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsync(graph.getTagNumberIds());
+  const named = tags.filter((tag) => !tag.isSimpleTableTag() && tag.getKeyAsString().trim() === name.trim());
+  return oldestFirst(named)[0] ?? findZibWithKey([name.trim()], undefined, knowledgeBaseId);
+}
+
+export const getOrCreateTagNamed = async (
+  name: string,
+  knowledgeBaseId = currentKnowledgeBaseId(),
+): Promise<ZibObject> =>
+  (await findTagNamed(name, knowledgeBaseId)) ?? asyncGetOrCreateZibWithKey([name.trim()], undefined, knowledgeBaseId);
+
 /** The note of that name becomes the tag, if there is one. Nothing for an empty name. */
 export async function createTag(
   name: string,
@@ -48,7 +66,7 @@ export async function createTag(
 ): Promise<ZibObject | undefined> {
   if (!name.trim()) return undefined;
   return writeGuarantee("createTag", async () => {
-    const tag = await asyncGetOrCreateZibWithKey([name.trim()], undefined, knowledgeBaseId);
+    const tag = await getOrCreateTagNamed(name, knowledgeBaseId);
     await tag.addPowerupByCode(UsedAsTag);
     void recordUsage(Trackables.createTag);
     return tag;

@@ -8,7 +8,7 @@ import { toasts } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
-import { createTag, sortedTags } from "./all_tags.ts";
+import { createTag, findTagNamed, sortedTags } from "./all_tags.ts";
 
 beforeAll(() => {
   registerBuiltInPowerups([]);
@@ -64,6 +64,16 @@ test("a full tag takes no more instances, unless it is applied for a powerup", a
   await zib("a").addTypeParent(zib("tag"), true, undefined, 100_000);
   expect(zib("a").typeParentIds()).toEqual(["tag"]);
   restore();
+});
+
+test("a name means the tag that has it, wherever that stands, and else a note of the top level", async () => {
+  const zib = await openOutline("table\n  Novel\nother\n  Essay\na\nPoem", {
+    Poem: { [ZibFieldKeys.DUPLICATE_KEY_STRING]: ".Poem" },
+  });
+  const { owner } = zib("a");
+  await zib("Novel").addTypeChildren([zib("a")]);
+  const found = await Promise.all(["Novel ", "Poem", "Essay"].map((name) => findTagNamed(name, owner)));
+  expect(found.map((tag) => tag?._id)).toEqual(["Novel", "Poem", undefined]);
 });
 
 test("the list of tags begins with the most used ones, also those that were never made on purpose", async () => {
