@@ -1,6 +1,7 @@
 import { recordDeviceNameForGoals } from "#client/cards/goals/device_names.ts";
 import { createGlobalSchedulerIfDoesntExist } from "#client/cards/schedulers/scheduler_collection.ts";
 import { watchForFreeStreakDay } from "#client/cards/streaks/free_day.ts";
+import { followWaitingImages } from "#client/editor/images/web_images.ts";
 import { getZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
 import { checkOrphansInBackground } from "#client/model/repairs/orphans.ts";
 import { upgradeKnowledgeBase } from "#client/model/upgrades/upgrade_runner.ts";
@@ -59,6 +60,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   answerAssistants();
   makeDailyBackups(knowledgeBaseId);
   afterFirstTicks(() => void showCustomStyles());
+  afterFirstTicks(followWaitingImages);
   bringEmojiFont();
 }
 

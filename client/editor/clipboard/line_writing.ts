@@ -83,7 +83,8 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   await addFootnotes(zib, kind.footnotes ?? [], naming);
 }
 
-async function settleRows(rows: readonly TableRowText[], naming: Naming): Promise<TableRowText[]> {
+/** The same for the cells of a table. */
+export async function settleRows(rows: readonly TableRowText[], naming: Naming): Promise<TableRowText[]> {
   const settled: TableRowText[] = [];
   for (const row of rows) {
     const cells: RichText[] = [];

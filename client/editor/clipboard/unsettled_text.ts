@@ -1,5 +1,7 @@
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
+import { notesInTable } from "#client/model/tables/table_data.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   type RichText,
   RichTextElementKind,
@@ -42,6 +44,16 @@ export function isUnsettledText(richText: RichText): boolean {
 /** The addresses of images that lie on other computers. */
 export function webImagesIn({ key, value = [] }: LineText): string[] {
   return [...key, ...value].map(addressOfImageItem).filter((url) => /^(https?|local):/i.test(url));
+}
+
+/** The same for each cell that has some. */
+export async function webImagesInTable(table: ZibObject): Promise<{ zibId: string; urls: string[] }[]> {
+  const notes = await notesInTable(table);
+  const images = notes.map(({ _id, key, value }) => ({
+    zibId: _id,
+    urls: webImagesIn({ key: key ?? [], value: value ?? [] }),
+  }));
+  return images.filter(({ urls }) => urls.length > 0);
 }
 
 /** The addresses of images that are files of the knowledge base, and whose words nobody has read yet. */

@@ -1,5 +1,8 @@
 import type { HtmlTable } from "#client/editor/clipboard/html/html_tables.ts";
+import { settleRows } from "#client/editor/clipboard/line_writing.ts";
+import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
+import { keepWebImagesOfTable } from "#client/editor/images/web_images.ts";
 import { sliceItems } from "#client/editor/line/items/points.ts";
 import { makeBelowLine } from "#client/editor/outline/editing/portal_lines.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
@@ -36,13 +39,15 @@ export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
 }
 
 export async function insertPastedTable({ rows, copiedId }: HtmlTable, { controller }: OutlineOnScreen): Promise<void> {
+  await controller.notes.findNamed(namesIn([{ key: [], kind: { table: rows }, children: [] }]));
   await insert(new CommandLookup(controller), async (parent, position) => {
     const original = await getZibCollection(parent.owner).findOneAsync(copiedId);
     const isThere = original?.isTableView() === true;
     const table = await (isThere
       ? duplicateTable(original, "contents")
-      : createSimpleTableFromRows(rows, parent.owner));
+      : createSimpleTableFromRows(await settleRows(rows, { knowledgeBaseId: parent.owner }), parent.owner));
     await table.setParent(parent, position);
+    void keepWebImagesOfTable(table);
     return table;
   });
 }

@@ -5,11 +5,12 @@ import {
 } from "#client/editor/clipboard/importing/imported_documents.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { applyLineKind, settleLineText } from "#client/editor/clipboard/line_writing.ts";
-import { webImagesIn } from "#client/editor/clipboard/unsettled_text.ts";
+import { webImagesIn, webImagesInTable } from "#client/editor/clipboard/unsettled_text.ts";
 import type { LineText } from "#client/editor/line/needs.ts";
+import { getOrCreateTagNamed } from "#client/model/tags/all_tags.ts";
 import { makeNewZibDocument } from "#client/model/zib/new_zib.ts";
-import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -42,6 +43,7 @@ export async function makeFileDocuments(
   files: readonly FileDocument[],
 ): Promise<MadeDocument[]> {
   const made: MadeDocument[] = [];
+  const tagsByName = new Map<string, ZibObject>();
   for (const { path, source, title, tags, aliases } of files) {
     const document = await makeDocumentForImportedFile(path, {}, knowledgeBaseId);
     await document.update({
@@ -51,7 +53,8 @@ export async function makeFileDocuments(
     });
     for (const alias of aliases) await document.getOrCreateAliasWithText([alias]);
     for (const tag of tags) {
-      await document.addTypeParent(await asyncGetOrCreateZibWithKey([tag], undefined, knowledgeBaseId));
+      if (!tagsByName.has(tag)) tagsByName.set(tag, await getOrCreateTagNamed(tag, knowledgeBaseId));
+      await document.addTypeParent(tagsByName.get(tag)!);
     }
     const lines = await document.allDescendantsAsync();
     const texts = new Map(lines.map((line) => [line._id, line.getKeyAsString()]));
@@ -66,6 +69,7 @@ export async function makeFileDocuments(
 export interface FileLine extends CopiedLine {
   /** Of its note, where a link names it already. */
   id?: string;
+  isCollapsed?: boolean;
 }
 
 export interface FileLines {
@@ -101,7 +105,7 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
       arriving.push({ id: isHere ? id : undefined, words: kind?.table ? undefined : wordsOf(texts[i]!) });
     }
     for (const [i, { id, orderKey }] of placeLines(known, arriving).entries()) {
-      const { id: _id = generateId(), kind, children } = siblings[i]!;
+      const { id: _id = generateId(), kind, children, isCollapsed } = siblings[i]!;
       if (id !== undefined) {
         await add(id, children);
         continue;
@@ -112,6 +116,7 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
         _id,
         [ZibFieldKeys.KEY]: key,
         ...(value && { [ZibFieldKeys.VALUE]: value }),
+        ...(isCollapsed && { [ZibFieldKeys.IS_COLLAPSED]: true }),
         [ZibFieldKeys.PARENT]: parent,
         [ZibFieldKeys.PARENT_FRACTIONAL_INDEX]: orderKey,
       });
@@ -134,6 +139,10 @@ export async function writeFileLines(writer: ImportWriter, files: readonly FileL
     if (kinds.slice(numBefore).some(({ kind }) => kind.footnotes)) withFootnotes.add(documentId);
   }
   await write();
-  for (const { id, kind } of kinds) await applyLineKind((await collection.findOneAsync(id))!, kind);
+  for (const { id, kind } of kinds) {
+    const zib = (await collection.findOneAsync(id))!;
+    await applyLineKind(zib, kind);
+    if (kind.table) (writer.result.webImages ??= []).push(...(await webImagesInTable(zib)));
+  }
   for (const id of withFootnotes) await moveFootnotesUnderFootnotesZib((await collection.findOneAsync(id))!);
 }

@@ -518,6 +518,8 @@ export class ZibNotes implements NotesPort {
     }
     const { key, value = [] } = draft.text;
     this.keepImages(zibId, { key, value: [...value, ...(draft.kind?.sidePicture ?? [])] });
+    const table = draft.kind?.table && this.find(zibId);
+    if (table) void import("../../images/web_images.ts").then((images) => images.keepWebImagesOfTable(table));
   }
 
   isDraft(zibId: string): boolean {
