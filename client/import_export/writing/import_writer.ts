@@ -3,6 +3,7 @@ import type { Card } from "#client/cards/card/card_object.ts";
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
+import { findNamedNotes } from "#client/editor/clipboard/named_notes.ts";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { CardFields } from "#client/records/card_fields.ts";
@@ -68,6 +69,8 @@ export async function runImport<T>(
   for (const collection of [getZibCollection(knowledgeBaseId), Cards(knowledgeBaseId)]) {
     await collection.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   }
+  // What a name stood for in the last import may be called otherwise by now.
+  await findNamedNotes([], knowledgeBaseId);
   const database = getDatabaseForOwner(knowledgeBaseId)!;
   const options = { pauseUndoRedo: true, allowClearingDocsFromMemoryStoreDuringRun: true };
   return writeGuarantee("import", options, async () => {
