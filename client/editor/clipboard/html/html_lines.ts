@@ -180,6 +180,7 @@ class HtmlReader {
     const rows = [...rowsOfTable(element as HTMLTableElement)];
     if (rows.length < 2 || Math.max(...rows.map(({ cells }) => cells.length)) < 2) return false;
     this.endLine();
+    for (const line of captionOf(element as HTMLTableElement)) this.addLine(line);
     this.addLine({ key: [], kind: { table: rows }, children: [] });
     return true;
   }
@@ -237,26 +238,45 @@ class HtmlReader {
 
 const FORMATTED = "a, b, strong, i, em, u, s, code, img, br, p, li, math, [style]";
 
-/** In most tables the first row has the names, whatever the program says of it. */
-export function* rowsOfTable(table: HTMLTableElement): Generator<TableRowText> {
+/** The cells of each row, with the columns in which they begin. Merged ones reach into further columns and rows. */
+function* placedCells(table: HTMLTableElement): Generator<{ cells: Map<number, HTMLTableCellElement>; width: number }> {
   /** By column: how many rows a merged cell from above still reaches into. */
   const covered: number[] = [];
-  for (const [index, row] of [...table.rows].entries()) {
-    const cells: RichText[] = [];
+  for (const row of table.rows) {
+    const cells = new Map<number, HTMLTableCellElement>();
+    let width = 0;
     const leaveCovered = () => {
-      for (; covered[cells.length]! > 0; cells.push([])) covered[cells.length]!--;
+      for (; covered[width]! > 0; width++) covered[width]!--;
     };
     for (const cell of row.cells) {
       leaveCovered();
-      for (let part = 0; part < cell.colSpan; part++) {
-        covered[cells.length] = cell.rowSpan - 1;
-        cells.push(part === 0 ? textOfCell(cell) : []);
-      }
+      cells.set(width, cell);
+      for (const end = width + cell.colSpan; width < end; width++) covered[width] = cell.rowSpan - 1;
     }
     leaveCovered();
-    yield { isHeader: index === 0, cells };
+    yield { cells, width };
   }
 }
+
+/** In most tables the first row has the names, whatever the program says of it. */
+export function* rowsOfTable(table: HTMLTableElement): Generator<TableRowText> {
+  const begun = new Set<number>();
+  // Where no cell begins, a merged one has only made the table wider than it is.
+  for (const { cells } of placedCells(table)) for (const column of cells.keys()) begun.add(column);
+  const columns = [...begun].sort((a, b) => a - b);
+  let isHeader = true;
+  for (const { cells, width } of placedCells(table)) {
+    const texts = columns
+      .filter((column) => column < width)
+      .map((column) => (cells.has(column) ? textOfCell(cells.get(column)!) : []));
+    yield { isHeader, cells: texts };
+    isHeader = false;
+  }
+}
+
+/** It stands above the table, whose rows have no place for it. */
+export const captionOf = ({ caption }: HTMLTableElement): CopiedLine[] =>
+  caption ? parseHTMLString(caption.innerHTML) : [];
 
 function textOfCell(cell: HTMLTableCellElement): RichText {
   const words = cell.textContent.replace(/\s+/g, " ").trim();

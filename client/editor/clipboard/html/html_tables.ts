@@ -1,6 +1,6 @@
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
-import { rowsOfTable } from "./html_lines.ts";
+import { captionOf, rowsOfTable } from "./html_lines.ts";
 import { isTableOfData } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
 
@@ -32,12 +32,12 @@ function soleTableOf(page: HTMLElement): HTMLTableElement | undefined {
   return page.textContent?.trim() === table.textContent.trim() ? table : undefined;
 }
 
-/** The cells of a table, as spreadsheet programs copy them. Nothing when there is anything beside it, or no more than one column. */
+/** The cells of a table, as spreadsheet programs copy them. Nothing when there are words beside or above it, or no more than one column. */
 export async function tableOfHtml(html: string): Promise<HtmlTable | undefined> {
   if (!/<table[\s>]/i.test(html)) return undefined;
   const slices = new TimeSlices();
   const table = soleTableOf(await parsePageInSlices(html, slices));
-  if (!table) return undefined;
+  if (!table || captionOf(table).length > 0) return undefined;
   const rows: TableRowText[] = [];
   for (const row of rowsOfTable(table)) {
     rows.push(row);
