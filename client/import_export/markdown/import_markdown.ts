@@ -13,6 +13,7 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { decodeText } from "#client/runtime/values/decode_text.ts";
 import { sha256Hex } from "#client/runtime/values/sha256.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -163,15 +164,19 @@ export async function importMarkdownFiles(
     for (const { words } of placesByPath.values()) for (const [id, text] of words) titles.set(id, text);
     const linesOf = async (file: ReadFile) => {
       const { path, fields, title } = file;
-      const above = await textToLineTree(
-        rewriteLinks(fields, (target) => targetOf(target, path)),
+      const properties = await textToLineTree(
+        rewriteLinks(asFields(fields), (target) => targetOf(target, path)),
         READING,
       );
       const read = await readLines(file);
       placesByPath.get(path)?.nameLines(read);
       for (const named of namedFiles) await saveFile(named);
       namedFiles.clear();
-      return [...above, ...withoutTitle(read, title)].map((line) => settled(line, saved, titles));
+      const lines: FileLine[] = [...withoutTitle(read, title)];
+      // What somebody has written comes first.
+      if (properties.length > 0)
+        lines.push({ key: [translate("Properties")], children: properties, isCollapsed: true });
+      return lines.map((line) => settled(line, saved, titles));
     };
     let done = 0;
     for (const group of inGroups(opened)) {
@@ -202,6 +207,14 @@ export async function importMarkdownFiles(
     firstDocumentId: first && documentIds.get(first),
   };
 }
+
+const signsInFields = /https?:\/\/\S+|[{}]|(?<=[<>:;])[<>:;]|\[(?=[ xX]?\])|(?<=^\s*)#/gm;
+
+/** Templates hold signs of cards and to-dos there, which mean something to other programs. */
+const asFields = (text: string) =>
+  text
+    .replace(signsInFields, (sign) => (sign.startsWith("http") ? sign : `\\${sign}`))
+    .replace(/^(\s*-\s+)(?=(?:TODO|DOING|DONE)\s|[☐☑☒])/gm, "$1<b></b>");
 
 /** What a link names within a file: a heading, or "^name". */
 const placeOf = (target: string) => decodeUri(target.split("#").at(-1)!);
@@ -308,7 +321,7 @@ function embeddedFile(image: ImageElement, file: KeptFile | undefined): RichText
   if (!file) return image;
   const type = typeOfExtension(file.url.split(".").at(-1)!);
   if (/^(audio|video)\//.test(type)) return { i: RichTextElementKind.AUDIO, url: file.url };
-  if (type && !type.startsWith("image/")) {
+  if (!type.startsWith("image/")) {
     const text = image.title || nameOf(decodeURIComponent(image.url.slice(PICTURE.length)));
     return { i: RichTextElementKind.TEXT, text, [RichTextMark.INLINE_LINK_URL]: file.url };
   }
@@ -342,9 +355,9 @@ function settled(line: FileLine, saved: ReadonlyMap<string, KeptFile>, titles: R
     if (typeof item === "string") return item;
     if (item.i === RichTextElementKind.IMAGE) return embeddedFile(item, fileAt(item.url));
     if (item.i !== RichTextElementKind.TEXT) return item;
-    const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address, text, ...marks } = item;
+    const { [RichTextMark.INLINE_LINK]: linked, [RichTextMark.INLINE_LINK_URL]: address, cId, text } = item;
     const isName = linked !== undefined && (titles.get(linked) === text || noteOfLink(text) === linked);
-    if (isName) return { ...marks, i: RichTextElementKind.ZIB, _id: linked };
+    if (isName) return { i: RichTextElementKind.ZIB, _id: linked, ...(cId && { cId }) };
     const file = address ? fileAt(address) : undefined;
     return file ? { ...item, [RichTextMark.INLINE_LINK_URL]: file.url } : item;
   };

@@ -102,6 +102,11 @@ test.each([
     "> [!warning] Hot\n> a\n\n> [!NOTE]\n> b\n> c\n\n> [!X] 🧪 d\n> e",
     "\n{callout:⚠️} Hot\n  a\n{callout:ℹ️} b\n  c\n{callout:🧪} d\n  e",
   ],
+  [
+    "a callout within another one",
+    "> [!note] a\n> b\n> > [!tip] c\n> > d\n>\n> e",
+    "\n{callout:ℹ️} a\n  b\n  {callout:💡} c\n    d\n  e",
+  ],
   ["quotes within a list", "- > a\n  - > b\n- > c", "\n{isQuote:true} a\n  {isQuote:true} b\n{isQuote:true} c"],
   ["a list within a quote", "> a\n> - b\n>   - c", "\n{isQuote:true} a\n  {isQuote:true} b\n    {isQuote:true} c"],
   ["a box of other programs is no card", "::: warning\na\n:::", "\n::: warning\na\n:::"],

@@ -42,7 +42,10 @@ export async function textToLineTree(
     const callout = kind.isQuote && !solid ? readCallout(read.content) : undefined;
     isInCallout &&= row.trimStart().startsWith(">") && !callout;
     const indent = indentOf(row) + (/^\s*(?:>\s?)+(\s*)/.exec(row)?.[1].length ?? 0);
-    const level = BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + (isInCallout ? 0.25 : 0);
+    // One may stand in another one.
+    const quotes = callout || isInCallout ? (/^\s*(?:>\s?)+/.exec(row)?.[0].split(">").length ?? 0) : 0;
+    const level =
+      BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + 0.25 * (Math.max(0, quotes - 2) + (isInCallout ? 1 : 0));
     if (callout || isInCallout) delete kind.isQuote;
     let { content } = read;
     if (callout) {

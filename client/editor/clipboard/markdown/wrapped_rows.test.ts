@@ -27,6 +27,11 @@ test.each([
   ["short rows are lines", "Dear Ann,\nthanks\nBen", "Dear Ann,\nthanks\nBen"],
   ["so are two sentences", `${full}** here.\nThe next`, `${full}** here.\nThe next`],
   ["a link goes on", "See [the\nproposals](https://a.b) now", "See [the proposals](https://a.b) now"],
+  ...[
+    "2024-01-05 Met Anna in the park, where we spoke about the trip to Spain\n2024-01-06 Rain all day, so I read the book about cells that Tom had lent\n2024-01-07 Work, and then to the cinema with Ben, who had chosen a film",
+    "**Q:** Which part of the cell makes most of the energy that it needs to\n**A:** The mitochondrion, which has a membrane of its own, and some DNA as\n**Q:** Which part holds the plan of the cell, and is copied before it can",
+    "We met Anna in the park and spoke about the trip to Spain for an hour.\nIt rained all day, so I read the book about cells that Tom has lent me.\nWork took long, and then we went to the cinema to see a film with Ben.",
+  ].map((rows) => ["a journal keeps its rows", rows, rows]),
   ["hard breaks stay", `${full}**  \nb\\\nc`, `${full}**  \nb\nc`],
   [
     "what has a sign of its own stays",

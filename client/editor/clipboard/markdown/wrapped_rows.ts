@@ -84,7 +84,26 @@ function readRow(row: string): Row {
 const isUnderlined = ({ text, isItem, isAlone, quote }: Row, next: string) =>
   text !== "" && !isItem && !isAlone && !quote && /^ {0,3}(?:-{3,}|={3,})\s*$/.test(next);
 
+/** How the rows of a list begin that has no other signs: with dates, times, numbers, or marked words and a colon. */
+const marksOfRows = [
+  /^\d{4}-\d\d?-\d\d?\b|^\d\d?([./])\d\d?\1(?:\d\d){1,2}\b/,
+  /^\d\d?[:.]\d\d\b/,
+  /^\d+\b/,
+  /^([*_]{1,3}|`)[^*_`]+(?::\1|\1:)/,
+];
+
+/** Whether somebody has ended each of them with Enter. */
+function areOwnLines(rows: readonly Row[]): boolean {
+  const areSentences =
+    !rows[0].isItem &&
+    rows.every(({ text }, i) => fullStop.test(text) && (i === 0 || beginsAnew(rows[i - 1].text, text)));
+  const [first, ...others] = rows.map(({ text }) => marksOfRows.findIndex((mark) => mark.test(text)));
+  return areSentences || (first >= 0 && others.every((mark) => mark === first));
+}
+
 function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
+  if (rows.length > 1 && areOwnLines(rows))
+    return given.map((row, i) => (rows[i].hasBreak ? row.replace(/\\$/, "") : row));
   const widthOf = (some: readonly Row[]) => Math.max(0, ...some.map(({ length }) => length));
   const usual = widthOf(rows.filter(({ text }) => !LONG_WORD.test(text)));
   const width = usual < NARROWEST ? widthOf(rows) : usual;
@@ -118,6 +137,7 @@ const withoutBlanks = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}、�
 /** Nobody breaks the address of a link. */
 const firstWord = (text: string) =>
   withoutBlanks.test(text[0]) ? text[0] : /^(?:!?\[[^\]]*\]\([^)\s]*\))?\S*/.exec(text)![0];
+const fullStop = /[.!?。！？…]["'”»)*_`]*$/;
 const sentenceEnd = /[.!?:;。！？…]["'”»)*_`]*$/;
 const isWithin = /^[\p{Ll}\d`[(]/u;
 /** Such rows are a list. */
