@@ -7,6 +7,8 @@ import { formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.t
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { formatZibTree } from "./export_documents.ts";
@@ -54,6 +56,50 @@ test("code that is a card asks the same in Markdown, and has its back below it e
     [undefined, undefined],
   ]);
   expect(await write(textFormatter)).toBe("print(1 + 1)\nx\n2\nb\n    c\nd\n");
+});
+
+test("a table says what no line says, and leads to rows and lines in files of their own", async () => {
+  const { Slot, UsedAsTag, SearchPortal } = BuiltInPowerupCode;
+  const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
+  const to = (_id: string) => ({ i: "q", _id }) as const;
+  const row = { type_parents: { tag: { t: true } } };
+  const outline = "doc\n  table\n  r1\n    c1\n  r2\n    c2\nother\n  Part\ntag\n  Price\n  See";
+  const zib = await openOutline(outline, {
+    tag: having(UsedAsTag),
+    Price: having(Slot),
+    See: { ...having(Slot), [ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN]: "forward" },
+    r1: row,
+    r2: row,
+    c1: { key: [to("Price")], value: ["3"] },
+    c2: { key: [to("See")], value: [to("Part")] },
+  });
+  const knowledgeBaseId = zib("doc").owner;
+  await zib("table").setViewType(SearchPortalViewType.TABLE);
+  await zib("table").setPowerupProperty(SearchPortal, PowerupSlotCodes.SearchPortal.Query, ["query: #", to("tag")]);
+  for (const id of ["r2", "r1"]) await zib(id).addToPortal("table", { placeAmongItems: true });
+  const write = (...files: string[]) => {
+    const places = new HeadingPlaces(knowledgeBaseId, (id) => ["doc", "other", ...files].includes(id));
+    const addressOfZib = (id: string) =>
+      places.placeOf(id) ? `other.md#${places.placeOf(id)!.name}` : files.includes(id) ? `${id}.md` : undefined;
+    return formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId, places, addressOfZib });
+  };
+  const lines = "- r1 #tag\n    - [[Price]]: 3\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n";
+  expect(await write()).toBe(`# doc\n\n${lines}`);
+  expect(await write("r1")).toBe(
+    "# doc\n\n\n| Name | Price | See |\n| --- | --- | --- |\n| [r1](r1.md) | 3 |  |\n| r2 |  | [Part](other.md#^line-1) |\n\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n",
+  );
+});
+
+test("a link to a note without a file names it", async () => {
+  const link = {
+    i: RichTextElementKind.TEXT,
+    text: "the theory",
+    b: true,
+    [RichTextMark.INLINE_LINK]: "Cell theory",
+  } as const;
+  const zib = await openOutline("doc\n  a\nCell theory", { a: { key: [link] } });
+  const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
+  expect(markdown).toBe("# doc\n\n- **[[Cell theory|the theory]]**\n");
 });
 
 test("a footnote is one in Markdown too", async () => {

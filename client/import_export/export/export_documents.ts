@@ -5,7 +5,13 @@ import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/s
 import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
+import {
+  cellsOfRow,
+  getTableData,
+  loadTableTexts,
+  rowsOfTable,
+  textsOfTable,
+} from "#client/model/tables/table_data.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -20,6 +26,7 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
+import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -63,6 +70,7 @@ export async function exportDocuments(
   try {
     const found = new Map<string, FoundDocument>();
     for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId)) await collect(root, [], found);
+    await collectRows(knowledgeBaseId, found);
     const documents = [...found].map(([id, { title, folders }]) => ({ id, title, folders }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
@@ -132,6 +140,31 @@ async function collect(zib: ZibObject, folders: string[], found: Map<string, Fou
     if (isExportableDocument(child)) await collect(child, [...folders, title], found);
 }
 
+/**
+ * Rows stand below the tag within their table, where no line shows them. Those that are documents, or in which somebody has written
+ * more than the table shows, have files in the folder of their document.
+ */
+async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocument>): Promise<void> {
+  const tables = await storedZibs(knowledgeBaseId, ZibFieldKeys.VIEW_TYPE, SearchPortalViewType.TABLE);
+  const paths = await Promise.all(tables.map((table) => table.getAncestorsAsync()));
+  // There may be tables in rows.
+  for (const path of paths.sort((a, b) => a.length - b.length)) {
+    const table = path.at(-1)!;
+    const document = found.get(path.findLast(({ _id }) => found.has(_id))?._id ?? "");
+    const tag = document && (await table.getTagForSearchPortalAsync());
+    if (tag?.[ZibFieldKeys.PARENT] !== table._id) continue;
+    for (const row of await tag.childrenZibAsync())
+      if (!row.getIsSlot() && !row.isPortal() && (row.isTaggedAsDocument() || (await hasOwnLines(row))))
+        await collect(row, [...document!.folders, document!.title], found);
+  }
+}
+
+async function hasOwnLines(row: ZibObject): Promise<boolean> {
+  for (const line of await row.childrenZibAsync())
+    if (!line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !(await line.getSlotThisRepresentsAsync())) return true;
+  return false;
+}
+
 /** `isAtTop`: there, other notes are pages too. */
 function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
   if (zib.isPortal() || zib.isPowerupHiddenInEditor()) return false;
@@ -147,13 +180,16 @@ async function isOnlyName(zib: ZibObject): Promise<boolean> {
   return users.some((ids) => ids.length > 0);
 }
 
-async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> {
+async function storedZibs(knowledgeBaseId: string, field: string, value: unknown): Promise<ZibObject[]> {
   await waitUntilChangesAreStored("Export");
   const collection = getZibCollection(knowledgeBaseId) as unknown as ClientCollection<ZibObject>;
-  const store = (await collection.getDatabaseStore())!;
-  const records = await store.wherePropertyEquals(ZibFieldKeys.PARENT, null);
+  const records = await (await collection.getDatabaseStore())!.wherePropertyEquals(field, value);
+  return collection.findManyAsync(records.map(({ _id }) => _id));
+}
+
+async function topLevelDocuments(knowledgeBaseId: string): Promise<ZibObject[]> {
   const pages: ZibObject[] = [];
-  for (const zib of await collection.findManyAsync(records.map(({ _id }) => _id)))
+  for (const zib of await storedZibs(knowledgeBaseId, ZibFieldKeys.PARENT, null))
     if (isExportableDocument(zib, true) && !(await isOnlyName(zib))) pages.push(zib);
   return pages;
 }
@@ -176,18 +212,33 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
   const hasFile = (id: string) => !given.places?.placeOf(id) && given.addressOfZib?.(id) !== undefined;
   const path = new Set<string>();
   const slices = new TimeSlices();
+  const lines = new Map<string, boolean>([[root._id, true]]);
+  /** Whether the file has a line for the note. */
+  const isLine = async (zib: ZibObject): Promise<boolean> => {
+    const known = lines.get(zib._id);
+    if (known !== undefined) return known;
+    const isHidden = zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] || zib.isPortal() || hasFile(zib._id);
+    const parent = isHidden ? undefined : await zib.parentZibAsync();
+    lines.set(zib._id, parent !== undefined && (await isLine(parent)));
+    return lines.get(zib._id)!;
+  };
   const format = async (zib: ZibObject, depth: number, portalId?: string, number?: number): Promise<string> => {
     if (path.has(zib._id)) return " -- Avoided infinite recursion -- ";
     path.add(zib._id);
     await slices.pause();
     if (zib.isTableView()) {
       await loadTableTexts(zib);
+      path.delete(zib._id);
+      // Read back, its rows would be there twice.
+      if (formatter.hasCards && (await standsInLines(zib, isLine))) return "";
       const rows: RichText[][] = [];
-      for (const cells of textsOfTable(zib)) {
-        for (const cell of cells) await loadReferencedZibs(cell, options.knowledgeBaseId);
+      for (const cells of withLinkedRows(zib, textsOfTable(zib), hasFile)) {
+        for (const cell of cells) {
+          await loadReferencedZibs(cell, options.knowledgeBaseId);
+          await options.places?.findIn(cell);
+        }
         rows.push(await Promise.all(cells.map((cell) => withPictures(cell, options))));
       }
-      path.delete(zib._id);
       return rows.length > 0 ? formatter.formatTable(rows, depth, options) : "";
     }
     const context = zib.isPortal() ? zib._id : portalId;
@@ -218,6 +269,30 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
   const body =
     above.join("") + (await format(root, formatter.startDepth)) + (await taggedWith(root, formatter, options));
   return formatter.formatBody(body, await withPictures(root.key ?? [], options), options, await namesOf(root));
+}
+
+/** Whether each row of a table, with all that the table shows of it, is a line as well. */
+async function standsInLines(table: ZibObject, isLine: (zib: ZibObject) => Promise<boolean>): Promise<boolean> {
+  const columns = getTableData(table)?.visible ?? [];
+  const rows = await getZibCollection(table.owner).findManyAsync(rowsOfTable(table));
+  for (const row of rows) {
+    const { cells } = cellsOfRow(row);
+    const isHidden = columns.some(({ _id }) => cells.get(_id)?.[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+    if (isHidden || !(await isLine(row))) return false;
+  }
+  return rows.length > 0;
+}
+
+/** The names of rows that have files lead there. */
+function withLinkedRows(table: ZibObject, texts: RichText[][], hasFile: (id: string) => boolean): RichText[][] {
+  const { tag, visible = [] } = getTableData(table) ?? {};
+  const column = tag ? visible.indexOf(tag) : -1;
+  const ids = ["", ...rowsOfTable(table)];
+  const linked = (text: RichText, id: string) =>
+    RichTextStore.modifyMarkOnRange(text, 0, RichTextStore.length(text), RichTextMark.INLINE_LINK, id);
+  return texts.map((cells, at) =>
+    hasFile(ids[at]!) ? cells.map((cell, i) => (i === column ? linked(cell, ids[at]!) : cell)) : cells,
+  );
 }
 
 /** The page of a tag shows its notes. Where the lines say their tags themselves, an import finds them. */
@@ -269,7 +344,7 @@ async function lineOf(
     : [];
   const text =
     codeLanguage === undefined
-      ? highlighted(zib.getText(), kind.highlight)
+      ? highlighted(hasCards ? await textOfProperty(zib) : zib.getText(), kind.highlight)
       : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
   const dates = kind.todo && describeTaskDates(taskOfZib(zib));
   // No format knows pictures beside a line, or when a to-do is to be done.
@@ -340,6 +415,13 @@ function answerSignOf(zib: ZibObject, children: readonly ZibObject[]): string | 
   if (!first) return undefined;
   if (zib.getIsMultiChoiceCard()) return "A)";
   return first.isNumbered() ? "1." : ">";
+}
+
+/** The value of a property is no card, unless its column makes some. */
+async function textOfProperty(zib: ZibObject): Promise<RichText> {
+  const column = zib.value?.length ? await zib.getSlotThisRepresentsAsync() : undefined;
+  const isCard = !column || column[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN];
+  return isCard ? zib.getText() : [...zib.key!, ": ", ...zib.value!];
 }
 
 /** A block, or within a line where no language is given. */

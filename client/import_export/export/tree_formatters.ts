@@ -131,8 +131,9 @@ const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
 const NOTHING = "<b></b>";
 
 const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]|&(?=#?\w+;)/g;
-/** Text to the import, while other programs would take it for an element of a page, or for a link, and leave it out. */
-const signsForOthers = /https?:\/\/\S+|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()/gi;
+/** Text to the import, while other programs would take it for an element of a page, a link, emphasis or a formula. */
+const signsForOthers =
+  /https?:\/\/\S+|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])|\$(?=[^$]*\$)/giu;
 const signsOfDelimiters = /https?:\/\/\S+|(?<=[<>:;])[<>:;]/g;
 /** Where a back would say that the lines below are the answers. */
 const answerSign = /(?<=^\s*)(?=>|[<=;]\s*$)|(?<=^\s*[1A])(?=[.)]\s*$)/;
@@ -182,8 +183,9 @@ function embedded(item: RichTextItem, { knowledgeBaseId }: RichTextStore.Markdow
 
 /** Code has no sign for a break. */
 function rowsOfCode(item: RichTextItem): RichText {
-  if (!hasMark(item, RichTextMark.INLINE_CODE)) return [item];
-  const rows = textOfItem(item)!.split("\n");
+  const text = hasMark(item, RichTextMark.INLINE_CODE) ? textOfItem(item) : undefined;
+  if (text === undefined) return [item];
+  const rows = text.split("\n");
   return rows.flatMap((row, at) => (at > 0 ? ["\n", withText(item, row)] : withText(item, row)));
 }
 
@@ -224,6 +226,8 @@ function markdownText({ text, kind, answerSign, name }: ExportedLine, flavor: Ri
   return words + (name ? ` ${name}` : "") + answers + tags.join("");
 }
 
+const OWN_FLAVOR = { kessaroMarkdownFlavor: true, useStandardItalics: true, namesLinkedZibs: true };
+
 /** Read back by the import as it was. */
 export const markdownFormatter: TreeFormatter = {
   fileFormat: "md",
@@ -233,7 +237,7 @@ export const markdownFormatter: TreeFormatter = {
   hasCards: true,
   writesDocumentsOnce: true,
   formatText(line, depth, childrenText, options) {
-    const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
+    const flavor = { ...options, ...OWN_FLAVOR };
     // No program looks for them in a list.
     if (isFootnote(line)) return `\n${readableMarkdown(line.text, "", flavor)}\n\n${childrenText}`;
     const own = line.isPortal ? PORTAL_EXPORT_MARKER : markdownSigns(line) + markdownText(line, flavor);
@@ -248,7 +252,7 @@ export const markdownFormatter: TreeFormatter = {
   },
   // Between blank rows, or it would belong to the line before it.
   formatTable([names = [], ...rows], depth, options) {
-    const flavor = { ...options, kessaroMarkdownFlavor: true, useStandardItalics: true };
+    const flavor = { ...options, ...OWN_FLAVOR };
     const row = (cells: readonly string[]) => `${indent(4 * depth)}| ${cells.join(" | ")} |\n`;
     const textOf = (cell: RichText) =>
       readableMarkdown(cell, " - ", flavor).replaceAll("|", "\\|").replaceAll("\n", " ");

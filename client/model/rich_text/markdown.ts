@@ -16,6 +16,8 @@ export interface MarkdownOptions {
   addressOfZib?(zibId: string): string | undefined;
   /** References, clozes and highlights too, in the form that pasting reads back. */
   kessaroMarkdownFlavor?: boolean;
+  /** Links to notes without an address name them, as pasting reads it back: "[[name|words]]". */
+  namesLinkedZibs?: boolean;
   /** "*" around italics and "==" around what is marked, where pasting also reads "__" and "^^". */
   useStandardItalics?: boolean;
   /** Nothing is written for references to these, wherever they stand. */
@@ -147,6 +149,16 @@ function layersOf(options: MarkdownOptions, clozeSigns?: ReadonlyMap<RichTextIte
     },
     around: (text, address: string) => `[${text}](${address})`,
   };
+  // Signs in it would be some of its words.
+  const namedLink: Layer = {
+    valueOf(element) {
+      const { [RichTextMark.INLINE_LINK]: zibId, [RichTextMark.INLINE_CODE]: isCode } = element;
+      const isNamed = zibId && !isCode && !link.valueOf(element);
+      const name = isNamed ? richTextToString([{ i: RichTextElementKind.ZIB, _id: zibId }], options) : "";
+      return name && !/[[\]|\n]/.test(name) ? name : undefined;
+    },
+    around: (text, name: string) => `[[${name}|${text}]]`,
+  };
   const ownLayers: Layer[] = [
     { valueOf: (element) => clozeSigns?.get(element), around: (text, [start, end]: ClozeSigns) => start + text + end },
     // Markdown has signs for one color only.
@@ -171,6 +183,7 @@ function layersOf(options: MarkdownOptions, clozeSigns?: ReadonlyMap<RichTextIte
     layer(RichTextMark.STRIKETHROUGH, "~~"),
     layer(RichTextMark.BOLD, "**"),
     layer(RichTextMark.ITALIC, isStandard || !isOwn ? "*" : "__"),
+    ...(options.namesLinkedZibs ? [namedLink] : []),
     {
       valueOf: (element) => (element[RichTextMark.INLINE_CODE] ? element : undefined),
       around: (text) => [fenceAround(text, 1), fenceAround(text, 1)].join(text.includes("`") ? ` ${text} ` : text),
