@@ -1,5 +1,5 @@
+import { OWN_LINES } from "#client/editor/clipboard/copied_lines.ts";
 import { copiedNoteId } from "#client/editor/clipboard/copied_note.ts";
-import { areOwnLines } from "#client/editor/clipboard/line_nesting.ts";
 import { wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
@@ -139,7 +139,7 @@ export class TextEditing {
       paste.files.forEach(pasteImage);
       return true;
     }
-    if (!copiedNoteId(paste) && !areOwnLines(paste.html)) return false;
+    if (!copiedNoteId(paste) && !paste.html.includes(OWN_LINES)) return false;
     void holdingKeys(async () => {
       const words = await wordsOfPaste(paste, knowledgeBaseId);
       if (!line.isDisposed) line.commands.insertText(words);

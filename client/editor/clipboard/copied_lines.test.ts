@@ -1,9 +1,15 @@
 import { expect, test } from "vitest";
 import { zibTexts } from "#client/model/rich_text/zib_texts.ts";
 import { provide } from "#libs/shared/service.ts";
-import { type CopiedLine, linesToHtml, linesToText, readLines } from "./copied_lines.ts";
+import {
+  type CopiedLine,
+  copiedLinesToHtml,
+  linesToHtml,
+  linesToText,
+  readLines,
+  wordsOfOwnLines,
+} from "./copied_lines.ts";
 import { linesFromElsewhere, originOf } from "./foreign_lines.ts";
-import { linesOfText } from "./line_nesting.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
   const lines = [{ key: ["a < b"], value: ["c"], children: [{ key: ["d"], children: [] }] }];
@@ -33,8 +39,14 @@ test("the words alone are read back, with signs that belong to them", () => {
     lines.map(({ key, children }) => ({ key, children: withoutKinds(children) }));
   const letter = [line("dear b", { hasNoBullet: true }), line("thank you", { hasNoBullet: true })];
   expect(linesToText(letter)).toBe("dear b\nthank you");
-  const lines = [line("a", {}, below), ...letter, line("[x]")];
-  expect(linesOfText(linesToText(lines))).toEqual(withoutKinds(lines));
+  const highlights = [
+    line("Chapter 1", {}, []),
+    line("of two\n  rows", { hasNoBullet: true }),
+    line("next", { hasNoBullet: true }),
+  ];
+  const lines = [line("a", {}, below), ...letter, line("[x]"), ...highlights];
+  expect(wordsOfOwnLines(linesToText(lines), copiedLinesToHtml(lines))).toEqual(withoutKinds(lines));
+  expect(wordsOfOwnLines("- other text", copiedLinesToHtml(lines))).toBeUndefined();
 });
 
 test("what is no line in the clipboard is left out", () => {

@@ -13,29 +13,67 @@ export interface CopiedLine extends LineText {
   children: CopiedLine[];
 }
 
-export const INDENT = "    ";
-/** On the list, for who reads it back. */
+const INDENT = "    ";
+/** On the list, for who reads the text back: of each line its depth, its signs, and its rows. */
 export const OWN_LINES = "data-kessaro-lines";
 
-/** Further rows of a line stand below its words, so that they stay in its place in the list. */
-export function linesToText(lines: readonly CopiedLine[], depth = 0): string {
-  const indent = INDENT.repeat(depth);
+/** A line as it stands in a text. */
+interface WrittenLine {
+  depth: number;
+  /** Further rows stand below what follows this. */
+  sign: string;
+  todoSign: string;
+  rows: string[];
+}
+
+function* writtenLines(lines: readonly CopiedLine[], depth = 0): Generator<WrittenLine> {
   let number = 0;
-  return lines
-    .flatMap(rowsAsLines)
-    .map((line) => {
-      number = line.kind?.isListItem ? number + 1 : 0;
-      const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
-      const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true });
-      const rows = text.replaceAll("\n", `\n${indent}${" ".repeat(sign.length)}`);
-      const own = `${indent}${sign}${todoSignOf(line)}${rows}`;
-      return line.children.length > 0 ? `${own}\n${linesToText(line.children, depth + 1)}` : own;
-    })
-    .join("\n");
+  for (const line of lines.flatMap(rowsAsLines)) {
+    number = line.kind?.isListItem ? number + 1 : 0;
+    const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
+    const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true });
+    yield { depth, sign, todoSign: todoSignOf(line), rows: text.split("\n") };
+    yield* writtenLines(line.children, depth + 1);
+  }
+}
+
+/** Further rows of a line stand below its words, so that they stay in its place in the list. */
+export function linesToText(lines: readonly CopiedLine[]): string {
+  const texts = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows }) => {
+    const indent = INDENT.repeat(depth);
+    return indent + sign + todoSign + rows.join(`\n${indent}${" ".repeat(sign.length)}`);
+  });
+  return texts.join("\n");
 }
 
 export function copiedLinesToHtml(lines: readonly CopiedLine[]): string {
-  return linesToHtml(lines).replace(/^<[uo]l/, `$& ${OWN_LINES}`);
+  const places = Array.from(writtenLines(lines), ({ depth, sign, todoSign, rows }) =>
+    [depth, sign.length, todoSign.length, rows.length].join("."),
+  );
+  return linesToHtml(lines).replace(/^<[uo]l/, `$& ${OWN_LINES}="${places.join(" ")}"`);
+}
+
+/** Reads back the words alone: no sign in a text says where a line of it begins. Nothing when the text isn't that of the page. */
+export function wordsOfOwnLines(text: string, html: string): CopiedLine[] | undefined {
+  const places = new RegExp(`${OWN_LINES}="([\\d. ]+)"`).exec(html)?.[1]?.split(" ");
+  if (!places) return undefined;
+  const rows = text.split("\n");
+  const lines: CopiedLine[] = [];
+  const path = [lines];
+  for (const [at, place] of places.entries()) {
+    const [depth = 0, sign = 0, todoSign = 0, count = 0] = place.split(".").map(Number);
+    const begin = INDENT.length * depth + sign;
+    const own = rows.splice(0, count).map((row, i) => row.slice(begin + (i === 0 ? todoSign : 0)));
+    if (own.length < count) return undefined;
+    const words = own.join("\n");
+    path.length = Math.min(path.length, depth + 1);
+    // A divider has none.
+    if (!words && !(Number.parseInt(places[at + 1] ?? "", 10) > depth)) continue;
+    const line: CopiedLine = { key: [words], children: [] };
+    path.at(-1)!.push(line);
+    path.push(line.children);
+  }
+  return rows.length === 0 ? lines : undefined;
 }
 
 export function linesToHtml(lines: readonly CopiedLine[]): string {

@@ -1,4 +1,4 @@
-import { type CopiedLine, INDENT, OWN_LINES } from "./copied_lines.ts";
+import type { CopiedLine } from "./copied_lines.ts";
 
 export function countLines(lines: readonly CopiedLine[]): number {
   let count = 0;
@@ -44,30 +44,4 @@ export function indentOf(row: string): number {
 export function codeLine(rows: readonly string[], codeLanguage: string, indent = 0): CopiedLine {
   const text = rows.map((row) => row.slice(Math.min(indent, row.length - row.trimStart().length))).join("\n");
   return { key: text ? [text] : [], kind: { codeLanguage }, children: [] };
-}
-
-/** Reads back the words alone. The signs before them were only to show others what is a list. */
-export function linesOfText(text: string): CopiedLine[] {
-  const nesting = new LineNesting();
-  let last: { key: string[]; textBegins: number } | undefined;
-  for (const row of text.split("\n")) {
-    const [, indent, sign, todo = "", words] = /^( *)(- |\d+\. )?(\[[ x]\] )?(.*)$/.exec(row)!;
-    if (sign && indent.length % INDENT.length === 0) {
-      const key = [words];
-      last = { key, textBegins: indent.length + sign.length };
-      if (words) nesting.add({ key, children: [] }, indent.length);
-    } else if (last && (!row || /^ */.exec(row)![0].length >= last.textBegins))
-      last.key[0] += `\n${row.slice(last.textBegins)}`;
-    else {
-      // Its line has no bullet.
-      last = undefined;
-      nesting.add({ key: [todo + words], children: [] }, indent.length);
-    }
-  }
-  return nesting.lines;
-}
-
-/** By the text for other programs, which is all that a paste without formatting can see. */
-export function areOwnLines(html: string): boolean {
-  return html.includes(OWN_LINES);
 }

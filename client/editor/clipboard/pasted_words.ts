@@ -1,8 +1,7 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
-import type { CopiedLine } from "./copied_lines.ts";
+import { type CopiedLine, wordsOfOwnLines } from "./copied_lines.ts";
 import { copiedNoteId } from "./copied_note.ts";
-import { areOwnLines, linesOfText } from "./line_nesting.ts";
 
 type Paste = Pick<LinePaste, "entries" | "html" | "text">;
 
@@ -11,7 +10,8 @@ export async function wordsOfPaste(paste: Paste, knowledgeBaseId: string): Promi
   const noteId = copiedNoteId(paste);
   const note = noteId && (await getZibCollection(knowledgeBaseId).findOneAsync(noteId));
   if (note) return note.getKeyAsString();
-  return areOwnLines(paste.html) ? rowsOf(linesOfText(paste.text)).join("\n") : paste.text;
+  const lines = wordsOfOwnLines(paste.text, paste.html);
+  return lines ? rowsOf(lines).join("\n") : paste.text;
 }
 
 function rowsOf(lines: readonly CopiedLine[], indent = ""): string[] {

@@ -1,5 +1,5 @@
-import type { CopiedLine } from "../../clipboard/copied_lines.ts";
-import { areOwnLines, indentOf, LineNesting, linesOfText } from "../../clipboard/line_nesting.ts";
+import { type CopiedLine, wordsOfOwnLines } from "../../clipboard/copied_lines.ts";
+import { indentOf, LineNesting } from "../../clipboard/line_nesting.ts";
 import { plainTextOf } from "../../line/input/clipboard.ts";
 import { isInCode } from "../../line/input/typing_shortcuts.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
@@ -19,7 +19,7 @@ export async function pasteText(
   const { clipboard, focus, texts } = outline;
   const text = plainTextOf(await navigator.clipboard.readText());
   if (!text) return;
-  const own = (await holdsOwnLines()) ? linesOfText(text) : undefined;
+  const own = wordsOfOwnLines(text, await copiedHtml());
   texts.endTyping();
   const isOneOwn = own?.length === 1 && own[0].children.length === 0;
   const rows = isOneOwn ? String(own[0].key[0]) : text.replace(/^\n+/, "").replace(/\n$/, "");
@@ -41,11 +41,10 @@ export async function pasteText(
   clipboard.insertAt(target, lines, hadWords);
 }
 
-async function holdsOwnLines(): Promise<boolean> {
-  for (const item of await navigator.clipboard.read()) {
-    if (item.types.includes("text/html") && areOwnLines(await (await item.getType("text/html")).text())) return true;
-  }
-  return false;
+async function copiedHtml(): Promise<string> {
+  for (const item of await navigator.clipboard.read())
+    if (item.types.includes("text/html")) return (await item.getType("text/html")).text();
+  return "";
 }
 
 function plainLines(text: string): CopiedLine[] {
