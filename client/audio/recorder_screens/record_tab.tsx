@@ -4,6 +4,8 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { FileInput } from "#client/ui/controls/file_input.tsx";
@@ -134,6 +136,7 @@ function UploadAudio({ document }: { document: ZibObject }): ReactElement {
     setAdding(true);
     try {
       // It says itself what went wrong.
+      void recordUsage(Trackables.createPDFFromDocumentSourceUploadSurface);
       const [recording] = (await fileImport().uploadFiles?.([file], { context: "document", target: document })) ?? [];
       if (recording) await openRecording(recording);
     } catch (error) {

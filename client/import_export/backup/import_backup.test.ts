@@ -297,14 +297,17 @@ test("of two cards that a merge has left to a note, the one that was practised m
 
 test("what was written after the copy stays beside the backup that takes the place of the rest", async () => {
   const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { getOrCreateDailyDocument } = await import("#client/model/daily/daily_documents.ts");
   const [old, page] = [await createZib(owner), await createZib(owner)];
   const copiedAt = await backups.timeBeforeCopy(owner);
   const line = await createZib(owner, { parent: page._id, key: ["meanwhile"] });
+  const day = (await getOrCreateDailyDocument(new Date(2031, 0, 5), owner))!;
+  const onDay = await createZib(owner, { parent: day._id, key: ["meanwhile"] });
   await backups.replaceWithBackup(await backupOf({ zib: [note(country)] }), owner, "", { copiedAt });
   const found = await zibs().findManyAsync(
-    [country, old, page, line].map((zib) => (typeof zib === "string" ? zib : zib._id)),
+    [country, old, page, line, day, onDay].map((zib) => (typeof zib === "string" ? zib : zib._id)),
   );
-  expect(found.map(({ _id }) => _id).sort()).toEqual([country, page._id, line._id].sort());
+  expect(found.map(({ _id }) => _id).sort()).toEqual([country, page._id, line._id, day._id, onDay._id].sort());
 });
 
 test("a database tells how many files of its notes lie elsewhere", async () => {
@@ -318,7 +321,7 @@ test("a database tells how many files of its notes lie elsewhere", async () => {
 
 test("records that nothing could read are left out, and the rest of the backup comes", async () => {
   const backup = await backupOf({
-    zib: [note(country), note(city, { key: "no list" }), { key: [] }],
+    zib: [note(country, { alias_list: [null] }), note(city, { key: "no list" }), { key: [] }],
     cards: [{ _id: card, zibId: country, cardType: "f", h: "no list" }],
   });
   expect(await backups.replaceWithBackup(backup, owner)).toMatchObject({ added: 1, unreadable: 3 });

@@ -54,6 +54,8 @@ export interface BackupImportResult {
   missingFiles: number;
   /** How many cards that were here got answers. */
   practised?: number;
+  /** It brought styles, which change nothing until somebody wants them. */
+  hasStylesOff?: boolean;
 }
 
 export interface BackupImportOptions {
@@ -183,6 +185,7 @@ async function merge(
     cardIds.add(id);
     return id;
   };
+  let hasStylesOff = false;
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
     // What was removed since comes back as what it was: references and tags still mean it.
@@ -233,13 +236,22 @@ async function merge(
       throwIfCancelled();
     }
     await upgradeNotes(knowledgeBaseId, older);
-    await tickOff(knowledgeBaseId, styles);
+    hasStylesOff = await tickOff(knowledgeBaseId, styles);
     return writer.result.addedNotes;
   });
   await backup.close();
   const goToDocument = ids.get(firstDocument ?? "");
   const { leftOut: unreadable } = backup;
-  return { added, remapped: notes.length, goToDocument, isLarge, unreadable, missingFiles: missing.count, practised };
+  return {
+    added,
+    remapped: notes.length,
+    goToDocument,
+    isLarge,
+    unreadable,
+    missingFiles: missing.count,
+    practised,
+    hasStylesOff,
+  };
 }
 
 /** An account's own files are fetched from its backend as soon as somebody looks at them. */
@@ -387,9 +399,11 @@ async function notesSince(time: number, knowledgeBaseId: string): Promise<Set<st
   await getDatabaseCache().flushImportBatchToDatabaseStore("replaceWithBackup");
   const store = await storeOf(getZibCollection(knowledgeBaseId));
   const kept = new Set<string>();
-  let found = await store.wherePropertyIsGreaterThan(Y_LAST_LOCAL_TIME, time, true);
+  const changed = await store.wherePropertyIsGreaterThan(Y_LAST_LOCAL_TIME, time, true);
+  // The page of a day is no loss by itself, but what was written on it needs it.
+  let found = changed.filter((note) => !note[SINGLETON_KEY]);
   while (found.length > 0) {
-    const written = found.filter((note) => !note[REPRESENTS_POWERUP] && !note[SINGLETON_KEY]);
+    const written = found.filter((note) => !note[REPRESENTS_POWERUP]);
     for (const { _id } of written) kept.add(_id);
     const parents = written.flatMap(({ [PARENT]: parent }) => (parent && !kept.has(parent) ? parent : []));
     found = await store.bulkGet([...new Set(parents)]);
@@ -423,13 +437,14 @@ async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Pr
 }
 
 /** Somebody else's styles are kept beside one's own, and change nothing until they are wanted. */
-async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<void> {
-  for (const style of await getZibCollection(knowledgeBaseId).findManyAsync(styles)) {
-    if (style.isEmpty()) continue;
+async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<boolean> {
+  const written = (await getZibCollection(knowledgeBaseId).findManyAsync(styles)).filter((style) => !style.isEmpty());
+  for (const style of written) {
     // A to-do that repeats would be open again a moment later.
     await setTaskRecurrence(style, "None", undefined);
     await style.setTodoStatus("Finished");
   }
+  return written.length > 0;
 }
 
 /** Their numbers and times of storing are those of another database. */

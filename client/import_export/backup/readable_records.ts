@@ -22,7 +22,8 @@ const checksByMember: Record<string, Record<string, Check>> = {
     type_parents: isRecord,
     applied_powerups: isRecord,
     powerup_slots: isRecord,
-    alias_list: listOf(isRecord),
+    // Whoever reads them passes over an empty one.
+    alias_list: listOf((alias) => alias === null || isRecord(alias)),
   },
   "cards.json": { _id: isText, zibId: isText, cardType: isText, h: listOf(isRecord) },
 };

@@ -1,6 +1,8 @@
 import { type ReactElement, useState } from "react";
 import { folderOfFiles } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { knowledgeBaseLists } from "#client/storage/needs.ts";
@@ -33,6 +35,7 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
   const start = async (way: Way, signal: AbortSignal) => {
     try {
       const result = await restoreBackup(file, way, currentKnowledgeBaseId(), signal);
+      void recordUsage(Trackables.importedFromKessaro);
       await closePopup();
       const added =
         way === "merge"
@@ -60,7 +63,7 @@ function practisedText({ practised = 0 }: BackupImportResult): string[] {
   return [translate("{{count, number}} cards got answers that they lacked.", { count: practised })];
 }
 
-function remarksOn({ unreadable, plugins = [], missingFiles }: BackupImportResult): string[] {
+function remarksOn({ unreadable, plugins = [], missingFiles, hasStylesOff }: BackupImportResult): string[] {
   const names = plugins.join(", ");
   const folder = folderOfFiles();
   return [
@@ -72,6 +75,7 @@ function remarksOn({ unreadable, plugins = [], missingFiles }: BackupImportResul
         "Missing pictures and other files: {{count, number}}. They lie in the folder “files” beside the database of that computer. Copy them into “{{folder}}”.",
         { count: missingFiles, folder },
       ),
+    hasStylesOff && translate("Styles of the backup are off. To use them, untick them in “Custom CSS”."),
     names && translate("Plugins of the backup are off until you allow them again: {{names}}.", { names }),
   ].filter((remark) => typeof remark === "string" && remark !== "") as string[];
 }

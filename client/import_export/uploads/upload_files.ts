@@ -9,6 +9,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -37,6 +39,7 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
       if (!source) continue;
       await addSourceToDocumentOrFile(source, place);
       sources.push(source);
+      if (/\.pdf$/i.test(file.name)) void recordUsage(Trackables.createPDFFromSidebar);
       sourceAdded.dispatchEvent({ source });
     } catch (error) {
       toast.error(messageOf(error));
