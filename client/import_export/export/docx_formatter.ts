@@ -89,7 +89,8 @@ function runOf(item: RichTextItem, options: FormatOptions, room: number): string
   if (item.i === RichTextElementKind.IMAGE) {
     const name = nameOfStoredFile(item.url);
     const { percent, width = room } = item;
-    const shownWidth = Math.round(percent ? (room * percent) / 100 : Math.min(width, room));
+    // A narrow column may leave no room. Word takes a picture without a width for damage.
+    const shownWidth = Math.max(1, Math.round(percent ? (room * percent) / 100 : Math.min(width, room)));
     return name ? `<w:r>${PICTURE_SIGN}${name} ${shownWidth}${PICTURE_SIGN}</w:r>` : run(item.url);
   }
   if (item.i === RichTextElementKind.LATEX) {
