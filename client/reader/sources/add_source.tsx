@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
@@ -28,10 +28,18 @@ export function openAddSourcePopup(document: ZibObject): void {
 function AddSource({ document }: { document: ZibObject }): ReactElement {
   const { record } = documentRecorder();
   const { choose } = documentTags();
+  // A file may take long to convert, and another dialog stand there by then.
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
 
   /** Beside the notes, where they are still open. */
   const show = async (source: ZibObject) => {
-    await closePopup();
+    if (isOpen.current) await closePopup();
     if (!readerPanes().isOpen(document._id)) return;
     const focusId = surroundingWindow().getLastFocusedPaneComponentFocusId();
     await openPDFOrWebOrAudioReader(source, focusId, { forceOtherPane: true, fromDocumentSourcePill: document });
