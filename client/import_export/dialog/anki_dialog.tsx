@@ -48,10 +48,10 @@ export async function importAnkiFile(file: File, run: ImportRun): Promise<void> 
 
 function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void {
   const start = async (choice: AnkiChoice, cards: number, practised: number, signal: AbortSignal) => {
+    // From now on the package has to stay open, also while it is asked and before the first notes are written.
+    importRunsHere.set(true);
     try {
       const isHistoryErased = await askEraseImportedHistory(practised);
-      // From now on the package has to stay open, also before the first notes are written.
-      importRunsHere.set(true);
       const result = await importAnkiPackage(opened, { ...choice, isHistoryErased }, currentKnowledgeBaseId(), {
         signal,
         onProgress: (done) => TabSyncedSession.importing.importPercent.set((100 * done) / cards),

@@ -9,6 +9,7 @@ import { folderQuestions, type UploadPlace } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { hasEnding, importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { importRunsHere } from "../writing/importing_state.ts";
 import type { ImportRun } from "./import_popup.tsx";
 
 export interface ImportPopupOptions extends Omit<ImportRun, "chooseAgain"> {
@@ -55,8 +56,16 @@ const ownKinds = {
 export type OwnFileKind = keyof typeof ownKinds;
 const allOwnKinds: readonly FileKind[] = Object.values(ownKinds);
 
+/** Also one that still asks something. Its popup has to stay. */
+function isAnotherRunning(): boolean {
+  const isRunning = TabSyncedSession.importing.importing.getNonReactive() || importRunsHere.getNonReactive();
+  if (isRunning) toast.warning(translate("Another import is still running."));
+  return isRunning;
+}
+
 /** Asks for a file, and then what of it is wanted. */
 export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
+  if (isAnotherRunning()) return;
   const chooseFolder = () => {
     let { place } = options;
     folderQuestions().ofFiles?.({
@@ -72,7 +81,7 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
     <FileChoice
       folder={options.place?.target}
       onChooseFolder={folderQuestions().ofFiles && chooseFolder}
-      onChoose={(files) => void importFiles(files, options)}
+      onChoose={(files, entries) => void importFiles(files, options, entries)}
     />
   );
   setPopupContent(content, {
@@ -104,10 +113,7 @@ export async function importFiles(
   entries: readonly (FileSystemEntry | null)[] = [],
 ): Promise<ZibObject[]> {
   const { place = { context: "global" } } = options;
-  if (TabSyncedSession.importing.importing.getNonReactive()) {
-    toast.warning(translate("Another import is still running."));
-    return [];
-  }
+  if (isAnotherRunning()) return [];
   const { uploadFiles } = await import("../uploads/upload_files.ts");
   const { withFilesOfFolders } = await import("../uploads/dropped_folders.ts");
   const files = await withFilesOfFolders(given, entries);
@@ -141,7 +147,7 @@ interface FileChoiceProps {
   /** Null stands for the top level. */
   folder?: ZibObject | null;
   onChooseFolder?(): void;
-  onChoose(files: File[]): void;
+  onChoose(files: File[], entries?: readonly (FileSystemEntry | null)[]): void;
 }
 
 function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): ReactElement {
@@ -159,7 +165,7 @@ function FileChoice({ folder, onChooseFolder, onChoose }: FileChoiceProps): Reac
         multiple
         className="h-36"
         data-test="import-file"
-        onFiles={(files) => onChoose([...files])}
+        onFiles={(files, entries) => onChoose([...files], entries)}
       >
         <span className="font-medium zq-clr-content-primary">{translate("Choose files, or drop them here")}</span>
       </FileDrop>

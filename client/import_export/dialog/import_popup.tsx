@@ -39,6 +39,8 @@ export function showImportPopup(title: string, content: ReactElement, { width = 
 
 export async function showImportFailedPopup(backupType: string, error: unknown, run: ImportRun): Promise<void> {
   console.error("Import failed", error);
+  // Another one may be chosen now.
+  importRunsHere.set(false);
   if (error instanceof ImportStoppedError) {
     await closePopup();
     toast.info(translate("The import was stopped, and nothing of it was added."));

@@ -6,7 +6,8 @@ interface FileDropProps {
   /** What the file picker offers, as `accept` of a file input. */
   accept: string;
   multiple?: boolean;
-  onFiles(files: readonly File[]): void;
+  /** `entries`: of what was dropped, among which may be folders. */
+  onFiles(files: readonly File[], entries?: readonly (FileSystemEntry | null)[]): void;
   children: ReactNode;
   /** Its height, if that isn't the usual one. */
   className?: string;
@@ -26,7 +27,12 @@ export function FileDrop({
   const onDrop = (event: DragEvent) => {
     event.preventDefault();
     setDropping(false);
-    onFiles([...event.dataTransfer.files]);
+    const { files, items } = event.dataTransfer;
+    // They can be read while the drop lasts.
+    onFiles(
+      [...files],
+      Array.from(items, (item) => item.webkitGetAsEntry()),
+    );
   };
   return (
     <>
