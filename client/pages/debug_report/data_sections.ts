@@ -1,5 +1,6 @@
 import type { DebugLines } from "#client/diagnostics/debug_report/report_format.ts";
 import { countFetchedRelations } from "#client/model/zib/lazy_relations.ts";
+import { getDatabaseForOwner } from "#client/storage/documents/database.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { sql } from "#client/storage/sqlite/sql.ts";
@@ -10,6 +11,7 @@ import {
   getTinygraphForCurrentKB,
   hasTinyGraphForKB,
 } from "#client/storage/tinygraph/tiny_graph_cache.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 
 const MANY_PENDING = 50;
 
@@ -52,11 +54,16 @@ export async function collectionsState(owner: KnowledgeBaseId): Promise<DebugLin
   };
   const [notes, cards, pending] = await Promise.all([count("quanta"), count("cards"), count("search_pending")]);
   const sync = syncStatusOf(owner);
+  const synced = getDatabaseForOwner(owner)?.collections.filter(({ enableSyncing }) => enableSyncing) ?? [];
   return [
     `Notes: ${notes}`,
     `Cards: ${cards}`,
     `Notes that the search index waits for: ${pending}${pending > MANY_PENDING ? " 🚨" : ""}`,
     ...Object.entries(countFetchedRelations()).map(([name, fetched]) => `${name}: ${fetched}`),
     `Sync: ${sync ? JSON.stringify(sync) : "only on this computer"}`,
+    ...(sync ? synced : []).map(({ collectionName }) => {
+      const count = TabSyncedSession.numUnsyncedChanges(owner, collectionName).getNonReactive();
+      return `Changes to be sent of ${collectionName}: ${count}${count > 0 ? " 🚨" : ""}`;
+    }),
   ];
 }

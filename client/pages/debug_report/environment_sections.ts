@@ -34,7 +34,7 @@ export async function environment(owner: KnowledgeBaseId): Promise<DebugLines> {
 export function overview(): DebugLines {
   const { currentlyInstalled, pluginData } = UserDataStore.installedPlugins;
   const plugins = Object.entries(pluginData.getNestedDict() ?? {}).flatMap(([id, { v }]) =>
-    v && currentlyInstalled.getNested(id) ? [`${id} - ${v.manifest?.version} - Enabled: ${v.enabled}`] : [],
+    v && currentlyInstalled.getNested(id) ? [`${id} - ${v.manifest?.name} - Enabled: ${v.enabled}`] : [],
   );
   return [
     "Installed Plugins",
