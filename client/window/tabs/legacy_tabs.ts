@@ -11,7 +11,7 @@ import { legacyLayoutToWindowString } from "./legacy_layout.ts";
 import { tabs } from "./window_tabs.ts";
 
 /* Before windows had tabs a plugin gave them some, and kept each as a note. */
-const LEGACY_PLUGIN_ID = "tabs";
+const LEGACY_PLUGIN_ID = "demo-tabs";
 const POWERUP_CODE = "workspace";
 
 const hasDeclinedPluginTabsMigration = createSetting({
