@@ -8,7 +8,7 @@ import { backendBaseUrl } from "#libs/shared/env.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { encryptDesktopLoginToken } from "./desktop_login_crypto.ts";
 import { takeOauthSessionCookie } from "./oauth_session_cookie.ts";
-import { completeSignIn, signInAnswer } from "./session.ts";
+import { completeProviderSignIn, signInAnswer } from "./session.ts";
 
 /* What a page in a browser does for a sign-in with Google or Apple. The application's windows never run it. */
 
@@ -19,7 +19,7 @@ export async function runOauthCallbackEffects(): Promise<void> {
   clearProviderFragment();
   const session = takeOauthSessionCookie();
   const signIn = session && (await readSession(session));
-  if (signIn) return completeSignIn(signIn);
+  if (signIn) return completeProviderSignIn(signIn);
   toast.error(translate("Login failed. Try signing in again."));
   router.redirect(router.pathFor("SignIn"));
 }

@@ -4,7 +4,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { webAppBaseUrl } from "#libs/shared/env.ts";
 import { readSession } from "./browser_sign_in.ts";
 import { createDesktopLoginKey, decryptDesktopLoginToken, takeDesktopLoginKey } from "./desktop_login_crypto.ts";
-import { completeSignIn } from "./session.ts";
+import { completeProviderSignIn } from "./session.ts";
 
 const LINK = /^\/?desktop_login\/?\?(.*)$/;
 
@@ -20,6 +20,6 @@ export async function receiveDesktopLogin(link: string): Promise<void> {
   const token = new URLSearchParams(LINK.exec(link)?.[1]).get("token");
   const session = key && token && (await decryptDesktopLoginToken(token, key).catch(() => undefined));
   const signIn = typeof session === "string" ? await readSession(session) : undefined;
-  if (signIn) await completeSignIn(signIn);
+  if (signIn) await completeProviderSignIn(signIn);
   else toast.error(translate("Desktop login failed. Please try again."));
 }

@@ -1,9 +1,11 @@
 import { z } from "zod";
 import { holdsNotes } from "#client/import_export/backup/listed_notes.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
 import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
+import { noteNewAccount } from "#client/settings/experiments/experiment_overrides.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { knowledgeBaseListSettings } from "#client/settings/knowledge_base_list_settings.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
@@ -48,6 +50,16 @@ export async function signInWithPassword({ email, password }: Credentials): Prom
     schema: signInAnswer,
     omitRequestBodyFromDebugLog: true,
   }) as Promise<SignIn>;
+}
+
+/** An account that was made just now by way of Google or Apple. Their pages don't say whether it was there before. */
+const NEW_FOR_MS = 600_000;
+
+/** The end of a sign-in with Google or Apple, which also makes accounts. */
+export async function completeProviderSignIn(signIn: SignIn): Promise<void> {
+  const { _id, createdAt = "" } = signIn.user;
+  if (Date.parse(createdAt) > currentTimeMs() - NEW_FOR_MS) noteNewAccount(_id);
+  await completeSignIn(signIn);
 }
 
 /**
