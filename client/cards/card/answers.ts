@@ -6,6 +6,7 @@ import { isGradeScore, isPassingScore, RepetitionScore } from "#client/records/r
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
+import { isDatabaseStoreEnabled } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Env } from "#libs/shared/env.ts";
 import {
@@ -14,7 +15,6 @@ import {
   practiceScopeOf,
 } from "../decks/practice_scope.ts";
 import { type CountedAnswer, countAnswer, countAnswerTakenBack } from "../goals/answer_counters.ts";
-import type { PracticeScopeKey } from "../goals/daily_goal_record.ts";
 import { noteDailyGoalActionSubmitted } from "../goals/pending_answers.ts";
 import { addToUserAverageTimePerCard, deltaCardsPracticedTodayCounts } from "../goals/practice_limits.ts";
 import { getEndOfDay } from "../learning_days.ts";
@@ -97,7 +97,7 @@ export async function updateCardRepetitionStatus(
         if (replaces) await countAnswerTakenBack(replaces);
         await Promise.all([
           countAnswer(recorded, () => pending?.end()),
-          isOneMore && isLimited(practiceScopeKey) && deltaCardsPracticedTodayCounts(card, 1),
+          isOneMore && isLimited(recorded) && deltaCardsPracticedTodayCounts(card, 1),
           isGradeScore(score) && addToUserAverageTimePerCard(answer.responseTime ?? 0),
           recordPractice(context.zib, answer),
         ]);
@@ -133,7 +133,7 @@ export async function takeBackAnswer(held: Card, answer: RecordedAnswer): Promis
     await writeGuarantee("takeBackAnswer", { pauseUndoRedo: true }, async () => {
       await countAnswerTakenBack(answer);
       await writeStatus(card, status, context);
-      if (isGradeScore(answer.interaction.score) && isLimited(answer.practiceScopeKey)) {
+      if (isGradeScore(answer.interaction.score) && isLimited(answer)) {
         await deltaCardsPracticedTodayCounts(card, -1);
       }
     });
@@ -141,8 +141,9 @@ export async function takeBackAnswer(held: Card, answer: RecordedAnswer): Promis
   });
 }
 
-/** The plan of an exam has a measure of its own. */
-const isLimited = (key: PracticeScopeKey): boolean => typeof practiceScopeOf(key) === "string";
+/** The plan of an exam has a measure of its own, and what others have shared takes no room from one's own cards. */
+const isLimited = ({ knowledgeBaseId, practiceScopeKey }: CountedAnswer): boolean =>
+  typeof practiceScopeOf(practiceScopeKey) === "string" && isDatabaseStoreEnabled(knowledgeBaseId);
 
 const SKIPPED = "Skipped. Would have been: ";
 
