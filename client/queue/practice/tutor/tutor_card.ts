@@ -98,6 +98,8 @@ function soundFor(result: TypedAnswer | undefined): "correct" | "wrong" | undefi
 
 function answerLinesOf(card: SpacedRepetitionBase): string[] {
   if (card instanceof MultipleChoiceCard) return card.options.filter((option) => card.isCorrect(option)).map(lineOf);
+  // The others are still to be asked.
+  if (card instanceof ListCard) return card.currentLine ? [lineOf(card.currentLine.zib)] : [];
   return card instanceof OutlineQueueCard ? card.askedLines.map(({ zib }) => lineOf(zib)) : [];
 }
 
