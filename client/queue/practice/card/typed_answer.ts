@@ -72,5 +72,6 @@ export function afterChecking({ lines }: TypedAnswer, isSecondTry: boolean): Typ
   return { lines, aiGradeUnavailable, hasFailedAgain: aiGradeUnavailable && isSecondTry };
 }
 
-/** Or nobody can say otherwise. */
-export const isRight = (line: TypedLine): boolean => line.verdict !== "mismatch" || !isComparable(line);
+/** Or nobody can say otherwise, as long as something was typed. */
+export const isRight = (line: TypedLine): boolean =>
+  isComparable(line) ? line.verdict !== "mismatch" : line.typed.trim() !== "";
