@@ -12,6 +12,7 @@ import { AlertTriangleIcon, CheckIcon, CloseIcon, ThumbsDownIcon, UndoIcon } fro
 import { diffAnswers } from "../card/answer_comparison.ts";
 import type { SpacedRepetitionBase } from "../card/spaced_repetition_base.ts";
 import { isComparable, isRight, type TypedAnswer, type TypedLine } from "../card/typed_answer.ts";
+import { isReadOnlyQueue } from "../controller/queue_props.ts";
 import { PracticeContext } from "../practice_context.ts";
 import { openGradeOverridePopup } from "./grade_override_popup.tsx";
 
@@ -104,14 +105,16 @@ function DoubtAboutCard({ doubt, zib }: { doubt: string; zib: ZibObject }): Reac
     <CalloutBox theme="warning" icon={AlertTriangleIcon} label={translate("Card Possibly Wrong")}>
       <p>{translate("The grading AI thinks this card may have a mistake:")}</p>
       <ReplyView>{doubt}</ReplyView>
-      <div className="mt-2 flex flex-wrap gap-2">
-        <Button kind="primary" size="small" onClick={() => practice?.editNow()}>
-          {translate("Edit Card")}
-        </Button>
-        <Button size="small" onClick={() => void zib.setPowerupProperty(QueueEditStatus, Dismissed, ["true"])}>
-          {translate("This card is correct, don't show again")}
-        </Button>
-      </div>
+      {practice && !isReadOnlyQueue(practice.props) && (
+        <div className="mt-2 flex flex-wrap gap-2">
+          <Button kind="primary" size="small" onClick={() => practice.editNow()}>
+            {translate("Edit Card")}
+          </Button>
+          <Button size="small" onClick={() => void zib.setPowerupProperty(QueueEditStatus, Dismissed, ["true"])}>
+            {translate("This card is correct, don't show again")}
+          </Button>
+        </div>
+      )}
     </CalloutBox>
   );
 }

@@ -8,6 +8,7 @@ import { toggleCurrentCardPractice } from "../../practice/card/card_actions.ts";
 import { ancestorsOf, hiddenAncestorOf } from "../../practice/card/card_hierarchy.ts";
 import { plainLine } from "../../practice/card/card_text.ts";
 import { clusterLine } from "../../practice/card/cluster_text.ts";
+import { isReadOnlyQueue } from "../../practice/controller/queue_props.ts";
 import { LinesBelow } from "../../practice/faces/answer_lines_view.tsx";
 import { CardText } from "../../practice/faces/card_text_view.tsx";
 import { LeechSuggestion } from "../../practice/leech/leech_suggestion.tsx";
@@ -19,6 +20,8 @@ import { QueueSlide } from "./queue_slide.tsx";
 /** A card that is forgotten again and again is mostly badly written. */
 export function LeechSlide({ item: { card }, practice }: { item: LeechItem; practice: Practice }): ReactElement {
   const { queue } = practice;
+  // Somebody else's notes can't be changed.
+  const isReadOnly = isReadOnlyQueue(practice.props);
   const stopPractising = () => {
     queue.leaveSlide();
     void toggleCurrentCardPractice(card, queue);
@@ -36,8 +39,12 @@ export function LeechSlide({ item: { card }, practice }: { item: LeechItem; prac
       text={translate("It may ask for too much at once, or be too much like another one.")}
       onContinue={{ label: translate("Go on"), run: () => queue.leaveSlide() }}
       others={[
-        { label: translate("Edit card"), run: () => practice.editCard(card) },
-        { label: translate("Don't practice this card"), run: stopPractising },
+        ...(isReadOnly
+          ? []
+          : [
+              { label: translate("Edit card"), run: () => practice.editCard(card) },
+              { label: translate("Don't practice this card"), run: stopPractising },
+            ]),
         {
           label: translate("Change when this appears"),
           run: () => settingsPage().open("Queue", undefined, "leech"),
@@ -46,7 +53,7 @@ export function LeechSlide({ item: { card }, practice }: { item: LeechItem; prac
       ]}
     >
       <LeechCardFace item={card} />
-      <LeechSuggestion item={card} onAccepted={() => queue.leaveSlide()} />
+      {!isReadOnly && <LeechSuggestion item={card} onAccepted={() => queue.leaveSlide()} />}
     </QueueSlide>
   );
 }
