@@ -184,7 +184,7 @@ function PracticeDay({ day }: { day: LearningHistoryDay }): ReactElement {
 
 function remarkOn(day: LearningHistoryDay): string {
   if (day.frozen) return translate("Saved by a freeze");
-  if (day.autoKeptStreakNoCardsDue) return translate("No cards were due");
+  if (day.autoKeptStreakNoCardsDue) return translate("Counts for your streak");
   if (day.stretchMultiplier > 1) return translate("{{count, number}} times the goal", { count: day.stretchMultiplier });
   if (day.metDailyGoal) return translate("Goal reached");
   return day.metStreakGoal ? translate("Enough for the streak") : "";
