@@ -52,8 +52,8 @@ export class Practice {
   private readonly computations: Computation[];
   private readonly editedItem = new ReactiveVar<CardItem | undefined>(undefined, Object.is, "editedItem");
   private shown?: { card: SpacedRepetitionBase; answerShape: string };
-  /** Of a deck's due cards: all that were due today, also those that were practised in an earlier run. Nothing until it is counted. */
-  private readonly dueToday = new ReactiveVar<number | undefined>(undefined, Object.is, "dueToday");
+  /** Of a deck's cards for today: those that were done with before this run. 0 until they are counted. */
+  private readonly doneBefore = new ReactiveVar<number>(0, Object.is, "doneBefore");
 
   constructor(
     readonly props: QueueProps,
@@ -97,8 +97,7 @@ export class Practice {
 
   /** Cards of what is practised that are done with today. One that was forgotten is not. Reactive. */
   get numStudied(): number {
-    const inThisRun = this.numResumed + this.queue.numDone.get();
-    return Math.max(inThisRun, (this.dueToday.get() ?? 0) - this.queue.numRemaining.get());
+    return this.queue.numDone.get() + Math.max(this.numResumed, this.doneBefore.get());
   }
 
   /** Reactive. Of the day's practice it tells what all places tell: the queue itself knows only when it ends. */
@@ -221,8 +220,10 @@ export class Practice {
       const isWorthIt = Math.min(firstGoalTarget, totalDue) >= A_HANDFUL && this.queue.numDone.get() > 0;
       // Another window may reach the goal while a card is half answered here.
       const isUntouched = Tracker.nonreactive(() => this.card?.revealedAnswer === false && !this.isEditing);
-      if (reachedBefore !== undefined && reached > reachedBefore && isWorthIt && isUntouched) {
-        Tracker.nonreactive(() => this.queue.setCurrentCardAndPushPriorToFront({ QueueType: "GoalReached" }));
+      if (reachedBefore !== undefined && reached > reachedBefore && isWorthIt) {
+        const slide = { QueueType: "GoalReached" } as const;
+        if (isUntouched) Tracker.nonreactive(() => this.queue.setCurrentCardAndPushPriorToFront(slide));
+        else this.queue.showBeforeNextCard(slide);
       }
       reachedBefore = Math.max(reached, reachedBefore ?? 0);
     }, "watchGoal");
@@ -273,7 +274,12 @@ export class Practice {
       const count = async () => {
         const deck = await getZibCollection(this.props.knowledgeBaseId).findOneAsync(deckId);
         // Before the queue has loaded, everything would count as done.
-        if (this.queue.queueLoader.loadedCount > 0) this.dueToday.set((await deck?.practicedTodayCounts())?.total);
+        if (this.queue.queueLoader.loadedCount === 0) return;
+        // A card that was skipped or switched off is neither done nor due once that is written.
+        await this.queue.answers.settled();
+        const { total = 0 } = (await deck?.practicedTodayCounts()) ?? {};
+        const { numDone, numRemaining } = this.queue;
+        this.doneBefore.set(total - numRemaining.getNonReactive() - numDone.getNonReactive());
       };
       void count().catch(captureException);
     }, "countDeck");

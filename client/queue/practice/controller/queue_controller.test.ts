@@ -107,8 +107,37 @@ test("cards come one after the other, forgotten ones again at the end, in as man
     if (isCardItem(queue.currentCard))
       answer(shown() === "b" && seen.filter((id) => id === "b").length === 1 ? AGAIN : GOOD);
   }
-  expect(seen.filter((id) => id !== undefined)).toEqual(["a", "b", "b", "c", "d", "e"]);
+  expect(seen.filter((id) => id !== undefined)).toEqual(["a", "b", "c", "d", "b", "e"]);
   expect([queue.numDone.get(), queue.numRemaining.get(), world.loads]).toEqual([5, 0, 3]);
+});
+
+test("the last card of a deck that goes first, once forgotten, waits for five others, and the slide for it", async () => {
+  const { answer, queue, settle, shown } = openQueue(["*a", "*b", "c", "d", "e", "f", "g", "h"]);
+  queue.start();
+  const seen: unknown[] = [];
+  for (let i = 0; i < 30 && queue.currentCard; i++) {
+    await settle();
+    if (shown() === undefined) break;
+    seen.push(shown());
+    const isForgotten = shown() === "*b" && seen.filter((id) => id === "*b").length === 1;
+    if (isCardItem(queue.currentCard)) answer(isForgotten ? AGAIN : GOOD);
+    else queue.leaveSlide();
+  }
+  expect(seen.join(" ")).toBe("*a *b c d e f g *b TransitionOutOfActive h");
+});
+
+test("slides that come at the same moment stand there one after the other", async () => {
+  const { answer, queue, settle, shown } = openQueue(["a", "b"]);
+  queue.start();
+  await settle();
+  queue.showBeforeNextCard({ QueueType: "ExamWarnings" });
+  queue.showBeforeNextCard({ QueueType: "GoalReached" });
+  answer(GOOD);
+  const first = shown();
+  queue.leaveSlide();
+  const second = shown();
+  queue.leaveSlide();
+  expect([first, second, shown()]).toEqual(["ExamWarnings", "GoalReached", "b"]);
 });
 
 test("the cards of a cluster come together in their order, also buried ones, and a forgotten one comes again alone", async () => {

@@ -36,6 +36,8 @@ interface LeaveOptions {
 }
 
 const NUM_PREPARED_CARDS = 10;
+/** So many cards come before the one that was just forgotten, when all others were done. */
+const MOST_BETWEEN = 5;
 
 /** The decks that go first are practised to their end, and a slide says so. */
 const slidesAfterPhase: { [Phase in DeckActiveStatus]?: SlideItem } = {
@@ -70,8 +72,12 @@ export class QueueController {
   private readonly unsavedCards = new Map<string, CardItem>();
   private readonly ports: QueuePorts;
   private cardPhase: DeckActiveStatus | undefined;
-  /** Comes before the next card. */
-  private pendingSlide: SlideItem | undefined;
+  /** They come before the next card, one after the other. */
+  private pendingSlides: SlideItem[] = [];
+  /** The card that was answered last. */
+  private lastLeftCardId: string | undefined;
+  /** It was forgotten when all others were done. More were loaded, so that it isn't asked at once. */
+  private waitingAlone: { item: CardItem; slide?: SlideItem } | undefined;
   private extraExternalCardsToFetch = 0;
   private mayHaveMore = false;
   private extraCards: DayLimits = { fresh: 0, stale: 0 };
@@ -226,6 +232,7 @@ export class QueueController {
     this.mayHaveMore = true;
     // It was not practised to its end, and no slide says so.
     this.cardPhase = undefined;
+    this.waitingAlone = undefined;
     if (cards.includes(this.onScreen as CardItem)) this.showNext();
   }
 
@@ -256,7 +263,7 @@ export class QueueController {
 
   /** For those that watch the queue, while the user leaves a card. */
   showBeforeNextCard(slide: SlideItem): void {
-    this.pendingSlide = slide;
+    if (!this.pendingSlides.some((each) => isSameItem(each, slide))) this.pendingSlides.push(slide);
   }
 
   // What the loader does
@@ -267,7 +274,8 @@ export class QueueController {
     const added = cards.filter((item) => !known.has(item.cardId) && !this.ports.isGone(item));
     if (extraCards) this.extraCards = extraCards;
     const slideBetween = added.length > 0 ? this.slideBefore(cardPhase) : undefined;
-    if (slideBetween && this.hasCardToShow()) {
+    const alone = this.forgottenAlone;
+    if (slideBetween && !alone && this.hasCardToShow()) {
       // Their turn has not come.
       this.extraExternalCardsToFetch = added.length + extraExternalCardsToFetch;
       this.mayHaveMore = true;
@@ -275,7 +283,10 @@ export class QueueController {
       return [];
     }
     if (added.length > 0) this.cardPhase = cardPhase;
-    if (this.doneCardIds.size > 0) this.pendingSlide = slideBetween;
+    if (alone && added.length > 0) {
+      alone.slide ??= slideBetween;
+      this.chain.moveToEnd.comeAfter(MOST_BETWEEN);
+    } else if (slideBetween && this.doneCardIds.size > 0) this.showBeforeNextCard(slideBetween);
     this.chain.head.addCards(added);
     const left = this.wasLeft && added.find(this.wasLeft);
     this.wasLeft = undefined;
@@ -314,6 +325,13 @@ export class QueueController {
     return cardPhase !== undefined && (nextPhase ?? cardPhase) < cardPhase ? slidesAfterPhase[cardPhase] : undefined;
   }
 
+  /** While nothing else is there to be shown. */
+  private get forgottenAlone(): typeof this.waitingAlone {
+    const { chain, onScreen, waitingAlone } = this;
+    const isNext = !isCardItem(onScreen) && isSameItem(waitingAlone?.item, chain.head.peekNextCards(1)[0]);
+    return isNext ? waitingAlone : undefined;
+  }
+
   private hasCardToShow(): boolean {
     return isCardItem(this.onScreen) || isCardItem(this.chain.head.peekNextCards(1)[0]);
   }
@@ -330,6 +348,11 @@ export class QueueController {
     }
     if (isMovedToBack || !isGradeScore(extraBackData.score)) this.doneCardIds.delete(currentCard.cardId);
     else this.doneCardIds.add(currentCard.cardId);
+    this.lastLeftCardId = currentCard.cardId;
+    if (!isMovedToBack && isSameItem(this.waitingAlone?.item, currentCard)) {
+      if (this.waitingAlone?.slide) this.showBeforeNextCard(this.waitingAlone.slide);
+      this.waitingAlone = undefined;
+    }
     const left = { currentCard, extraBackData, countAsPracticedCard, isMovedToBack };
     this.tellPlugins((plugin) => plugin.onLeaveCard?.(left));
     this.showNext();
@@ -365,10 +388,15 @@ export class QueueController {
   }
 
   private popCard(): QueueItem | undefined {
-    const { answers, pendingSlide, ports, queueLoader } = this;
-    this.pendingSlide = undefined;
-    if (pendingSlide) return pendingSlide;
+    const { answers, lastLeftCardId, ports, queueLoader } = this;
+    const slide = this.pendingSlides.shift();
+    if (slide) return slide;
     const next = this.peekPresentItem();
+    if (isCardItem(next) && next.cardId === lastLeftCardId && this.hasMoreCardsToLoad()) {
+      this.lastLeftCardId = undefined;
+      this.waitingAlone = { ...this.waitingAlone, item: next };
+      return loadingItem(translate("Loading cards"), () => queueLoader.loadItems());
+    }
     const saving = () => loadingItem(translate("Saving your review"), () => answers.settled());
     if (isCardItem(next) && !ports.isReadyToShow(next)) {
       return loadingItem(translate("Loading the next card"), () => ports.prepareToShow([next]));

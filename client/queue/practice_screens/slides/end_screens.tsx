@@ -46,10 +46,12 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   const goal = useReactive(() => practice.goal, [practice], "goalReached");
   const { firstGoalTarget, scopeKey, stretchTargets, studiedToday, totalDue: count } = goal;
   // Practice of everything that is due comes to the exams by itself.
-  const examLeft = useAsync(async () => {
-    if (isGlobalQueue(props)) return undefined;
-    return findExamLeftForToday(await getUpcomingExamDecks(props.knowledgeBaseId), props.knowledgeBaseId, scopeKey);
+  const found = useAsync(async () => {
+    if (isGlobalQueue(props)) return {};
+    const exams = await getUpcomingExamDecks(props.knowledgeBaseId);
+    return { examLeft: await findExamLeftForToday(exams, props.knowledgeBaseId, scopeKey) };
   }, [props, scopeKey]);
+  const examLeft = found?.examLeft;
   const stretch = stretchTargets.findLast((target) => target <= studiedToday);
   useEffect(() => trackSignificantEvent("HIT_DAILY_TARGET"), []);
   const stop = { label: translate("Enough for today"), run: () => practice.handleExitQueue() };
@@ -88,12 +90,13 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
       picture={picture}
       title={
         stretch
-          ? translate("{{count, number}} cards: far beyond today's goal", { count: stretch })
+          ? translate("{{count, number}} answers: far beyond today's goal", { count: stretch })
           : translate("Today's goal is reached: {{count, number}} cards", { count: firstGoalTarget })
       }
       text={translate("{{count, number}} more are due, if you feel like it.", { count })}
-      onContinue={{ label: translate("Go on"), run: goOn }}
-      onStop={stop}
+      // Until the exams are counted, Enter could mean another way.
+      onContinue={found && { label: translate("Go on"), run: goOn }}
+      onStop={found && stop}
     >
       <StreakRewardLine knowledgeBaseId={props.knowledgeBaseId} />
       <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />
