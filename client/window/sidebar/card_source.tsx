@@ -17,11 +17,13 @@ import { router } from "../routes/page_router.ts";
 
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
 
+const TAB_ID = "CardSource";
+
 /** What is read beside a card. It belongs to the screen with that, and is gone on the next one. */
 const shown = new ReactiveVar<{ zibId: string; path: string } | undefined>(undefined, undefined, "cardSource");
 
 registerRightSidebarTab({
-  id: "CardSource",
+  id: TAB_ID,
   title: () => translate("Source"),
   isListed: () => shown.get()?.path === router.current().path,
   View: CardSource,
@@ -41,7 +43,7 @@ function openBeside({ _id: zibId }: ZibObject): void {
   const path = Tracker.nonreactive(() => router.current().path);
   if (shown.getNonReactive()?.path !== path) restoreSidebarAfter(path);
   shown.set({ zibId, path });
-  openRightSidebar("CardSource");
+  openRightSidebar(TAB_ID);
 }
 
 /** The next screen finds the sidebar as the card has found it. */
@@ -52,8 +54,10 @@ function restoreSidebarAfter(path: string): void {
     if (router.current().path === path) return;
     computation.stop();
     shown.set(undefined);
+    // What the user has done with the sidebar since stays.
+    if (chosenTabId.getNonReactive() !== TAB_ID) return;
     chosenTabId.set(tabId);
-    rightSidebarCollapsed.set(isCollapsed);
+    if (!Tracker.nonreactive(() => rightSidebarCollapsed.get())) rightSidebarCollapsed.set(isCollapsed);
   }, "sidebarAfterCard");
 }
 
