@@ -1,6 +1,7 @@
 import { leaveExamForToday } from "#client/cards/goals/practice_limits.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { passages } from "#client/editor/references/needs.ts";
+import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
@@ -149,9 +150,11 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   return groups.map((group) => group.filter((each) => each !== false));
 }
 
-/** What was marked in a source is looked at there, where the words around it stand. */
+/** What was marked in a source is looked at there, where the words around it stand: beside the card, if there is room. */
 async function lookAtDocument({ cardType, q }: CardItem): Promise<void> {
-  if (isOcclusionCard(q, cardType) || !(await passages().open(q))) await q.goToZibInPopup();
+  if (isOcclusionCard(q, cardType)) return q.goToZibInPopup();
+  const { show } = passagesBesideCards();
+  if (!(await (show ? show(q._id) : passages().open(q)))) await q.goToZibInPopup();
 }
 
 /** Exams come first. Who wants to practise other things need not finish them before. */
