@@ -97,15 +97,15 @@ export function NewExamContent({ items }: { items: readonly LearnNewItem[] | und
 }
 
 /** The next ones of the plan. Whoever wants more goes on with as many again. */
-export async function learnNewCards(exam: ZibObject, count: number): Promise<void> {
+export async function learnNewCards(exam: ZibObject, count: number, isOrdered = false): Promise<void> {
   const left = (await computeLearningProjectStatus(exam))?.remainingCards ?? [];
   if (left.length === 0) return;
   const next = left.slice(0, count).map(({ cardId }) => cardId);
-  openFilteredQueue(next, exam.owner, { all: true, examId: exam._id });
+  openFilteredQueue(next, exam.owner, { [isOrdered ? "ordered" : "all"]: true, examId: exam._id });
   if (left.length <= next.length) return;
   rememberFilteredQueueFollowUp({
     label: translate("Learn more"),
     description: translate("Today's new cards are learned."),
-    run: () => void learnNewCards(exam, count),
+    run: () => void learnNewCards(exam, count, isOrdered),
   });
 }

@@ -85,12 +85,11 @@ function StartPanel({ documents, folder, item }: Content): ReactElement {
   const count = Math.min(ofToday || available, available);
   const start = () => {
     if (chosen) goToNeedToLearnQueue({ documentId: chosen.documentZib._id, examId: folder._id, order });
-    else if (item && order === "in_order") void learnNewCards(folder, count);
+    else if (item && order === "in_order") void learnNewCards(folder, count, true);
     else {
       const cardIds = documents.flatMap(({ cards }) => cards.map(({ cardId }) => cardId));
       openFilteredQueue(cardIds.slice(0, count), folder.owner, {
-        all: order === "shuffled",
-        ordered: true,
+        [order === "in_order" ? "ordered" : "all"]: true,
         examId: folder._id,
       });
     }
