@@ -4,6 +4,7 @@ import { formatIntervalDuration } from "#client/cards/scheduling/interval_text.t
 import { contextOf } from "#client/editor/note_views/note_texts.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { countGradedRepetitions } from "#client/records/card_rules.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -13,6 +14,8 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { CardOrder } from "#client/storage/tinygraph/queries/card_list.ts";
 import { askedFaceOf } from "../../practice/card/asked_face.ts";
+import { describedBy } from "../../practice/card/card_hierarchy.ts";
+import { plainLine, type QuestionPart } from "../../practice/card/card_text.ts";
 import { cardTypeName, dueWords, momentFromToday, priorityName } from "../../schedules/card_words.ts";
 import { AnswerCell, answerOf, EaseCell, QuestionCell } from "./card_cells.tsx";
 import type { CardValue } from "./card_list.ts";
@@ -51,6 +54,13 @@ export const cardTableSelectedColumns = createSetting<readonly string[]>({
 
 const textOf = (text: RichText | null | undefined, { owner }: ZibObject) =>
   RichTextStore.toString(text ?? [], { knowledgeBaseId: owner }).trim();
+/** A column or a property alone doesn't say what is asked: "comer · English". */
+function frontOf({ cardType }: Card, zib: ZibObject): readonly QuestionPart[] {
+  const { question } = askedFaceOf({ cardType, q: zib });
+  const described = cardType === BACKWARD_CARD_TYPE ? undefined : describedBy(zib);
+  return described ? [{ kind: "text", text: [...plainLine(described.key), " · "] }, ...question] : question;
+}
+
 const reviewsOf = (card: Card) => countGradedRepetitions(card).filtered;
 const lapsesOf = (card: Card) => card.history.filter(({ score }) => score === RepetitionScore.AGAIN).length;
 
@@ -63,14 +73,14 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       grows: 5,
       isRequired: true,
       isShownAtFirst: true,
-      sortsBy: ({ cardType }, zib) =>
+      sortsBy: (card, zib) =>
         textOf(
-          askedFaceOf({ cardType, q: zib }).question.flatMap(({ text }) => text),
+          frontOf(card, zib).flatMap(({ text }) => text),
           zib,
         ),
       render: ({ card, zib, isOneLine }) => (
         <QuestionCell
-          parts={askedFaceOf({ cardType: card.cardType, q: zib }).question}
+          parts={frontOf(card, zib)}
           isOneLine={isOneLine}
           className="font-medium text-md zq-clr-content-primary"
         />

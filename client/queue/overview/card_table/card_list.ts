@@ -8,7 +8,7 @@ import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { soughtText } from "#client/search/query/matching/candidates.ts";
 import { conditionsIn, openMatcher } from "#client/search/query/matching/matches.ts";
 import { notesThatMayHold } from "#client/search/query/matching/text_hits.ts";
-import type { CardTableFilter } from "#client/settings/fast_session.ts";
+import { type CardTableFilter, FastSession } from "#client/settings/fast_session.ts";
 import { type CardListing, type CardOrder, COMES_LAST, inOrder } from "#client/storage/tinygraph/queries/card_list.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { asksForDisabledCards, queryOfFilter, sortOfFilter } from "./card_filter.ts";
@@ -45,7 +45,13 @@ export async function loadCardTableCards(listing: Listing): Promise<CardList | u
   const graph = await getTinyGraphAsync(knowledgeBaseId);
   const documents = await graph.zibIdToNumberIdMapper.getPresentNumberIdsAsync(filter.documents);
   const decks = documents.filter((document) => document !== undefined);
-  const all = decks.length < filter.documents.length ? new Uint32Array() : graph.cardsToList(decks);
+  if (decks.length < filter.documents.length) {
+    // Somebody has deleted them since. With another filter the list is made anew.
+    const present = filter.documents.filter((_, index) => documents[index] !== undefined);
+    FastSession.cardTableFilter.set({ ...filter, documents: present });
+    return undefined;
+  }
+  const all = graph.cardsToList(decks);
   const query = queryOfFilter(filter);
   const withDisabled = filter.showDisabledCards || asksForDisabledCards(query);
   const list = (cards: Uint32Array): CardList => ({
@@ -138,6 +144,8 @@ async function inOrderOfValues(
     await Promise.all(
       documents.map(async (card) => {
         const zib = await card.getZibAsync();
+        // A value may name the line that the note describes.
+        await zib?.getAncestorsAsync();
         if (zib) values.set(card[X_NUMBER_ID]!, readValue(card, zib));
       }),
     );

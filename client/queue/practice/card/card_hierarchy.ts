@@ -42,7 +42,12 @@ export function partitionQueueHierarchyTreeStack(card: CardOfNote, shownFrom = c
 
 /** Backwards, a descriptor asks what it describes: "symbol → Fe" asks for "Iron", the line above it, if that has a name. */
 export function hiddenAncestorOf({ cardType, q }: CardOfNote): ZibObject | undefined {
-  if (cardType !== BACKWARD_CARD_TYPE || !isDescriptor(q)) return undefined;
+  return cardType === BACKWARD_CARD_TYPE ? describedBy(q) : undefined;
+}
+
+/** The line that a descriptor tells something of; of a cell its row. Nothing without a name. */
+export function describedBy(q: ZibObject): ZibObject | undefined {
+  if (!isDescriptor(q)) return undefined;
   const described = ancestorsOf(q).findLast((zib) => !isDescriptor(zib) && !shouldSkipRenderingQueueHierarchyZib(zib));
   return described?.isTextEmpty() ? undefined : described;
 }
