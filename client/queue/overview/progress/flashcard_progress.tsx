@@ -146,6 +146,7 @@ function readLadders({ goal, numStudied, props, queue }: Practice) {
     totalCards: deck?.countOfActiveCardsInDeckCached() || undefined,
     // The goal may count what was practised elsewhere, too: in all decks of the exam, or in all that are studied.
     studiedHere: numStudied,
+    isOfAll: !!(props.cardIds || props.subQueueAllMode),
   });
   const isFolder = deck?.isFolder();
   if (goal.goalKind !== "exam") {

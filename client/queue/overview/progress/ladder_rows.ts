@@ -107,10 +107,12 @@ export interface LocalFigures {
   totalCards?: number;
   studiedHere: number;
   needToLearn: number;
+  /** All cards are practised, due or not. */
+  isOfAll?: boolean;
 }
 
 /** What one document, folder or exam asks for. */
-export function localLadder({ goal, needToLearn, studiedHere, totalCards }: LocalFigures): GoalLadderRow[] {
+export function localLadder({ goal, isOfAll, needToLearn, studiedHere, totalCards }: LocalFigures): GoalLadderRow[] {
   const isExam = goal.goalKind === "exam";
   const rows: GoalLadderRow[] = [];
   if (isExam && firstTargetOf(goal) > 0) {
@@ -136,13 +138,13 @@ export function localLadder({ goal, needToLearn, studiedHere, totalCards }: Loca
   if (rest !== 0) {
     rows.push({
       id: "due-here",
-      label: isExam ? translate("Due") : translate("Due Today"),
+      label: isExam || isOfAll ? translate("Due") : translate("Due Today"),
       target: studiedHere + goal.totalDue,
       done: goal.totalDue === 0,
       studied: isExam ? undefined : studiedHere,
     });
   }
-  if (rest !== undefined) {
+  if (rest !== undefined && !isOfAll) {
     rows.push({ id: "total-cards", label: translate("Total"), target: isExam ? totalCards! : rest, done: false });
   }
   return rows;

@@ -1,4 +1,4 @@
-import { type ReactElement, type RefObject, useEffect, useRef } from "react";
+import { type ReactElement, type RefObject, useEffect, useRef, useState } from "react";
 import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -8,12 +8,16 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, CloseIcon, HighlightIcon, HintIcon } from "#client/ui/icons/icons.ts";
+import { Env } from "#libs/shared/env.ts";
 import { plainLine } from "../card/card_text.ts";
 import type { HelpText } from "../card/choice_help.ts";
 import type { MultipleChoiceCard } from "../card/multiple_choice_card.ts";
 import { LinesBelow } from "./answer_lines_view.tsx";
 import { CardText } from "./card_text_view.tsx";
 import { findQuote, paintRanges } from "./marked_words.ts";
+
+/** For the tooltip, in pixels. */
+const ROOM_BESIDE = 160;
 
 const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/reply_view.tsx")).ReplyView, null);
 
@@ -35,13 +39,16 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
     "multipleChoice",
   );
   const box = useRef<HTMLDivElement>(null);
-  useMarkedQuestion(card, box);
+  const isAnyMarked = useMarkedQuestion(card, box);
+  // Otherwise it would lie on the first option.
+  const isBeside =
+    isMissing && !Env.mobile.mode.isPhone && (box.current?.getBoundingClientRect().left ?? 0) > ROOM_BESIDE;
   return (
     <div ref={box} className="queue-answer mt-[18px]" data-queue-prevents-tap-reveal>
       {!card.hasOneAnswer && (
         <p className="mb-2 text-sm zq-clr-content-tertiary">{translate("Choose all that are right.")}</p>
       )}
-      <Tooltip label={<ChoiceIsMissing />} placement="left-start" className="z-10!" visible={isMissing}>
+      <Tooltip label={<ChoiceIsMissing />} placement="left-start" className="z-10!" visible={isBeside}>
         <ul className="queue-beautiful-multiple-choice-options flex flex-col gap-2">
           {options.map(({ help, isCorrect, isSelected, option, text }, i) => (
             <li key={option._id}>
@@ -75,13 +82,18 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
           ))}
         </ul>
       </Tooltip>
-      <WayToHelp card={card} />
+      {isMissing && !isBeside && (
+        <p role="status" className="mt-2 font-medium text-ui zq-clr-content-warning">
+          {translate("Choose an answer to proceed")}
+        </p>
+      )}
+      <WayToHelp card={card} isAnyMarked={isAnyMarked} />
     </div>
   );
 }
 
 /** Nobody asks an AI unless somebody wants it. */
-function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null {
+function WayToHelp({ card, isAnyMarked }: { card: MultipleChoiceCard; isAnyMarked: boolean }): ReactElement | null {
   const { help, options } = card;
   const { canExplain, hint, isOffered, isRevealed, keyWords } = useReactive(
     () => ({
@@ -105,7 +117,7 @@ function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null 
   return (
     <>
       <div className="mt-2 flex flex-wrap gap-2">
-        {!keyWords?.quotes.length && (
+        {!isAnyMarked && (
           <Button
             kind="quiet"
             size="small"
@@ -118,6 +130,11 @@ function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null 
             {keyWords?.hasFailed ? translate("Nothing arrived. Try again") : translate("Highlight key information")}
           </Button>
         )}
+        {!isAnyMarked && !!keyWords?.quotes.length && (
+          <span role="status" className="self-center text-sm zq-clr-content-tertiary">
+            {translate("The question has none of the words that the AI has named.")}
+          </span>
+        )}
         {isMissing(hint) && (
           <Button kind="quiet" size="small" isInLine startEnhancer={HintIcon} onClick={() => void help.askForHint()}>
             {hint ? translate("No hint arrived. Try again") : translate("Hint")}
@@ -129,17 +146,24 @@ function WayToHelp({ card }: { card: MultipleChoiceCard }): ReactElement | null 
   );
 }
 
-/** Marks them in the question, on which the options stand. What it does not say is left out. */
-function useMarkedQuestion(card: MultipleChoiceCard, options: RefObject<HTMLElement | null>): void {
+/** Marks them in the question, on which the options stand. What it does not say is left out. Answers whether it says any. */
+function useMarkedQuestion(card: MultipleChoiceCard, options: RefObject<HTMLElement | null>): boolean {
+  const [isAnyMarked, setAnyMarked] = useState(false);
   const quotes = useReactive(() => card.help.keyWords?.quotes ?? [], [card], "keyWords");
   useEffect(() => {
-    const question = options.current?.closest("[data-queue-card]")?.querySelector(".queue-question");
-    if (!question || quotes.length === 0) return;
-    return paintRanges(
-      "queue-key-words",
-      quotes.flatMap((quote) => findQuote(question, quote) ?? []),
-    );
+    const question = options.current && questionAbove(options.current);
+    const ranges = question ? quotes.flatMap((quote) => findQuote(question, quote) ?? []) : [];
+    setAnyMarked(ranges.length > 0);
+    return paintRanges("queue-key-words", ranges);
   }, [options, quotes]);
+  return isAnyMarked;
+}
+
+/** In an outline that is asked as a whole it is the line that the options stand below. */
+function questionAbove(options: HTMLElement): Element | null | undefined {
+  const tested = options.closest("[data-being-tested]");
+  if (!tested) return options.closest("[data-queue-card]")?.querySelector(".queue-question");
+  return [...tested.querySelectorAll(".queue-text")].find((text) => !options.contains(text));
 }
 
 const isMissing = (help: HelpText | undefined): boolean => !help || !!help.hasFailed;
