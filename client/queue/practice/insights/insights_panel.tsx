@@ -55,7 +55,9 @@ export function InsightsPanel({ hasAi, ...card }: InsightsPanelProps & { hasAi: 
 function AiInsights({ texts, zib }: InsightsPanelProps): ReactElement {
   const offered = useReactive(() => offeredInsightSections(texts), [texts], "insightSections");
   const mayExplain = offered.includes("Explanation");
-  const isToBeExplained = mayExplain && !!zib[SHOW_AI_FLASHCARD_EXPLANATION];
+  // Of a saved deck only its document says so.
+  const isWanted = [zib, ...zib.getAncestors()].some((each) => each[SHOW_AI_FLASHCARD_EXPLANATION]);
+  const isToBeExplained = mayExplain && isWanted;
   const [shown, setShown] = useState<readonly InsightSection[] | undefined>(
     isToBeExplained ? ["Explanation"] : undefined,
   );
