@@ -1,7 +1,7 @@
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 
 /** All cards, or those of the documents that the filter names. */
-export const CardTable = lazyComponent<object>(
+export const CardTable = lazyComponent<{ figuresPlace?: HTMLElement | null }>(
   async () => (await import("./card_table/card_table.tsx")).CardTable,
   null,
 );

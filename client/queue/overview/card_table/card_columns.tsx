@@ -37,7 +37,8 @@ export interface CardTableColumn {
   /** Its part of the room that is left. These columns hold texts of notes. */
   grows?: number;
   isRequired?: true;
-  isShownAtFirst?: true;
+  /** "wide": only where the pane has room. */
+  isShownAtFirst?: true | "wide";
   isNumber?: true;
   sortsBy?: CardOrder | CardValue;
   /** Reactive. */
@@ -122,7 +123,7 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       key: "card_type",
       heading: translate("Card Type"),
       width: 82,
-      isShownAtFirst: true,
+      isShownAtFirst: "wide",
       sortsBy: ({ cardType }, zib) => cardTypeName(cardType, zib),
       render: ({ card, zib }) => cardTypeName(card.cardType, zib),
     },
@@ -190,7 +191,7 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       key: "reviews",
       heading: translate("Reviews"),
       width: 72,
-      isShownAtFirst: true,
+      isShownAtFirst: "wide",
       isNumber: true,
       sortsBy: reviewsOf,
       render: ({ card }) => reviewsOf(card),
@@ -213,8 +214,10 @@ export function gridOf(columns: readonly CardTableColumn[]): { columns: string; 
 export function isColumnShown(
   { key, isRequired, isShownAtFirst }: CardTableColumn,
   chosen: readonly string[],
+  isNarrow: boolean,
 ): boolean {
-  return !!isRequired || (chosen.length > 0 ? chosen.includes(key) : !!isShownAtFirst);
+  const isUsual = isShownAtFirst === "wide" ? !isNarrow : !!isShownAtFirst;
+  return !!isRequired || (chosen.length > 0 ? chosen.includes(key) : isUsual);
 }
 
 function Tags({ zib }: { zib: ZibObject }): ReactNode {

@@ -1,4 +1,5 @@
-import { type ReactElement, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { createPortal } from "react-dom";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type CardTableFilter, FastSession } from "#client/settings/fast_session.ts";
@@ -9,6 +10,7 @@ import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import {
   AlignJustifyIcon,
   ChevronDownIcon,
@@ -18,7 +20,6 @@ import {
   TwoColumnsIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
-import { flashcardScreens } from "../../needs.ts";
 import {
   type CardTableColumn,
   cardTableColumns,
@@ -36,9 +37,16 @@ import { useCardList } from "./use_card_list.ts";
 import { useTableKeys } from "./use_table_keys.ts";
 
 const ROW_HEIGHT = 43;
+/** Below this width a pane shows fewer columns. */
+const NARROW = 800;
+
+interface CardTableProps {
+  /** Where the numbers of cards stand, if another screen has a place for them. */
+  figuresPlace?: HTMLElement | null;
+}
 
 /** The cards that `FastSession.cardTableFilter` leaves. */
-export function CardTable(): ReactElement {
+export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
   const knowledgeBaseId = useReactive(currentKnowledgeBaseId, [], "owner");
   const filter = FastSession.cardTableFilter.useHook();
   const setFilter = useCallback((change: Partial<CardTableFilter>) => {
@@ -50,7 +58,15 @@ export function CardTable(): ReactElement {
 
   const chosen = cardTableSelectedColumns.useHook();
   const all = useMemo(cardTableColumns, []);
-  const columns = useMemo(() => all.filter((column) => isColumnShown(column, chosen)), [all, chosen]);
+  const pane = useRef<HTMLDivElement>(null);
+  const [isNarrow, setNarrow] = useState(false);
+  const measure = useCallback(() => setNarrow(pane.current!.clientWidth < NARROW), []);
+  useLayoutEffect(measure, [measure]);
+  useResizeObserver(pane, measure);
+  const columns = useMemo(
+    () => all.filter((column) => isColumnShown(column, chosen, isNarrow)),
+    [all, chosen, isNarrow],
+  );
 
   const grid = useMemo(() => gridOf(columns), [columns]);
 
@@ -86,7 +102,7 @@ export function CardTable(): ReactElement {
   });
 
   const toggleColumn = (column: CardTableColumn) => {
-    const isOn = (each: CardTableColumn) => isColumnShown(each, chosen) !== (each === column);
+    const isOn = (each: CardTableColumn) => isColumnShown(each, chosen, isNarrow) !== (each === column);
     void cardTableSelectedColumns.set(all.filter(isOn).map(({ key }) => key)).catch(captureException);
     void recordUsage("ConfiguredColumns");
   };
@@ -94,16 +110,24 @@ export function CardTable(): ReactElement {
     if (sortsBy) setSort({ column: key, by: sortsBy, isDescending: sort?.column === key && !sort.isDescending });
   };
 
+  const figures = (
+    <>
+      <Figure label={translate("Enabled Cards")} count={list?.enabled} />
+      <Figure label={translate("Disabled Cards")} count={list?.disabled} />
+    </>
+  );
   return (
-    <div className="relative h-full">
+    <div ref={pane} className="relative h-full">
+      {figuresPlace && createPortal(figures, figuresPlace)}
       <div className="h-full overflow-auto px-6 [container-type:inline-size] [scrollbar-gutter:stable]">
         <div className="mx-auto max-w-[1240px] pb-24" style={{ minWidth: grid.minWidth }}>
-          <header className="sticky start-0 flex max-w-[100cqw] items-end gap-6 pt-8 pb-4">
-            <h1 className="flex-1 font-[650] text-2xl">{!flashcardScreens().FlashcardsHome && translate("Cards")}</h1>
-            <Figure label={translate("Enabled Cards")} count={list?.enabled} />
-            <Figure label={translate("Disabled Cards")} count={list?.disabled} />
-          </header>
-          <div className="sticky start-0 flex max-w-[100cqw] flex-wrap items-center justify-end gap-1 pb-2">
+          {figuresPlace === undefined && (
+            <header className="sticky start-0 flex max-w-[100cqw] items-end gap-6 pt-8">
+              <h1 className="flex-1 font-[650] text-2xl">{translate("Cards")}</h1>
+              {figures}
+            </header>
+          )}
+          <div className="sticky start-0 flex max-w-[100cqw] flex-wrap items-center justify-end gap-1 pt-6 pb-2">
             <FilterBar filter={filter} setFilter={setFilter} list={list} searchField={searchField} />
             <div className="flex items-center gap-1">
               {isLoading && <Spinner size={16} className="zq-clr-content-tertiary" />}
@@ -125,7 +149,7 @@ export function CardTable(): ReactElement {
                 options={() =>
                   all.map((column) => ({
                     label: column.heading,
-                    isSelected: isColumnShown(column, chosen),
+                    isSelected: isColumnShown(column, chosen, isNarrow),
                     isSwitch: true,
                     disabled: column.isRequired,
                     action: () => toggleColumn(column),
@@ -184,7 +208,7 @@ export function CardTable(): ReactElement {
   );
 }
 
-export function Figure({ label, count }: { label: string; count: number | undefined }): ReactElement {
+function Figure({ label, count }: { label: string; count: number | undefined }): ReactElement {
   return (
     <div className="min-w-20">
       <div className="font-semibold text-md">

@@ -92,11 +92,13 @@ interface QuickFilterChipsProps {
   filter: CardTableFilter;
   list: CardList | undefined;
   onChoose(filter: QuickFilter | null): void;
+  /** All when not given. */
+  offered?: readonly QuickFilter[];
 }
 
 /** Sorts of cards, with the number of each. A second press takes the choice back. */
-export function QuickFilterChips({ filter, list, onChoose }: QuickFilterChipsProps): ReactNode {
-  return quickFilters.map((key) => {
+export function QuickFilterChips({ filter, list, offered = quickFilters, onChoose }: QuickFilterChipsProps): ReactNode {
+  return offered.map((key) => {
     const isChosen = filter.quickFilter === key;
     const count = key === "struggling" ? undefined : list?.counts[key];
     if (!isChosen && (count === 0 || !list || (key === "struggling" && list.enabled === 0))) return null;

@@ -7,7 +7,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { Figure } from "./card_table.tsx";
+import { Figure, Figures } from "../streaks/practice_statistics.tsx";
 import { QuickFilterChips } from "./filter_bar.tsx";
 import { MasteryProgress } from "./mastery_progress.tsx";
 import { useCardList } from "./use_card_list.ts";
@@ -21,11 +21,15 @@ export function StatisticsPageCardFilterBar(): ReactElement {
   return (
     <>
       <MasteryProgress counts={getTinyGraph(knowledgeBaseId).masteryLevelsOf(list.cards)} />
-      <div className="mt-4 flex flex-wrap items-center gap-x-4 gap-y-2">
-        <Figure label={translate("Enabled Cards")} count={list.enabled} />
-        <Figure label={translate("Disabled Cards")} count={list.disabled} />
-        <div className="flex min-w-0 flex-[1_1_240px] flex-wrap gap-1.5">
+      <div className="h-3" />
+      <Figures>
+        <Figure value={translate("{{count, number}}", { count: list.enabled })}>{translate("Enabled Cards")}</Figure>
+        <Figure value={translate("{{count, number}}", { count: list.disabled })}>{translate("Disabled Cards")}</Figure>
+      </Figures>
+      <div className="mt-4 flex flex-wrap items-center gap-2">
+        <div className="flex min-w-0 flex-1 flex-wrap gap-1.5">
           <QuickFilterChips
+            offered={["due", "new", "struggling"]}
             filter={filter.query ? { ...filter, quickFilter: null } : filter}
             list={list}
             onChoose={(quickFilter) => FastSession.cardTableFilter.set({ ...filter, quickFilter, query: null })}

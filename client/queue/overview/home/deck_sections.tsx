@@ -130,23 +130,38 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     [zib],
   );
   const DeckIcon = examDate ? ExamPadFilledIcon : isFolder ? FolderOneIcon : TextDocumentIcon;
+  // In a narrow window an exam has its name and its bar in the first line, and all else below.
+  const below = examDate ? "@max-[640px]:order-2 @max-[640px]:text-[12px]" : "";
   return (
     <button
       type="button"
       ref={focusWhereUserWas}
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
-      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[560px]:flex-wrap"
+      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[640px]:flex-wrap"
       onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
     >
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
-      <span className="max-w-[calc(100%-26px)] truncate font-medium">{name}</span>
-      {examDate && <span className="shrink-0 text-sm zq-clr-content-tertiary">{countdown}</span>}
+      <span
+        className={`max-w-[calc(100%-26px)] truncate font-medium ${examDate ? "@max-[640px]:min-w-0 @max-[640px]:flex-1" : ""}`}
+      >
+        {name}
+      </span>
+      {examDate && (
+        <>
+          <span className="order-1 hidden w-full @max-[640px]:block" />
+          <span className={`shrink-0 text-sm zq-clr-content-tertiary @max-[640px]:ms-[26px] ${below}`}>
+            {countdown}
+          </span>
+        </>
+      )}
       {exam && !isLeftForToday && (
-        <span className={`shrink-0 text-sm ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}>
+        <span
+          className={`shrink-0 text-sm ${below} ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}
+        >
           {exam.statusLabel}
         </span>
       )}
-      <span className="ms-auto shrink-0 tabular-nums zq-clr-content-tertiary">
+      <span className={`ms-auto shrink-0 tabular-nums zq-clr-content-tertiary ${below}`}>
         {isLeftForToday
           ? translate("Left for today")
           : badge.count > 0 &&
@@ -204,10 +219,10 @@ export function FolderLine({ count, decks, zibIds }: FolderLineProps): ReactElem
   const zibs = zibIds.flatMap((id) => decks.zibs.get(id) ?? []);
   const numMore = (count ?? zibs.length) - Math.min(zibs.length, FOLDERS_ON_A_LINE);
   return (
-    <div className="flex min-h-8 flex-wrap items-center gap-x-2 text-ui zq-clr-content-secondary">
+    <div className="flex min-h-8 flex-wrap items-center gap-x-2 text-ui zq-clr-content-secondary @max-[640px]:flex-col @max-[640px]:items-start">
       {zibs.slice(0, FOLDERS_ON_A_LINE).map((zib, i) => (
         <span key={zib._id} className="contents">
-          {i > 0 && "·"}
+          {i > 0 && <span className="@max-[640px]:hidden">·</span>}
           <NamedFolder zib={zib} />
         </span>
       ))}
@@ -228,7 +243,7 @@ function NamedFolder({ zib }: { zib: ZibObject }): ReactElement {
   return (
     <button
       type="button"
-      className="flex min-w-0 max-w-full items-center gap-1.5 hover:zq-clr-content-primary"
+      className="flex min-w-0 max-w-full items-center gap-1.5 hover:zq-clr-content-primary @max-[640px]:min-h-8"
       onClick={() => void zib.zoomIntoZib()}
     >
       <FolderIcon size={16} className="shrink-0" />

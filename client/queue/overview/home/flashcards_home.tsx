@@ -1,9 +1,11 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useState } from "react";
 import { getCurrentStreakDays } from "#client/cards/streaks/streak_credit.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { coreUserSettings, getActiveDailyTargetMode } from "#client/settings/core_user_settings.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { NumberField } from "#client/ui/controls/number_field.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { FireStreakIcon, LayersIcon } from "#client/ui/icons/icons.ts";
@@ -29,6 +31,7 @@ const routes: Record<FlashcardHomeTab, string> = {
 
 /** Where people see what there is to practise, and how it goes. */
 export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
+  const [figuresPlace, setFiguresPlace] = useState<HTMLElement | null>(null);
   const tabs = [
     { value: "HOME" as const, label: translate("Home") },
     { value: "CARDS" as const, label: translate("Cards") },
@@ -45,15 +48,16 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
           onSelect={(next) => pages().open(routes[next], {})}
         />
       </div>
-      <Streak />
+      {tab === "CARDS" ? <div ref={setFiguresPlace} className="-my-1 flex shrink-0 gap-4" /> : <Streak />}
     </header>
   );
   if (tab === "CARDS") {
     return (
       <div className="flex h-full flex-col">
-        <div className="px-6 max-sm:px-4">{header}</div>
+        {/* With the gutters of the other tabs, so that the row stays where it is. */}
+        <div className="shrink-0 overflow-hidden px-6 max-sm:px-4 [scrollbar-gutter:stable_both-edges]">{header}</div>
         <div className="min-h-0 flex-1">
-          <CardTable />
+          <CardTable figuresPlace={figuresPlace} />
         </div>
       </div>
     );
@@ -182,6 +186,21 @@ function Decks({ decks }: { decks: DecksOfHome }): ReactElement {
   );
 }
 
+/** Only where the day has one. */
+function DailyLimit(): ReactElement | null {
+  const mode = useReactive(() => getActiveDailyTargetMode(), [], "dailyTargetMode");
+  const [limit, setLimit] = coreUserSettings.maxDailyTarget.useAsState();
+  if (mode !== "include_in_global_cap") return null;
+  return (
+    <div className="flex items-center justify-between gap-4 border-t px-4 py-3 text-ui">
+      <span id="daily-limit" className="font-medium">
+        {translate("Cards a day")}
+      </span>
+      <NumberField value={limit} onChange={setLimit} min={1} max={9999} aria-labelledby="daily-limit" />
+    </div>
+  );
+}
+
 function ExamsAndGoals(): ReactElement {
   const decks = useHomeDecks();
   const { ExamChart } = flashcardScreens();
@@ -193,6 +212,7 @@ function ExamsAndGoals(): ReactElement {
         <div className="border-t">
           <DailyTargetModes />
         </div>
+        <DailyLimit />
       </div>
       <Button className="mb-6" onClick={() => settingsPage().open("Queue")}>
         {translate("More about the goal…")}

@@ -32,9 +32,9 @@ export function TodaysGoal(): ReactElement {
     "FlashcardsHomeProgressWidgetGoal",
   );
   return (
-    <section className="flex gap-6 pb-6 @max-[560px]:flex-col">
-      {/* Its button may be longer than the names of the sections below. */}
-      <div className="min-w-[200px] shrink-0">
+    <section className="flex gap-6 pb-6 @max-[640px]:flex-col">
+      {/* The parts begin where those of the sections below do. */}
+      <div className="w-[200px] shrink-0 @max-[640px]:w-auto">
         <h1 className="flex min-h-[60px] items-baseline gap-2 whitespace-nowrap font-semibold text-lg">
           {remaining > 0 ? (
             <>
@@ -56,6 +56,7 @@ export function TodaysGoal(): ReactElement {
             <Button
               kind={remaining > 0 ? "primary" : undefined}
               startEnhancer={LayersIcon}
+              className="h-auto! min-h-8 max-w-[216px] whitespace-normal! text-start @max-[640px]:max-w-none"
               onClick={() => pages().open("Flashcards", {})}
             >
               {remaining > 0 ? translate("Practice") : practiceExtraLabel(available, studyingDue)}
@@ -70,7 +71,7 @@ export function TodaysGoal(): ReactElement {
           </div>
         )}
       </div>
-      <ul className="flex min-w-0 flex-1 flex-col self-end @max-[560px]:self-stretch">
+      <ul className="flex min-w-0 flex-1 flex-col self-end @max-[640px]:self-stretch">
         {(isCounted && goalTarget > 0 ? segments : []).map((segment) => (
           <Segment key={segment.scopeKey} segment={segment} />
         ))}

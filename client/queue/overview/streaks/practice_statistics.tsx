@@ -2,6 +2,7 @@ import { type ReactElement, type ReactNode, useState } from "react";
 import { grades } from "#client/records/grades.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
+import { Select } from "#client/ui/controls/select.tsx";
 import { durationWords } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { getPracticeFigures, type StatisticsPeriod, type StatisticsPlatform } from "./practice_figures.ts";
@@ -25,7 +26,7 @@ export function PracticeStatistics(): ReactElement {
   const graded = grades.map((grade) => ({ ...grade, count: scores?.get(grade.score) ?? 0 }));
   return (
     <>
-      <div className="flex flex-wrap gap-2">
+      <div className="flex flex-wrap justify-between gap-2">
         <SegmentedControl
           theme="pill"
           value={period}
@@ -36,11 +37,11 @@ export function PracticeStatistics(): ReactElement {
             { value: "lastMonth" as const, label: translate("Last month") },
           ]}
         />
-        <SegmentedControl
-          theme="pill"
+        <Select
           value={platform}
-          onSelect={setPlatform}
-          segments={[
+          onChange={setPlatform}
+          aria-label={translate("Devices")}
+          options={[
             { value: "all" as const, label: translate("All devices") },
             { value: "desktop" as const, label: translate("Desktop") },
             { value: "mobile" as const, label: translate("Mobile") },
@@ -59,9 +60,10 @@ export function PracticeStatistics(): ReactElement {
       {scores && graded.some(({ count }) => count > 0) && (
         <>
           <div className="mt-4 flex h-2 gap-0.5 overflow-hidden rounded-full" aria-hidden>
-            {graded.map(({ count, name }) => (
-              <span key={name} className={colours[name]} style={{ flexGrow: count }} />
-            ))}
+            {graded.map(
+              ({ count, name }) =>
+                count > 0 && <span key={name} className={colours[name]} style={{ flexGrow: count }} />,
+            )}
           </div>
           <ul
             aria-label={translate("Grades")}
