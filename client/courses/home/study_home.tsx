@@ -7,6 +7,7 @@ import { settingsTable } from "#client/settings/settings_table.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
+import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { Page } from "#client/ui/display/page.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -14,9 +15,9 @@ import { useToday } from "#client/ui/hooks/use_today.ts";
 import { BookOpenTextIcon, FolderOneIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { courseTools } from "../needs.ts";
 import { StudyPlanComingUp } from "../page/course_calendar.tsx";
-import { hasNoCourses, type ListedCourse, listCourses } from "../record/all_courses.ts";
+import { type ListedCourse, listCourses, readCourses } from "../record/all_courses.ts";
 import { byDay } from "../record/course_items.ts";
-import { TopBarPomodoro } from "../timer/top_bar_pomodoro.tsx";
+import { PointsOfToday, TopBarPomodoro } from "../timer/top_bar_pomodoro.tsx";
 import { StudyPlanOptionPills, TodaysAgenda } from "./agenda.tsx";
 import { askForNewCourse } from "./new_course.ts";
 
@@ -27,7 +28,8 @@ const DAYS_AHEAD = 14;
 /** Where a student begins the day: what is on today, what comes next, and the courses. */
 export function NextHomePage(): ReactElement {
   const courses = useReactive(listCourses, [], "NextHomePage");
-  const isEmpty = useAsync(hasNoCourses, [courses.length === 0]);
+  // Until their lectures are known, all that stands below those would move.
+  const courseCount = useAsync(readCourses, [courses.length === 0]);
   const today = useToday();
   const deadlines = courses.flatMap((listed) => listed.deadlines).sort(byDay);
   const todays = deadlines.filter(({ day, kind }) => day === today || (kind === "task" && day < today));
@@ -35,13 +37,14 @@ export function NextHomePage(): ReactElement {
   // Whoever has an exam in three weeks begins now.
   const coming = deadlines.filter(({ day, kind }) => day > today && (day <= last || kind === "exam"));
   const { ExamWarnings } = courseTools();
+  if (courseCount === undefined) return <CenteredSpinner />;
   return (
     <Page isWide>
       <div className="flex flex-col gap-10 @2xl:flex-row @2xl:gap-12">
         <div className="min-w-0 flex-1">
           <StudyPlanGreeting classesToday={todays.filter(({ kind }) => kind === "lecture").length} />
           {courses.length === 0 ? (
-            isEmpty && (
+            courseCount === 0 && (
               <EmptyState
                 icon={BookOpenTextIcon}
                 title={translate("No courses yet")}
@@ -69,10 +72,11 @@ export function NextHomePage(): ReactElement {
         </div>
         {courses.length > 0 && (
           <aside className="w-full shrink-0 @2xl:w-[300px]">
-            <div className="flex h-[30px] items-center justify-between">
-              <TopBarPomodoro withXP />
+            <div className="mb-1.5 flex gap-2">
+              <TopBarPomodoro isOutlined />
               <Button onClick={() => pages().open("Calendar", {})}>{translate("Calendar")}</Button>
             </div>
+            <PointsOfToday />
             <StudyPlanComingUp deadlines={coming} />
             <Button kind="quiet" isInLine className="mt-6" onClick={() => pages().open("LearningHub", {})}>
               {translate("How learning works")}

@@ -29,7 +29,13 @@ import { moderationOfClass } from "../classes/class_moderation.ts";
 import { leaveClass } from "../classes/class_platform.ts";
 import { courseTools, openDeadline } from "../needs.ts";
 import { classIdOf, classNameOf } from "../record/course_class.ts";
-import { type CourseItems, type CourseLecture, courseItemsOf, daysUntil } from "../record/course_items.ts";
+import {
+  type CourseItems,
+  type CourseLecture,
+  courseItemsOf,
+  daysUntil,
+  loadCourseItems,
+} from "../record/course_items.ts";
 import { AddedFilesContext, useNewAddedFiles } from "./added_files.ts";
 import { CommunityLectures } from "./community_lectures.tsx";
 import { CourseCalendar } from "./course_calendar.tsx";
@@ -63,7 +69,8 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
     [zibId],
     "NextCoursePage",
   );
-  const isRead = useAsync(async () => Boolean(await found?.course.childrenZibAsync()), [found?.course]);
+  // A course of which nothing has been read yet looks like an empty one, and one half read moves while one reaches for it.
+  const readId = useAsync(async () => found && readWithFiles(found.course), [found?.course._id]);
   // They are made by AI.
   const hasTutor = useReactive(isAiTutorEnabled, [], "isAiTutorEnabled");
   const [view, setView] = useState<View>(scheduleDate || eventId ? "schedule" : "lectures");
@@ -76,9 +83,7 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
     const parent = getZibCollection(currentKnowledgeBaseId()).findOne(id, { reactive: false })?.parent;
     return [id, parent, before?.[PARENT], after?.[PARENT]].includes(zibId);
   });
-  // A course of which nothing has been read yet looks like an empty one.
-  const isKnown = isRead || (found && Object.values(found.items).some(({ length }) => length > 0));
-  if (!found || !isKnown) return <CenteredSpinner />;
+  if (!found || readId !== zibId) return <CenteredSpinner />;
   const { className, course, items, title } = found;
   const showDay = (next: string | undefined, eventId?: string) => {
     setDay(next);
@@ -167,6 +172,12 @@ export function NextCoursePage({ eventId, scheduleDate, zibId }: CoursePageProps
       </Page>
     </AddedFilesContext>
   );
+}
+
+async function readWithFiles(course: ZibObject): Promise<string> {
+  const { lectures } = await loadCourseItems(course);
+  await getZibCollection(course.owner).findManyAsync(lectures.flatMap(({ fileIds }) => fileIds));
+  return course._id;
 }
 
 function CourseTitle({ course, title }: { course: ZibObject; title: string }): ReactElement {

@@ -138,24 +138,27 @@ function LectureRow({ course, isNext, items, lecture, onEdit }: LectureRowProps)
         <div className="flex items-center gap-x-4 @max-xs:flex-wrap">
           <button
             type="button"
-            className={`min-w-0 flex-1 truncate text-start font-medium text-base @max-xs:basis-full ${left !== undefined && left > 0 ? "zq-clr-content-secondary" : ""}`}
+            className={`line-clamp-2 min-w-0 flex-1 text-start font-medium text-base @max-xs:basis-full ${left !== undefined && left > 0 ? "zq-clr-content-secondary" : ""}`}
             onClick={() => courseTools().open(zib)}
           >
             {title}
           </button>
-          <span className="flex opacity-0 @max-xs:order-last focus-within:opacity-100 group-hover/lecture:opacity-100 pointer-coarse:opacity-100">
-            <IconButton
-              icon={PlusIcon}
-              size="small"
-              label={translate("Add files to L{{number, number}}", { number })}
-              onClick={() => input.current!.click()}
-            />
-            <IconButton
-              icon={CalendarAltIcon}
-              size="small"
-              label={translate("Change L{{number, number}}", { number })}
-              onClick={() => onEdit(lecture)}
-            />
+          {/* Over the end of the title: what only a pointer shows takes no room from it. */}
+          <span className="relative self-stretch @max-xs:order-last">
+            <span className="absolute inset-y-0 end-0 flex items-center opacity-0 zq-clr-background-primary focus-within:opacity-100 group-hover/lecture:opacity-100 @max-xs:static pointer-coarse:static pointer-coarse:opacity-100">
+              <IconButton
+                icon={PlusIcon}
+                size="small"
+                label={translate("Add files to L{{number, number}}", { number })}
+                onClick={() => input.current!.click()}
+              />
+              <IconButton
+                icon={CalendarAltIcon}
+                size="small"
+                label={translate("Change L{{number, number}}", { number })}
+                onClick={() => onEdit(lecture)}
+              />
+            </span>
           </span>
           <FileInput ref={input} onFiles={add} />
           {exam >= 0 && (

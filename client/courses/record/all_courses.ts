@@ -38,10 +38,13 @@ export function listCourses(): ListedCourse[] {
   });
 }
 
-/** Whether there is none. While notes are being read, the list above has only some of them. */
-export async function hasNoCourses(): Promise<boolean> {
+/** Until then the list above has only some of them, or of their lectures. Answers how many there are. */
+export async function readCourses(): Promise<number> {
   const graph = await getTinyGraphAsync(currentKnowledgeBaseId());
-  return (await graph.getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Class)).length === 0;
+  const ids = await graph.getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Class);
+  const courses = await getZibCollection(currentKnowledgeBaseId()).findManyAsync(ids);
+  await Promise.all(courses.map((course) => course.childrenZibAsync()));
+  return ids.length;
 }
 
 /** Reactive. Of the courses, those that the user attends with others. */

@@ -4,7 +4,7 @@ import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { GraduationCapMascot, type MascotPose } from "#client/ui/mascot/graduation_cap_mascot.tsx";
-import { TopBarPomodoro } from "../timer/top_bar_pomodoro.tsx";
+import { PointsOfToday, TopBarPomodoro } from "../timer/top_bar_pomodoro.tsx";
 
 interface LearningSessionFrameProps {
   /** Without it there is no way out but through the steps. */
@@ -22,7 +22,10 @@ export function LearningSessionFrame(props: LearningSessionFrameProps): ReactEle
   return (
     <div className="flex h-full flex-col zq-clr-background-secondary" {...rest}>
       <div className="flex min-h-16 shrink-0 items-center justify-end gap-2 px-4">
-        <TopBarPomodoro withXP />
+        <div className="flex items-center gap-2">
+          <PointsOfToday />
+          <TopBarPomodoro isOutlined />
+        </div>
         {onClose && (
           <IconButton
             icon={CloseIcon}

@@ -21,12 +21,12 @@ interface StudyTimerRingProps {
   status: TimerStatus;
   /** The part of the phase that is still to go, from 0 to 1. */
   remaining: number;
-  small?: boolean;
+  /** In pixels. */
+  size: number;
 }
 
-export function StudyTimerRing({ remaining, small = false, status }: StudyTimerRingProps): ReactElement {
+export function StudyTimerRing({ remaining, size, status }: StudyTimerRingProps): ReactElement {
   const Icon = icons[status];
-  const size = small ? 32 : 48;
   const arc = status === "done" ? 1 : remaining;
   return (
     <span
@@ -50,7 +50,7 @@ export function StudyTimerRing({ remaining, small = false, status }: StudyTimerR
           )}
         </svg>
       )}
-      <Icon size={small ? 18 : 26} />
+      <Icon size={Math.round(0.56 * size)} />
     </span>
   );
 }

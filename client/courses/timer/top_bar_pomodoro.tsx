@@ -5,6 +5,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { TargetIcon } from "#client/ui/icons/icons.ts";
 import { readingAloud } from "#client/ui/needs.ts";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -13,47 +14,47 @@ import { leftOf, phaseLengths, statusOf, type TimerSession } from "./timer_recor
 import { prepareAlarm, soundAlarm, studyTimer } from "./timer_store.ts";
 
 interface TopBarPomodoroProps {
-  /** The points of the day too. */
-  withXP?: boolean;
-  idleClassName?: string;
+  /** With a name, as a button among others. */
+  isOutlined?: boolean;
+}
+
+/** Each point that is earned flies here. */
+export function PointsOfToday(): ReactElement {
+  const count = useReactive(() => getUserPracticeCounter().getForToday(), [], "PointsOfToday");
+  return (
+    <span data-points-today className="text-sm zq-clr-content-secondary">
+      {count === 1 ? translate("1 point today") : translate("{{count, number}} points today", { count })}
+    </span>
+  );
 }
 
 /** The study timer: what is left of the session, and what can be done with it. */
-export function TopBarPomodoro({ idleClassName, withXP = false }: TopBarPomodoroProps): ReactElement {
-  const { session, xp } = useReactive(
-    () => ({ session: studyTimer.state().session, xp: getUserPracticeCounter().getForToday() }),
-    [],
-    "TopBarPomodoro",
-  );
+export function TopBarPomodoro({ isOutlined = false }: TopBarPomodoroProps): ReactElement {
+  const session = useReactive(() => studyTimer.state().session, [], "TopBarPomodoro");
   const now = useSeconds(session);
   const status = statusOf(session, now);
   const left = session ? leftOf(session, now) : 0;
   const remaining = session ? left / phaseLengths[session.phase] : 0;
   const name = session ? translate("Study timer: {{time}} left", { time: clockOf(left) }) : translate("Study timer");
   return (
-    <div className="flex items-center gap-2">
-      {withXP && (
-        <span data-points-today className="text-ui zq-clr-content-secondary">
-          {xp === 1 ? translate("1 point today") : translate("{{count, number}} points today", { count: xp })}
-        </span>
-      )}
-      <PopupWithTrigger
-        placement="bottom-end"
-        aria-label={translate("Study timer")}
-        renderContent={() => <TimerPanel />}
+    <PopupWithTrigger placement="bottom-end" aria-label={translate("Study timer")} renderContent={() => <TimerPanel />}>
+      <button
+        type="button"
+        aria-label={name}
+        data-test="study-timer"
+        className={`flex items-center gap-1.5 text-ui tabular-nums hover:zq-clr-background-secondary ${isOutlined ? "h-[30px] rounded-sm border ps-2 font-medium zq-clr-border-strong" : "rounded-md"}`}
       >
-        <button
-          type="button"
-          aria-label={name}
-          data-test="study-timer"
-          className={`flex items-center gap-1.5 rounded-md text-ui tabular-nums hover:zq-clr-background-secondary ${session ? "" : (idleClassName ?? "")}`}
-        >
-          <StudyTimerRing small status={status} remaining={remaining} />
-          {!session && withXP && <span className="pe-2">{translate("Timer")}</span>}
-          {session && <span className="pe-2">{status === "done" ? translate("Done") : clockOf(left)}</span>}
-        </button>
-      </PopupWithTrigger>
-    </div>
+        {session || !isOutlined ? (
+          <StudyTimerRing size={isOutlined ? 22 : 32} status={status} remaining={remaining} />
+        ) : (
+          <>
+            <TargetIcon size={15} className="ms-1" />
+            <span className="pe-3">{translate("Timer")}</span>
+          </>
+        )}
+        {session && <span className="pe-2">{status === "done" ? translate("Done") : clockOf(left)}</span>}
+      </button>
+    </PopupWithTrigger>
   );
 }
 
