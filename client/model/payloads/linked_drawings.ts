@@ -12,6 +12,8 @@ import { changePicture, type Picture, pictureAt, picturesOf, placeOfPicture } fr
  * text; all other items lie on Zibs of their own, which the element names.
  */
 
+const Z_ORDER_VERSION = 2;
+
 /** Images keep theirs under another name than drawings: there, `drawing` is an older form. */
 const fieldOf = (picture: Picture) => (picture.i === "i" ? "drawingData" : "drawing");
 
@@ -29,7 +31,7 @@ const inTurn = (zib: ZibObject, name: string, run: () => Promise<void>) =>
 /** All living items of the picture, each once. */
 export async function readLinkedDrawing(owner: string, picture: Picture): Promise<DrawingItem[]> {
   await getZibCollection(owner).findManyAsync(drawingOf(picture).itemZibIds);
-  return loadedItemsOf(owner, picture);
+  return numbered(picture, loadedItemsOf(owner, picture));
 }
 
 function loadedItemsOf(owner: string, picture: Picture): DrawingItem[] {
@@ -40,11 +42,19 @@ function loadedItemsOf(owner: string, picture: Picture): DrawingItem[] {
   return [...byId.values()].filter((item) => !item.deletedAt);
 }
 
+/** In old drawings some items have no number, and lie on those that have one. Today a missing number is the lowest. */
+function numbered(picture: Picture, items: DrawingItem[]): DrawingItem[] {
+  const isToday = drawingOf(picture).zOrderVersion === Z_ORDER_VERSION;
+  if (isToday || items.every(({ zIndex }) => zIndex === undefined)) return items;
+  let last = Math.max(...items.map(({ zIndex }) => Number(zIndex ?? 0)));
+  return items.map((item) => (item.zIndex === undefined ? { ...item, zIndex: ++last } : item));
+}
+
 /** For who can't reach the Zibs on which its items lie: holds them itself. From memory. */
 export function withOwnItems<Element extends Picture>(owner: string, picture: Element): Element {
   const { itemZibIds = [], ...stored } = drawingOf(picture);
   if (itemZibIds.length === 0) return picture;
-  return { ...picture, [fieldOf(picture)]: { ...stored, items: loadedItemsOf(owner, picture) } };
+  return { ...picture, [fieldOf(picture)]: { ...stored, items: numbered(picture, loadedItemsOf(owner, picture)) } };
 }
 
 /**
@@ -78,16 +88,21 @@ export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
 export function saveLinkedDrawing(
   zib: ZibObject,
   imgId: string,
-  { changedItems, deletedItemIds }: DrawingItemDiffs,
+  { changedItems: changed, deletedItemIds }: DrawingItemDiffs,
   further: Partial<Picture> = {},
 ): Promise<void> {
   return inTurn(zib, "saveLinkedDrawingState", async () => {
     const place = placeOfPicture(zib, imgId);
     const picture = place && pictureAt(zib, place);
     if (!picture) return;
-    const inline = changedItems.filter(isForCards);
     const { itemZibIds = [] } = drawingOf(picture);
     const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
+    // From now on it has today's order.
+    const before = loadedItemsOf(zib.owner, picture);
+    const touched = new Set([...deletedItemIds, ...changed.map(({ _id }) => _id)]);
+    const old = numbered(picture, before).filter((item, i) => item !== before[i] && !touched.has(item._id));
+    const changedItems = [...old, ...changed];
+    const inline = changedItems.filter(isForCards);
     const { newHolders } = await writeDrawingItems(zib, holders, {
       changedItems: changedItems.filter((item) => !isForCards(item)),
       deletedItemIds: [...deletedItemIds, ...inline.map(({ _id }) => _id)],
@@ -103,7 +118,7 @@ export function saveLinkedDrawing(
           ...stored,
           items: [...(stored.items ?? []).filter(({ _id }) => !gone.has(_id)), ...inline],
           itemZibIds: [...(stored.itemZibIds ?? []), ...newHolders.map(({ _id }) => _id)],
-          zOrderVersion: 2,
+          zOrderVersion: Z_ORDER_VERSION,
         },
       };
     });

@@ -134,6 +134,19 @@ test("the oldest drawings, which stand in their text as a whole, can be drawn on
   expect(drawing).not.toHaveProperty("state");
 });
 
+test("in old drawings, what has no number lies on what has one, also once somebody has drawn on them", async () => {
+  const items = [stroke("late"), { ...stroke("early"), zIndex: 5 }];
+  const key = [{ i: RichTextElementKind.DRAWING, imgId: "x", drawing: { items } }];
+  const line = (await openOutline("a", { a: { key } as object }))("a");
+  const orderOf = async () => {
+    const shown = await readLinkedDrawing(line.owner, line.key![0] as Picture);
+    return shown.sort((a, b) => Number(a.zIndex ?? 0) - Number(b.zIndex ?? 0)).map(({ _id }) => _id);
+  };
+  expect(await orderOf()).toEqual(["early", "late"]);
+  await saveLinkedDrawing(line, "x", { changedItems: [{ ...stroke("new"), zIndex: 7 }], deletedItemIds: [] });
+  expect(await orderOf()).toEqual(["early", "late", "new"]);
+});
+
 test("a picture is changed where it stands by then", async () => {
   const key = [image("a"), image("b")];
   const line = (await openOutline("a", { a: { key } as object }))("a");
