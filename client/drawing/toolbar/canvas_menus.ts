@@ -125,39 +125,43 @@ export function canvasMenuEntries(controller: DrawingCanvasController): MenuEntr
     ...(controller.options.getMenu?.() ?? []),
     ...(hasPages && controller.options.canChangePages
       ? [
-          { label: translate("Add page below"), action: onceLoaded(() => pageManager.insertPage("below", page)) },
-          { label: translate("Add page above"), action: onceLoaded(() => pageManager.insertPage("above", page)) },
-          { label: translate("Duplicate page"), action: onceLoaded(() => pageManager.copyCurrentPage()) },
           {
-            label: translate("Move page up"),
-            disabled: page === 0,
-            action: onceLoaded(() => pageManager.reorderPages(page, page - 1)),
+            label: translate("Page"),
+            options: [
+              { label: translate("Add page below"), action: onceLoaded(() => pageManager.insertPage("below", page)) },
+              { label: translate("Add page above"), action: onceLoaded(() => pageManager.insertPage("above", page)) },
+              { label: translate("Duplicate page"), action: onceLoaded(() => pageManager.copyCurrentPage()) },
+              {
+                label: translate("Move page up"),
+                disabled: page === 0,
+                action: onceLoaded(() => pageManager.reorderPages(page, page - 1)),
+              },
+              {
+                label: translate("Move page down"),
+                disabled: page === pageManager.getPageCount() - 1,
+                action: onceLoaded(() => pageManager.reorderPages(page, page + 1)),
+              },
+              {
+                label: translate("Background"),
+                options: (["blank", "lines", "grid", "dots"] as const).map((name) => ({
+                  label: {
+                    blank: translate("Blank"),
+                    lines: translate("Lines"),
+                    grid: translate("Grid"),
+                    dots: translate("Dots"),
+                  }[name],
+                  isSelected: background === name,
+                  action: () => pageManager.setPageBackground(page, name),
+                })),
+              },
+              { label: translate("Clear page"), action: onceLoaded(() => pageManager.clearCurrentPage(page)) },
+              {
+                label: translate("Delete page"),
+                disabled: pageManager.getPageCount() === 1,
+                action: onceLoaded(() => pageManager.deletePage(page)),
+              },
+            ],
           },
-          {
-            label: translate("Move page down"),
-            disabled: page === pageManager.getPageCount() - 1,
-            action: onceLoaded(() => pageManager.reorderPages(page, page + 1)),
-          },
-          {
-            label: translate("Background"),
-            options: (["blank", "lines", "grid", "dots"] as const).map((name) => ({
-              label: {
-                blank: translate("Blank"),
-                lines: translate("Lines"),
-                grid: translate("Grid"),
-                dots: translate("Dots"),
-              }[name],
-              isSelected: background === name,
-              action: () => pageManager.setPageBackground(page, name),
-            })),
-          },
-          { label: translate("Clear page"), action: onceLoaded(() => pageManager.clearCurrentPage(page)) },
-          {
-            label: translate("Delete page"),
-            disabled: pageManager.getPageCount() === 1,
-            action: onceLoaded(() => pageManager.deletePage(page)),
-          },
-          "divider" as const,
         ]
       : []),
     // For who has no right button to open the menu of a place.

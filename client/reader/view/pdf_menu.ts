@@ -1,5 +1,7 @@
 import type { DrawingCanvasController } from "#client/drawing/canvas/controller.ts";
 import { canvasMenuEntries } from "#client/drawing/toolbar/canvas_menus.ts";
+import { keysOfTools, type ToolName } from "#client/drawing/tools/canvas_tool.ts";
+import { keyHintOf } from "#client/editor/keys/key_bindings.ts";
 import { addressOfFile, saveFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -28,7 +30,15 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
     const isSolarized = ["sepia", "invert"].includes(pdfThemeStateOf(pdfZib).pdfTheme);
     const marksAtOnce = autoHighlightPDFs.get();
     const checked = (isOn: boolean) => (isOn ? { artwork: CheckIcon } : {});
+    const tool = (name: ToolName, label: string): MenuEntry => ({
+      label,
+      shortcut: keysOfTools[name] && keyHintOf(keysOfTools[name]),
+      action: () => controller.setMode(name),
+    });
     return [
+      tool("select", translate("Select and move")),
+      tool("text", translate("Write text")),
+      "divider",
       { label: translate("Notes"), artwork: NotesIcon, action: () => void notesBeside().show(pdfZib, pdfZib) },
       { label: translate("Show as text"), artwork: TextDocumentIcon, action: () => void showAsText(pdfZib, true) },
       { label: translate("Read aloud"), artwork: TextToSpeechIcon, action: () => void listenTo(pdfZib) },

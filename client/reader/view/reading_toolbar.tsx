@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import type { DrawingCanvasController } from "#client/drawing/canvas/controller.ts";
+import { EraserPrompt } from "#client/drawing/toolbar/eraser_prompt.tsx";
 import { EraserDot, hasToolSettings, ToolSettingsPanel } from "#client/drawing/toolbar/tool_panels.tsx";
 import { useToolChoice } from "#client/drawing/toolbar/use_tool_choice.ts";
 import { keysOfTools, type ToolName } from "#client/drawing/tools/canvas_tool.ts";
@@ -75,10 +76,15 @@ const hasSettings = (tool: ToolName) => isForMarking(tool) || hasToolSettings(to
 
 /** At the foot of the page, if the user has not put it elsewhere. */
 export function ReadingToolbar({ controller }: { controller: DrawingCanvasController }): ReactElement {
-  const { choose, isPanelOpen, mode } = useToolChoice(controller, hasSettings);
+  const { choose, isPanelOpen, mode, openPanel } = useToolChoice(controller, hasSettings);
   const layout = layouts[floatingToolbarPosition.useHook()];
   return (
     <div className={`absolute z-10 ${layout.frame}`}>
+      {mode === "erase" && !isPanelOpen && (
+        <div className={`absolute ${layout.panel}`}>
+          <EraserPrompt controller={controller} openFilters={openPanel} />
+        </div>
+      )}
       {isPanelOpen && (
         <div
           className={`pdf-floating absolute w-48 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated ${layout.panel}`}
