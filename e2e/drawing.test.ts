@@ -179,7 +179,7 @@ test("a stroke that is moved leaves its old place at once", async () => {
   await expect.poll(() => hasInkAt(page, 300)).toBe(true);
 });
 
-test("words can be read through a marker that lies over them", async () => {
+test("words can be read through a marker that lies over them, and changed", async () => {
   await openNewDrawing();
   await page.evaluate(() => {
     const { store } = (globalThis as any).drawingCanvas;
@@ -208,6 +208,12 @@ test("words can be read through a marker that lies over them", async () => {
       [...(await words.screenshot())],
     );
   await expect.poll(colours).toEqual({ hasWords: true, hasMarker: true });
+
+  await page.locator('[data-test="Drawing Tool: text"]').click();
+  const { x, y, height } = (await words.boundingBox())!;
+  await page.mouse.click(x + 60, y + height / 2);
+  await press(page, "x");
+  await expect.poll(() => words.textContent()).toMatch(/Mx+M/);
 });
 
 test("a page that became small with its window becomes large with it", async () => {

@@ -21,7 +21,7 @@ import { workspaceTransform } from "../render/workspace_transform.ts";
 import { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { DrawingSaveCoordinator, type DrawingSaveRecord } from "../store/save_coordinator.ts";
 import { DrawingUndoRedoModule, type HistoryEvent } from "../store/undo_redo.ts";
-import type { DrawingCanvasMode, ToolContext, ToolName } from "../tools/canvas_tool.ts";
+import { type DrawingCanvasMode, selectsNothing, type ToolContext, type ToolName } from "../tools/canvas_tool.ts";
 import { CanvasClipboard } from "../tools/clipboard.ts";
 import { Connectors } from "../tools/connectors.ts";
 import { DocumentEmbeds } from "../tools/document_embeds.ts";
@@ -134,6 +134,7 @@ export class DrawingCanvasController implements PageCanvas {
         this.store,
         (pages) => this.setPages(pages),
         (event) => this.recordHistory(event),
+        () => !selectsNothing(this.mode.getNonReactive()),
       );
     this.pageManager = new PageManager({
       store: this.store,
@@ -244,6 +245,7 @@ export class DrawingCanvasController implements PageCanvas {
           ),
           mindmap: new DrawingMindMapMode(
             mindMaps,
+            this.selectionMode,
             (event) => zoomModule.clientToWorkspacePoint(DCClientPoint.fromEvent(event)),
             () => this.setMode("select"),
           ),
@@ -364,6 +366,7 @@ export class DrawingCanvasController implements PageCanvas {
     if (name === this.mode.getNonReactive() || !this.modes[name]) return;
     this.currentMode().onModeExit?.();
     this.mode.set(name);
+    if (selectsNothing(name)) this.store.selectItems([]);
     this.showCursor();
     this.modeChanges.dispatchEvent();
   }

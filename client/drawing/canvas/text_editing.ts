@@ -15,6 +15,7 @@ import type { DCClientPoint } from "../items/points.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { diffItems } from "../store/item_diffs.ts";
+import { removeItems } from "../store/item_operations.ts";
 import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
 import { CANVAS_CONTROL } from "./pointer_input.ts";
 
@@ -125,7 +126,7 @@ export class TextEditing {
     const now = store.getItem(_id);
     if (!now) return;
     store.recordDiff(diffItems(edited.before, now));
-    if (now.type === "text" && RichTextStore.empty(RichTextStore.trim(now.text))) store.removeItem(_id);
+    if (now.type === "text" && RichTextStore.empty(RichTextStore.trim(now.text))) removeItems(store, [_id]);
     undoRedo.closeStep();
   }
 

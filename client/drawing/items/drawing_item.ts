@@ -135,6 +135,10 @@ export interface ViewableOcclusionAreaItem extends ItemBase, CoverSettings {
 export const isSquiggleItem = (item: DrawingItem): item is SquiggleItem =>
   item.type === "squiggle" || item.type === "line_segments";
 
+/** Words can be written in it, and there are some. A text or a node is there for them. */
+export const hasWords = (item: DrawingItem): boolean =>
+  item.type === "text" || item.type === "mindmap" || (!item.occlusionCard && "text" in item && !!item.text?.length);
+
 /** What lies below markers and tape can be read. */
 export const isSeeThrough = (strokeType: StrokeType): boolean =>
   strokeType === StrokeType.DEFAULT_HIGHLIGHTER || strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE;

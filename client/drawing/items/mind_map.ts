@@ -113,7 +113,7 @@ function heightOfBranch({ item, children }: MindMapNode): number {
 
 /**
  * The node to which another would be attached if it were left there. What belongs to no map yet, such as a caption or a frame, joins one
- * only close beside a node.
+ * only close beside a node, and so does a whole map: others may stand beside it.
  */
 export function attachmentFor(
   dragged: MindMapNode,
@@ -121,7 +121,8 @@ export function attachmentFor(
 ): { parent: MindMapNode; side: Side } | undefined {
   const own = new Set([dragged, ...descendantsOf(dragged)]);
   const { x, y, width, height } = dragged.item;
-  const isNode = dragged.item.type === "mindmap" || dragged.parent !== undefined;
+  const isSingleNode = dragged.item.type === "mindmap" && dragged.children.length === 0;
+  const isNode = isSingleNode || dragged.parent !== undefined;
   let nearest: { parent: MindMapNode; side: Side; distance: number } | undefined;
   for (const node of nodes) {
     if (own.has(node)) continue;

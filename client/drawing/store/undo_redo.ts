@@ -49,6 +49,7 @@ export class DrawingUndoRedoModule {
     private readonly setPages: (pagesInfo: readonly DrawingPageInfo[]) => void,
     /** For whoever looks for a lost stroke later. */
     private readonly record: (event: HistoryEvent) => void = () => {},
+    private readonly canSelect = () => true,
   ) {
     this.before = this.present();
   }
@@ -148,7 +149,7 @@ export class DrawingUndoRedoModule {
       }
     });
     if (pagesInfo && !dequal(store.getPagesInfo(), pagesInfo)) this.setPages(pagesInfo);
-    store.selectItems(selectedItems);
+    store.selectItems(this.canSelect() ? selectedItems : []);
   }
 
   private present(): Required<Omit<ItemStep, "diffs">> {

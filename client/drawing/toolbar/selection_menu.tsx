@@ -9,6 +9,7 @@ import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
 import { type DrawingItem, isSeeThrough, isSquiggleItem } from "../items/drawing_item.ts";
+import { selectsNothing } from "../tools/canvas_tool.ts";
 import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import { selectionMenuEntries } from "./canvas_menus.ts";
 import { useIsInkDark } from "./ink_theme.ts";
@@ -29,7 +30,7 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
   const { isAway, isWriting } = useReactive(
     () => {
       const isWriting = textEditing.editedId.get() !== undefined;
-      const isAway = selectionMode.isBusy.get() || (!isWriting && controller.getCurrentMode() !== "select");
+      const isAway = selectionMode.isBusy.get() || (!isWriting && selectsNothing(controller.getCurrentMode()));
       return { isAway, isWriting };
     },
     [controller],

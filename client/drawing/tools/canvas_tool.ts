@@ -49,6 +49,10 @@ export const toolNames = [
 ] as const;
 export type ToolName = (typeof toolNames)[number];
 
+/** Nothing is selected while it is in the hand: handles would lie below that. */
+export const selectsNothing = (tool: ToolName): boolean =>
+  ["pen", "highlight", "erase", "pdf_text", "move"].includes(tool);
+
 /** The keys of the tools, while the canvas has the focus. */
 export const keysOfTools: Partial<Record<ToolName, ShortcutActionId>> = {
   select: "SelectTool",

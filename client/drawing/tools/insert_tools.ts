@@ -222,7 +222,7 @@ const TEXT_WIDTH = 240;
 
 const LEAST_DRAG_OF_TEXT = 12;
 
-/** A press on a text writes in it, one beside begins another. A drag moves the text, or selects what it goes around. */
+/** A press on words writes in them, one beside begins a text. A drag moves the words, or selects what it goes around. */
 export class DrawingTextMode implements DrawingCanvasMode {
   private pressed?: Point;
   private press?: DrawingCanvasPointerEvent;
@@ -245,10 +245,11 @@ export class DrawingTextMode implements DrawingCanvasMode {
     if (press) {
       const distance = DCClientPoint.fromEvent(press).distanceToOther(DCClientPoint.fromEvent(event));
       if (distance <= LEAST_DRAG_OF_TEXT) return;
+      const words = (this.pressed && selectionMode.getWordsAtPoint(this.pressed)) ?? null;
       this.press = undefined;
       this.pressed = undefined;
       this.isSelecting = true;
-      selectionMode.onPointerDown(press);
+      selectionMode.onPointerDown(press, words);
     }
     if (this.isSelecting) selectionMode.onPointerMove(event);
   }
@@ -261,13 +262,12 @@ export class DrawingTextMode implements DrawingCanvasMode {
       return;
     }
     this.press = undefined;
-    const { store, toolSettingsManager, undoRedo, editText, setTextColor, getItemAtPoint } = this.options;
+    const { store, toolSettingsManager, undoRedo, editText, setTextColor, selectionMode } = this.options;
     const { pressed } = this;
     this.pressed = undefined;
     if (!pressed) return;
-    const item = getItemAtPoint(pressed);
-    const isText = item?.type === "text" || item?.type === "mindmap";
-    if (isText && editText(item, DCClientPoint.fromEvent(event))) return;
+    const words = selectionMode.getWordsAtPoint(pressed);
+    if (words && editText(words, DCClientPoint.fromEvent(event))) return;
     store.selectItems([]);
     undoRedo.closeStep();
     const { fontSize, color } = toolSettingsManager.getToolSettings("text");

@@ -2,6 +2,7 @@ import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { FrameTask } from "../canvas/frame_scheduler.ts";
+import type { DrawingCanvasPointerEvent } from "../canvas/pointer_input.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";
 import { BRANCH_COLOUR, getColorToUse } from "../items/colours.ts";
 import type { ArrowItem, DrawingItem, TextItem } from "../items/drawing_item.ts";
@@ -23,6 +24,7 @@ import { arrowPath } from "../items/shape_paths.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import type { DrawingStoreChange } from "../store/canvas_store.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
+import type { DrawingSelectionMode } from "./select_tool.ts";
 
 interface MindMapsOptions extends ToolContext {
   layers: ItemLayers;
@@ -42,6 +44,10 @@ export class MindMaps {
   private nodes?: Map<string, MindMapNode>;
   private frame?: FrameTask;
   private isApplyingLayout = false;
+  /** What has the look of a node now. */
+  private marked = new Set<string>();
+  /** Texts that are as high as they were before they got another look. */
+  private readonly toMeasure = new Set<string>();
   private readonly stopListening: () => void;
   /** The node that is being dragged, and where it would go. */
   readonly attachment = new ReactiveVar<{ parentId: string; side: Side } | undefined>(undefined);
@@ -173,9 +179,7 @@ export class MindMaps {
   private attachmentOf(ids: ReadonlySet<string>) {
     this.nodes = undefined;
     const dragged = this.draggedNode(ids);
-    // A map with branches is moved as a whole; only a single node joins another one.
-    if (!dragged || (!dragged.parent && dragged.children.length > 0)) return undefined;
-    const target = attachmentFor(dragged, this.nodes!.values());
+    const target = dragged && attachmentFor(dragged, this.nodes!.values());
     return target && { ...target, dragged };
   }
 
@@ -242,18 +246,29 @@ export class MindMaps {
       const { x, y } = { x: item.x + (item.width - width) / 2, y: item.y + (item.height - height) / 2 };
       return { _id: item._id, x, y, width, height };
     });
+    const heights = [...this.toMeasure].flatMap((_id) => {
+      const height = store.getItem(_id)?.type === "text" && layers.viewOf(_id)?.text.offsetHeight;
+      return height ? [{ _id, height }] : [];
+    });
+    this.toMeasure.clear();
     this.isApplyingLayout = true;
-    store.withoutDiffTracking(() => store.updateItems(sizes));
+    store.withoutDiffTracking(() => store.updateItems([...sizes, ...heights]));
     this.isApplyingLayout = false;
   }
 
   /** The eye finds the levels by their grounds, which no item stores. */
   private markLevels(): void {
     this.nodes ??= mindMapNodes(this.options.store.getItemsArray());
-    for (const [id, node] of this.nodes) {
-      const view = this.options.layers.viewOf(id);
-      if (view) view.element.dataset.mindMapLevel = String(Math.min(2, levelOf(node)));
+    for (const id of new Set([...this.marked, ...this.nodes.keys()])) {
+      const dataset = this.options.layers.viewOf(id)?.element.dataset;
+      const node = this.nodes.get(id);
+      const level = node && String(Math.min(2, levelOf(node)));
+      if (!dataset || dataset.mindMapLevel === level) continue;
+      if (level) dataset.mindMapLevel = level;
+      else delete dataset.mindMapLevel;
+      this.toMeasure.add(id);
     }
+    this.marked = new Set(this.nodes.keys());
   }
 
   private addChild(parent: DrawingItem, side: Side, index: number, y = parent.y + parent.height + index): TextItem {
@@ -313,12 +328,14 @@ const ways: Record<string, Way> = { ArrowLeft: "left", ArrowRight: "right", Arro
 const canJoin = ({ type, occlusionCard }: DrawingItem): boolean =>
   !occlusionCard && (type === "text" || type === "shape" || type === "image");
 
-/** A press on the background begins a map there. */
+/** A press on the background begins a map there. Texts and nodes can be taken while the tool is in the hand. */
 export class DrawingMindMapMode implements DrawingCanvasMode {
   private pressed?: Point;
+  private isSelecting = false;
 
   constructor(
     private readonly mindMaps: MindMaps,
+    private readonly selectionMode: DrawingSelectionMode,
     private readonly toWorkspace: (event: { clientX: number; clientY: number }) => Point,
     private readonly onPlaced: () => void,
   ) {}
@@ -327,13 +344,24 @@ export class DrawingMindMapMode implements DrawingCanvasMode {
     return "crosshair";
   }
 
-  onPointerDown(event: { clientX: number; clientY: number }): void {
-    this.pressed = this.toWorkspace(event);
+  onPointerDown(event: DrawingCanvasPointerEvent): void {
+    const point = this.toWorkspace(event);
+    const words = this.selectionMode.getWordsAtPoint(point);
+    this.isSelecting = words?.type === "text" || words?.type === "mindmap";
+    if (this.isSelecting) this.selectionMode.onPointerDown(event, words);
+    else this.pressed = point;
   }
 
-  onPointerMove(): void {}
+  onPointerMove(event: DrawingCanvasPointerEvent): void {
+    if (this.isSelecting) this.selectionMode.onPointerMove(event);
+  }
 
-  onPointerUp(): void {
+  onPointerUp(event: DrawingCanvasPointerEvent): void {
+    if (this.isSelecting) {
+      this.isSelecting = false;
+      this.selectionMode.onPointerUp(event);
+      return;
+    }
     const { pressed } = this;
     this.pressed = undefined;
     if (!pressed) return;
@@ -342,6 +370,12 @@ export class DrawingMindMapMode implements DrawingCanvasMode {
   }
 
   onPointerCancel(): void {
+    if (this.isSelecting) this.selectionMode.onPointerCancel();
+    this.isSelecting = false;
     this.pressed = undefined;
+  }
+
+  onModeExit(): void {
+    this.onPointerCancel();
   }
 }

@@ -5,7 +5,7 @@ import type { FrameSides, Spot } from "../canvas/selection_view.ts";
 import { type ArrowHandle, arrowHandles } from "../items/arrow_handles.ts";
 import { reattachedArrow } from "../items/attached_arrows.ts";
 import { getColorToUse } from "../items/colours.ts";
-import { type ArrowItem, compareZOrder, type DrawingItem, isSquiggleItem } from "../items/drawing_item.ts";
+import { type ArrowItem, compareZOrder, type DrawingItem, hasWords, isSquiggleItem } from "../items/drawing_item.ts";
 import { isPointOn, touchesBox } from "../items/hit_testing.ts";
 import { drawnBox } from "../items/item_box.ts";
 import {
@@ -98,7 +98,8 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     return "default";
   }
 
-  onPointerDown(event: DrawingCanvasPointerEvent): void {
+  /** `item`: what another tool means by the press; null is the background. */
+  onPointerDown(event: DrawingCanvasPointerEvent, item = this.getItemAtPoint(this.toWorkspace(event)) ?? null): void {
     const { store, view } = this.options;
     this.onHoverEnd();
     const start = DCClientPoint.fromEvent(event);
@@ -113,7 +114,6 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       this.isBusy.set(true);
       return;
     }
-    const item = this.getItemAtPoint(this.toWorkspace(event));
     const isSecond = this.isSecondPress(start);
     const selected = store.getSelectedItemIds();
     const wasSelectedAlone = selected.length === 1 && selected[0] === item?._id;
@@ -133,7 +133,7 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       this.gesture = isLasso ? { kind: "lasso", points: [from], kept } : { kind: "band", start: from, kept };
       return;
     }
-    this.gesture = { kind: "press", start, item, isSecond, wasSelectedAlone };
+    this.gesture = { kind: "press", start, item: item ?? undefined, isSecond, wasSelectedAlone };
   }
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
@@ -173,10 +173,9 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       gesture.drag.finish(event);
     } else if (gesture?.kind === "press" && gesture.item && !event.shiftKey) {
       const { item, isSecond, wasSelectedAlone } = gesture;
-      const isText = item.type === "text" || item.type === "mindmap";
       // The first click selects, the next one writes.
       if (isSecond) this.options.editText(item);
-      else if (isText && wasSelectedAlone) this.options.editText(item, DCClientPoint.fromEvent(event));
+      else if (hasWords(item) && wasSelectedAlone) this.options.editText(item, DCClientPoint.fromEvent(event));
     }
   }
 
@@ -226,18 +225,31 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
   }
 
   getItemAtPoint(point: Point): DrawingItem | undefined {
-    const { store, zoomModule } = this.options;
-    const reach = REACH_PIXELS / zoomModule.zoomLevel;
-    const around = { x: point.x - reach, y: point.y - reach, width: 2 * reach, height: 2 * reach };
-    // Below all ink, whatever their numbers: old ink has none.
-    const isArea = ({ type }: DrawingItem) => Number(type === "pdf_area_highlight");
-    const inFront = store.queryRect(around).sort((a, b) => isArea(a) - isArea(b) || compareZOrder(b, a));
-    const items = inFront.filter(({ type }) => type !== "viewable_occlusion_area");
+    const items = this.itemsAround(point);
     return (
-      items.find((item) => isPointOn(item, point, reach)) ??
+      items.find((item) => isPointOn(item, point, this.reach)) ??
       // An empty shape can be taken inside too, where nothing else lies.
       items.find((item) => item.type === "shape" && DCWorkspaceFrameRect.fromDrawingItem(item).containsPoint(point))
     );
+  }
+
+  /** The topmost words there, whatever else lies over them. */
+  getWordsAtPoint(point: Point): DrawingItem | undefined {
+    return this.itemsAround(point).find((item) => hasWords(item) && isPointOn(item, point, this.reach));
+  }
+
+  private get reach(): number {
+    return REACH_PIXELS / this.options.zoomModule.zoomLevel;
+  }
+
+  /** The topmost first. */
+  private itemsAround({ x, y }: Point): DrawingItem[] {
+    const { reach } = this;
+    const around = { x: x - reach, y: y - reach, width: 2 * reach, height: 2 * reach };
+    // Below all ink, whatever their numbers: old ink has none.
+    const isArea = ({ type }: DrawingItem) => Number(type === "pdf_area_highlight");
+    const inFront = this.options.store.queryRect(around).sort((a, b) => isArea(a) - isArea(b) || compareZOrder(b, a));
+    return inFront.filter(({ type }) => type !== "viewable_occlusion_area");
   }
 
   getSelectedItems(): DrawingItem[] {

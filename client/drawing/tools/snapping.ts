@@ -8,7 +8,7 @@ export interface SnapGuide {
   position: number;
   start: number;
   end: number;
-  /** Along it: the edges that line up, or the middles of the gaps. */
+  /** Along it: the edges that line up, or the gaps with their middles. */
   marks: readonly number[];
 }
 
@@ -118,6 +118,7 @@ function gapGuides(box: Box, others: readonly Box[], axis: Axis): SnapGuide[] {
   if (!Number.isFinite(before) || !Number.isFinite(after) || gapBefore <= SAME) return [];
   if (Math.abs(gapBefore - gapAfter) > SAME) return [];
   const position = startOf(box, across(axis)) + sizeOf(box, across(axis)) / 2;
-  const marks = [before + gapBefore / 2, after - gapAfter / 2];
+  const [start, end] = [startOf(box, axis), endOf(box, axis)];
+  const marks = [before, before + gapBefore / 2, start, end, after - gapAfter / 2, after];
   return [{ type: "gap", axis, position, start: before, end: after, marks }];
 }
