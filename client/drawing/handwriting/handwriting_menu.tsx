@@ -7,6 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
+import { drawingToolbarPosition } from "#client/settings/toolbar_positions.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
@@ -57,6 +58,7 @@ export function HandwritingMenu({ controller, document }: HandwritingMenuProps):
     [document],
     "HandwritingMenu",
   );
+  const isBesideColumn = ["left", "right"].includes(drawingToolbarPosition.useHook());
   const [width, setWidth] = useState(controller.element.offsetWidth);
   useResizeObserver(controller.element, () => setWidth(controller.element.offsetWidth));
   if (!isOffered) return null;
@@ -93,18 +95,18 @@ export function HandwritingMenu({ controller, document }: HandwritingMenuProps):
     ];
   };
   const name = hasFlashcards ? translate("AI Learning Tools") : translate("AI Tools");
-  const label = labelFor(width, name, hasFlashcards);
+  const label = labelFor(isBesideColumn ? 0 : width, name, hasFlashcards);
   const open = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     void hasUsedDrawingAILearningToolsButton.set(true);
     showMenu(currentTarget, [{ heading: name }, ...entries()]);
   };
   return (
-    <div className="absolute top-4 right-4 group-data-has-controls/pane:top-11">
+    <div className={`shrink-0 ${isBesideColumn ? "mt-2" : "ms-2 self-center"}`}>
       <Tooltip label={name} disabled={label !== undefined}>
         <Button
-          startEnhancer={CreateCardAiIcon}
+          startEnhancer={isBesideColumn && Env.mobile.mode.isPhone ? undefined : CreateCardAiIcon}
           aria-label={name}
-          className={isNew || Env.mobile.mode.isPhone ? "font-bold text-(--hue-purple)!" : ""}
+          className={`${isBesideColumn ? "w-[38px] px-0!" : ""} ${isNew || Env.mobile.mode.isPhone ? "font-bold text-(--hue-purple)!" : ""}`}
           data-test="Drawing AI Tools"
           onClick={open}
         >

@@ -45,6 +45,8 @@ interface CanvasFrameProps {
   Toolbar?: ComponentType<{ controller: DrawingCanvasController }>;
   /** What this canvas has beside what all have. */
   renderControls?(controller: DrawingCanvasController): ReactNode;
+  /** What covers nothing of the canvas. */
+  renderBesideTools?(controller: DrawingCanvasController): ReactNode;
 }
 
 const directionFor: Record<ToolbarPosition, string> = {
@@ -63,6 +65,7 @@ export function CanvasFrame({
   toolbarPosition = "left",
   Toolbar,
   renderControls,
+  renderBesideTools,
 }: CanvasFrameProps): ReactElement {
   const element = useRef<HTMLDivElement>(null);
   const [controller, setController] = useState<DrawingCanvasController>();
@@ -94,7 +97,9 @@ export function CanvasFrame({
     >
       {!Toolbar &&
         (controller ? (
-          <CanvasToolbar controller={controller} position={toolbarPosition} />
+          <CanvasToolbar controller={controller} position={toolbarPosition}>
+            {renderBesideTools?.(controller)}
+          </CanvasToolbar>
         ) : (
           <div className="size-[50px] shrink-0" />
         ))}

@@ -48,10 +48,10 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
       renderControls={(controller) => (
         <>
           <CoverControls controller={controller} zib={document} />
-          <HandwritingMenu controller={controller} document={document} />
           <WritingWindowControl controller={controller} />
         </>
       )}
+      renderBesideTools={(controller) => <HandwritingMenu controller={controller} document={document} />}
     />
   );
 }

@@ -9,6 +9,7 @@ import { withoutUndefined } from "#client/runtime/values/records.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
@@ -197,9 +198,11 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
   };
   const enable = async (isEnabled: boolean) => {
     if (isEnabled && !(await zib.askToEnableEntireZib()).entireZibIsEnabled) return;
-    for (const cId of new Set(selected.map(({ occlusionCard }) => occlusionCard!.cId))) {
-      await zib.setClozeIdEnabled(cId, isEnabled);
-    }
+    await writeGuarantee("enableCovers", async () => {
+      for (const cId of new Set(selected.map(({ occlusionCard }) => occlusionCard!.cId))) {
+        await zib.setClozeIdEnabled(cId, isEnabled);
+      }
+    });
   };
   const look = "h-[30px] rounded-sm px-2 zq-clr-content-secondary hover:zq-clr-background-tertiary";
   return (

@@ -127,7 +127,11 @@ function PictureScreen({ width, height, asked, children, onClose }: PictureScree
     screen.current!.scrollTo(middleX + MARGIN - clientWidth / 2, middleY + MARGIN - clientHeight / 2);
   }, [middleX, middleY]);
 
-  const zoomBy = (factor: number) => setZoom((now) => clamp(now * factor, 1, LARGEST));
+  const zoomBy = (factor: number) => {
+    // At the largest zoom, the wheel has left a place that nobody has come back to.
+    held.current = undefined;
+    setZoom((now) => clamp(now * factor, 1, LARGEST));
+  };
   useEffect(() => {
     const zoomAround = (factor: number, { clientX, clientY }: { clientX: number; clientY: number }) => {
       const picture = screen.current!.firstElementChild!.getBoundingClientRect();

@@ -100,10 +100,12 @@ const layouts: Record<ToolbarPosition, Layout> = {
 interface CanvasToolbarProps {
   controller: DrawingCanvasController;
   position: ToolbarPosition;
+  /** Beside the strip. */
+  children?: ReactNode;
 }
 
 /** The strip of tools. */
-export function CanvasToolbar({ controller, position }: CanvasToolbarProps): ReactElement {
+export function CanvasToolbar({ controller, position, children }: CanvasToolbarProps): ReactElement {
   const layout = layouts[position];
   const { choose, isPanelOpen, mode, openPanel } = useToolChoice(controller);
   const canUndo = controller.undoRedo.canUndo.useHook();
@@ -168,6 +170,7 @@ export function CanvasToolbar({ controller, position }: CanvasToolbarProps): Rea
           data-test="Drawing Menu"
         />
       </div>
+      {children}
       <div className={`absolute ${layout.panel}`}>
         {mode === "erase" && !isPanelOpen && <EraserPrompt controller={controller} openFilters={openPanel} />}
         {isPanelOpen && (
@@ -231,7 +234,7 @@ function InkBar({ controller, tool }: { controller: DrawingCanvasController; too
   );
   return (
     <span
-      className="absolute bottom-[3px] left-2 h-[3px] w-3.5 rounded-full"
+      className="absolute bottom-[3px] left-2 h-[3px] w-3.5 rounded-full outline outline-(--border-control)"
       style={{ background: getColorToUse(color, isDark) }}
     />
   );

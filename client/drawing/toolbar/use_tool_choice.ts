@@ -16,14 +16,17 @@ export function useToolChoice(controller: DrawingCanvasController, hasSettings =
   useEffect(() => {
     if (!isPanelOpen) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== "Escape") return;
+      // Who writes beside the canvas means something else.
+      const frame = controller.element.parentElement!.parentElement!;
+      const isElsewhere = event.target !== document.body && !frame.contains(event.target as Node);
+      if (event.key !== "Escape" || isElsewhere) return;
       event.preventDefault();
       event.stopPropagation();
       setPanelOpen(false);
     };
     addEventListener("keydown", onKeyDown, { capture: true });
     return () => removeEventListener("keydown", onKeyDown, { capture: true });
-  }, [isPanelOpen]);
+  }, [controller, isPanelOpen]);
   const choose = (name: ToolName) => {
     setPanelOpen(name === mode && !isPanelOpen && hasSettings(name));
     controller.setMode(name);
