@@ -41,6 +41,8 @@ const NEAR = 6;
 const MOST_THROW = 6;
 /** A slower release pins the note where it is. */
 const LEAST_THROW = 3;
+/** In pixels: names stand below the middle of their notes. */
+const HALF_OF_NAME = 60;
 /** The first view has room for at least so many notes to each side. */
 const LEAST_ROOM = 4;
 const MOVED = 3;
@@ -244,7 +246,7 @@ export class GraphRenderer {
       reach.x = Math.max(reach.x, Math.abs(x - middle.x));
       reach.y = Math.max(reach.y, Math.abs(y - middle.y));
     }
-    const zoom = 0.85 * Math.min(width / 2 / reach.x, height / 2 / reach.y);
+    const zoom = 0.95 * Math.min(this.roomBesideNames(width) / 2 / reach.x, (0.9 * height) / 2 / reach.y);
     // While the notes settle, some may leave the view. It never comes nearer by itself.
     if (!isAnew && zoom > 0.97 * this.camera.zoom) return;
     this.camera.lookAt(middle, zoom, width, height);
@@ -272,8 +274,16 @@ export class GraphRenderer {
     }
     return {
       middle: { x: (low.x + high.x) / 2, y: (low.y + high.y) / 2 },
-      fit: Math.min(width / Math.max(least, high.x - low.x), height / Math.max(least, high.y - low.y)),
+      fit: Math.min(
+        this.roomBesideNames(width) / Math.max(least, high.x - low.x),
+        height / Math.max(least, high.y - low.y),
+      ),
     };
+  }
+
+  /** Those of the notes at both sides are to be seen as well. */
+  private roomBesideNames(width: number): number {
+    return width - 2 * Math.min(HALF_OF_NAME, width / 5);
   }
 
   private zoomForRoom(notes: number): number {

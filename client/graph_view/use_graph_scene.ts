@@ -14,7 +14,7 @@ import type { GraphSettings } from "./graph_settings.ts";
 import type { SceneGraph } from "./scene/messages.ts";
 
 /** In pixels: with less, the legend would cover the graph. */
-export const NARROW = 640;
+export const NARROW = 760;
 const PANEL_WIDTH = 256;
 export const NOTICE = { autoClose: 3000, id: "graphView" };
 

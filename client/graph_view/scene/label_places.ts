@@ -13,6 +13,15 @@ export class LabelPlaces {
     this.taken = new Uint8Array(this.columns * this.rows);
   }
 
+  /** No name may lie there. A rectangle partly outside counts as far as it is inside. */
+  cover(left: number, top: number, width: number, height: number): void {
+    const firstColumn = Math.max(0, Math.floor(left / CELL));
+    const lastColumn = Math.min(this.columns - 1, Math.floor((left + width) / CELL));
+    const lastRow = Math.min(this.rows - 1, Math.floor((top + height) / CELL));
+    for (let row = Math.max(0, Math.floor(top / CELL)); row <= lastRow && firstColumn <= lastColumn; row++)
+      this.taken.fill(1, row * this.columns + firstColumn, row * this.columns + lastColumn + 1);
+  }
+
   /** Answers whether the rectangle was free and inside; it is taken from then on. */
   take(left: number, top: number, width: number, height: number): boolean {
     const firstColumn = Math.floor(left / CELL);

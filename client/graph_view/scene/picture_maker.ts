@@ -20,6 +20,8 @@ const HEAD_ANGLE = 15;
 const MOST_LABELS = 120;
 /** In pixels, between names. */
 const BETWEEN_LABELS = { x: 8, y: 5 };
+/** In pixels, from a dot to its name. */
+const BELOW_DOT = 3;
 /** In pixels: with less room between neighbours, only documents, tags and what is linked with the center have names. */
 const ROOM_FOR_NAMES = 44;
 const HALO = 1.6;
@@ -67,11 +69,21 @@ export class PictureMaker {
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     context.textAlign = "center";
     context.lineJoin = "round";
-    for (const vertex of hasRoomForAll ? scene.byImportance : scene.byImportance.subarray(0, scene.namedFromAfar)) {
+    const named = hasRoomForAll ? scene.byImportance : scene.byImportance.subarray(0, scene.namedFromAfar);
+    const placeOf = (vertex: number) => ({ left: x(vertex) / ratio, top: y(vertex) / ratio });
+    const inView = named.filter((vertex) => {
+      const { left, top } = placeOf(vertex);
+      return left >= 0 && top >= 0 && left <= view.width && top <= view.height;
+    });
+    for (const vertex of inView) {
+      const { left, top } = placeOf(vertex);
+      const dot = radius(vertex) / ratio;
+      // Its own name begins right beside it.
+      places.cover(left - dot, top - dot + BELOW_DOT, 2 * dot, Math.max(0, 2 * (dot - BELOW_DOT)));
+    }
+    for (const vertex of inView) {
       if (drawn + missing.length >= MOST_LABELS) break;
-      const left = x(vertex) / ratio;
-      const top = y(vertex) / ratio;
-      if (left < 0 || top < 0 || left > view.width || top > view.height) continue;
+      const { left, top } = placeOf(vertex);
       const id = scene.graph.ids[vertex]!;
       const title = titles.get(id);
       if (title === undefined) missing.push(id);
@@ -81,15 +93,17 @@ export class PictureMaker {
       context.font = style.font;
       const width = this.widthOf(text, style.font);
       const dot = radius(vertex) / ratio;
-      const above = top + dot + 3;
       const { x: gap, y: line } = BETWEEN_LABELS;
-      if (!places.take(left - width / 2 - gap, above, width + 2 * gap, style.size + line)) continue;
-      places.take(left - dot, top - dot, 2 * dot, 2 * dot);
+      const height = style.size + line;
+      const takes = (upper: number) => places.take(left - width / 2 - gap, upper, width + 2 * gap, height);
+      // Above the dot where another note is in the way.
+      const upper = [top + dot + BELOW_DOT, top - dot - BELOW_DOT - height].find(takes);
+      if (upper === undefined) continue;
       context.lineWidth = style.outlineWidth;
       context.strokeStyle = look.labelOutline;
-      context.strokeText(text, left, above + style.size);
+      context.strokeText(text, left, upper + style.size);
       context.fillStyle = style.isStrong ? look.strongLabel : look.label;
-      context.fillText(text, left, above + style.size);
+      context.fillText(text, left, upper + style.size);
       drawn++;
     }
     context.resetTransform();

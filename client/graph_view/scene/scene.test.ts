@@ -78,4 +78,6 @@ test("no name lies on another one or outside", () => {
   expect(places.take(10, 40, 80, 14)).toBe(true);
   expect(places.take(150, 40, 80, 14)).toBe(false);
   expect(places.take(-5, 60, 20, 14)).toBe(false);
+  places.cover(-5, 80, 20, 50);
+  expect([places.take(8, 84, 30, 6), places.take(30, 84, 30, 6)]).toEqual([false, true]);
 });
