@@ -67,6 +67,8 @@ test.each([
   ["H$_2$O, CO$_2$.", "$\\text{H}_2\\text{O}$, $\\text{CO}_2.$"],
   ["10$^{5}$m$^2$ long", "$10^{5}\\text{m}^2$ long"],
   ["a$b$c", "a$b$c"],
+  ["`echo a$b_c$d`", "`echo a$b_c$d`"],
+  ["It costs 5$ and x_1 is 6$ more", "It costs 5$ and x_1 is 6$ more"],
 ])("%j with its formulas as one is %j", (text, merged) => {
   expect(mergeGluedInlineLatex(text)).toBe(merged);
 });

@@ -28,7 +28,19 @@ export const tagsOfActions = actionTags.map((tag) => tag.replaceAll("_", "-"));
 /** Beside HTML. */
 const ownTags = new Set([
   ...tagsOfActions,
-  ...["inline-latex", "fillinblank", "zib-pin", "zib_pin", "zib", "steps", "step", "alt_steps", "remember", "concept"],
+  ...[
+    "inline-latex",
+    "fillinblank",
+    "zib-pin",
+    "zib_pin",
+    "zib",
+    "steps",
+    "step",
+    "alt_steps",
+    "alt-steps",
+    "remember",
+    "concept",
+  ],
   ...["key_concept", "citation", "selection", "check_understanding", "quantity", "sentence-card"],
 ]);
 

@@ -6,7 +6,8 @@ export function splitTextAndLatex(text: string): string[] {
   return text.split(FORMULA);
 }
 
-const BEGUN = /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?!\d)[^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
+const BEGUN =
+  /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?!\d)[^$\n]*|(?<=[\p{L}\d])\$[_^][^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
 
 /** Of a text that grows: without a formula or tag that has only begun at its end. It would show as signs for a moment. */
 export function withoutBegunEnd(text: string): string {

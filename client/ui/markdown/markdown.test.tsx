@@ -48,6 +48,27 @@ test("a person's text may show images of the web", () => {
   expect(show("![cell](https://a.example/cell.png)", "authored")).toContain('src="https://a.example/cell.png"');
 });
 
+test.each([
+  ["$V$ is the voltage", "<code>V</code> is the voltage"],
+  [
+    "a\n\n$V$ is the voltage\n$I$ is the current",
+    "<p>a</p><p><code>V</code> is the voltage\n<code>I</code> is the current</p>",
+  ],
+  ["- $V$ is the voltage\n- $I$ too", "<ul><li><code>V</code> is the voltage</li><li><code>I</code> too</li></ul>"],
+  [
+    "1. $V$ is the voltage\n2. $I$ too",
+    '<ol start="1"><li><code>V</code> is the voltage</li><li><code>I</code> too</li></ol>',
+  ],
+  ["> $V$ is the voltage", "<blockquote><p><code>V</code> is the voltage</p></blockquote>"],
+  ["Then Ca$^{2+}$ and CO$_2$ react.", "Then <code>\\text{Ca}^{2+}</code> and <code>\\text{CO}_2</code> react."],
+  ["<alt-steps><step>$V$ is it</step></alt-steps>", "<div><ol><li><code>V</code> is it</li></ol></div>"],
+])("formulas stay in their line: %j", (reply, html) => {
+  const shown = renderToStaticMarkup(<ReplyView>{reply}</ReplyView>);
+  expect(
+    shown.replace(/ (?:class|role|aria-label|dir)="[^"]*"|<\/?span[^>]*>/g, "").replace(/^<div>(.*)<\/div>$/s, "$1"),
+  ).toBe(html);
+});
+
 test("a reply shows its code and formulas as they were written", () => {
   const reply = "`a*b`, $x_1*y_2$ and {? capital}\n\n```js\nif (a<b) c\n```\n\nif a<b and c>d";
   const html = renderToStaticMarkup(<ReplyView>{reply}</ReplyView>);

@@ -1,5 +1,10 @@
 import { RuleType } from "markdown-to-jsx/react";
 import { type ComponentType, type ReactElement, type ReactNode, useMemo } from "react";
+import {
+  BEFORE_FORMULA,
+  mergeGluedInlineLatex,
+  protectLineStartInlineLatex,
+} from "#client/ai_calls/replies/inline_latex.ts";
 import { normalizeAiMarkdown, tagsOfActions } from "#client/ai_calls/replies/normalize_markdown.ts";
 import { withoutBegunEnd } from "#client/ai_calls/replies/split_latex.ts";
 import { stepsAsLists } from "#client/ai_calls/replies/step_tags.ts";
@@ -60,8 +65,10 @@ export function ReplyView({
 }: ReplyViewProps): ReactElement {
   const view = useMemo(() => {
     const settled = isGrowing ? withoutBegunEnd(children) : children;
-    const normalized = normalizeAiMarkdown(settled, { inlineMath: inline, plainText: isPlain });
-    const text = tutorImagesAsImages(stepsAsLists(normalized)).replace(storedFile, (url) => addressOfFile(url));
+    const whole = isPlain ? settled : mergeGluedInlineLatex(settled);
+    const normalized = stepsAsLists(normalizeAiMarkdown(whole, { inlineMath: inline, plainText: isPlain }));
+    const lines = inline ? normalized : protectLineStartInlineLatex(normalized);
+    const text = tutorImagesAsImages(lines).replace(storedFile, (url) => addressOfFile(url));
     const givenUrls = [...inputImageUrls, ...(children.match(storedFile) ?? [])].map((url) => addressOfFile(url));
     const isAllowed = (url: string) => isAllowedImageUrl(url, givenUrls) || addresses?.isKnownUrl(url) === true;
     return (
@@ -83,6 +90,8 @@ export function ReplyView({
             fillinblank: Blank,
           },
           renderRule(next, node, _, { key }) {
+            // Nobody shall copy it.
+            if (node.type === RuleType.text) return node.text.replaceAll(BEFORE_FORMULA, "");
             // Code and formulas come encoded, so that nothing in them reads as Markdown.
             if (node.type === RuleType.codeInline) return <code key={key}>{decodeUri(node.text)}</code>;
             if (node.type !== RuleType.codeBlock) return next();
