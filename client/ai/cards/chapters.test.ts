@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CardSection } from "./card_run.ts";
-import { type ContentsEntry, chaptersOfContents, sectionsOfPages } from "./chapters.ts";
+import { type Chapter, type ContentsEntry, chaptersOfContents, sectionsOfPages, withOtherPages } from "./chapters.ts";
 
 const texts = Array.from({ length: 30 }, (_, i) => `p${i + 1}`);
 const shown = ({ title, text, children }: CardSection): unknown =>
@@ -19,6 +19,30 @@ test("a book falls into its chapters, long ones into their parts or into blocks 
     { Cells: ["(Introduction): p5-p6", "Walls: p7-p9", "Pumps · Gates: p10-p14"] },
     { Leaves: ["Pages 15 to 22: p15-p22", "Pages 23 to 29: p23-p29"] },
     "End: p30",
+  ]);
+});
+
+test("what stands above a chapter's title belongs to the one before it", () => {
+  const pages = ["Cells", "Walls\nHard", "They end here\n2.1 Pumps\nThey move ions", "More pumps"];
+  const chapters = [
+    { title: "Cells", pages: [1, 2] },
+    { title: "Pumps", pages: [3, 4] },
+  ];
+  expect(sectionsOfPages(pages, chapters).map(({ text }) => text)).toEqual([
+    "Cells\nWalls\nHard\nThey end here",
+    "2.1 Pumps\nThey move ions\nMore pumps",
+  ]);
+});
+
+test("beside the sections of a plan stand the pages that it has not come to", () => {
+  const planned = [{ title: "Planned", pages: [5, 6] }];
+  const contents = chaptersOfContents([entry("Cells", 1), entry("Leaves", 7)], 9);
+  const shownIn = (chapters: readonly Chapter[]) => chapters.map(({ title, pages }) => `${title}: ${pages}`);
+  expect(shownIn(withOtherPages(planned, contents, 9))).toEqual(["Cells: 1,2,3,4", "Planned: 5,6", "Leaves: 7,8,9"]);
+  expect(shownIn(withOtherPages(planned, [], 9))).toEqual([
+    "Pages 1 to 4: 1,2,3,4",
+    "Planned: 5,6",
+    "Pages 7 to 9: 7,8,9",
   ]);
 });
 

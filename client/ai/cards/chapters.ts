@@ -21,14 +21,92 @@ const MOST_PAGES = 8;
 
 /** Parts of which people choose some. Each that has no further parts gets its cards in one go. */
 export function sectionsOfPages(texts: readonly string[], chapters: readonly Chapter[]): CardSection[] {
-  const toSection = ({ title, pages, children = [] }: Chapter): CardSection => {
-    const text = () => pages.map((page) => texts[page - 1] ?? "").join("\n");
-    if (pages.length <= MOST_PAGES) return { title, text: text() };
-    const parts = children.length > 1 ? children : blocksOf(pages);
-    return { title, text: "", children: withText(parts.map(toSection)) };
+  const partsOf = ({ pages, children = [] }: Chapter): readonly Chapter[] => {
+    if (pages.length <= MOST_PAGES) return [];
+    return children.length > 1 ? children : blocksOf(pages);
   };
   const all = texts.map((_, i) => i + 1);
-  return withText((chapters.length > 0 ? chapters : blocksOf(all)).map(toSection));
+  const whole = chapters.length > 0 ? chapters : blocksOf(all);
+  const smallest: Part[] = [];
+  /** `around`: the titles of the chapters that begin here, too. */
+  const collect = (chapter: Chapter, around: readonly string[] = []): void => {
+    const titles = [...around, chapter.title];
+    const parts = partsOf(chapter);
+    for (const [i, part] of parts.entries()) collect(part, i === 0 ? titles : []);
+    if (parts.length === 0) smallest.push({ chapter, titles });
+  };
+  for (const chapter of whole) collect(chapter);
+  const written = textsOfParts(texts, smallest);
+  const toSection = (chapter: Chapter): CardSection => {
+    const parts = partsOf(chapter);
+    const { title } = chapter;
+    return parts.length === 0
+      ? { title, text: written.get(nameOf(chapter)) ?? "" }
+      : { title, text: "", children: withText(parts.map(toSection)) };
+  };
+  return withText(whole.map(toSection));
+}
+
+interface Part {
+  chapter: Chapter;
+  titles: readonly string[];
+}
+
+const nameOf = ({ title, pages }: Chapter) => JSON.stringify([title, pages]);
+
+/** Many a chapter begins in the middle of a page: what stands above its title belongs to the one before it. */
+function textsOfParts(texts: readonly string[], parts: readonly Part[]): Map<string, string> {
+  const cuts = parts.map(({ chapter, titles }, i) => {
+    const [first = 0] = chapter.pages;
+    const isNext = parts[i - 1]?.chapter.pages.at(-1) === first - 1;
+    return isNext ? placeOfTitle(texts[first - 1] ?? "", titles) : 0;
+  });
+  return new Map(
+    parts.map(({ chapter }, i) => {
+      const pages = chapter.pages.map((page) => texts[page - 1] ?? "");
+      pages[0] = pages[0]?.slice(cuts[i]) ?? "";
+      const next = parts[i + 1]?.chapter.pages[0] ?? 0;
+      const end = cuts[i + 1] ? [texts[next - 1]!.slice(0, cuts[i + 1]).trimEnd()] : [];
+      return [nameOf(chapter), [...pages, ...end].join("\n")];
+    }),
+  );
+}
+
+const wordsOfTitle = (line: string) => line.replace(/^[\s\d.]+|\s+/g, "").toLowerCase();
+
+/** Where a line stands that is nothing but one of the titles. */
+function placeOfTitle(text: string, titles: readonly string[]): number {
+  const sought = new Set(titles.flatMap((title) => title.split(" · ")).map(wordsOfTitle));
+  let place = 0;
+  for (const line of text.split("\n")) {
+    if (line.trim() && sought.has(wordsOfTitle(line))) return place;
+    place += line.length + 1;
+  }
+  return 0;
+}
+
+/** Together with the pages that none of them has: by the others, or in blocks. In the order of their pages. */
+export function withOtherPages(
+  chapters: readonly Chapter[],
+  others: readonly Chapter[],
+  pageCount: number,
+): readonly Chapter[] {
+  const known = new Set(chapters.flatMap(({ pages }) => pages));
+  const restOf = (all: readonly Chapter[]): Chapter[] =>
+    all
+      .map(({ title, pages, children = [] }) => ({
+        ...{ title, pages: pages.filter((page) => !known.has(page)) },
+        children: restOf(children),
+      }))
+      .filter(({ pages }) => pages.length > 0);
+  const runs: number[][] = [];
+  for (let page = 1; page <= pageCount; page++) {
+    if (known.has(page)) continue;
+    if (runs.at(-1)?.at(-1) === page - 1) runs.at(-1)!.push(page);
+    else runs.push([page]);
+  }
+  const rest = others.length > 0 ? restOf(others) : runs.flatMap(blocksOf);
+  return [...chapters, ...rest].sort((one, other) => one.pages[0]! - other.pages[0]!);
 }
 
 const withText = (sections: readonly CardSection[]): CardSection[] =>
