@@ -36,7 +36,7 @@ declare module "../zib/zib_object.ts" {
 const ITEMS_OF_A_HOLDER = 100;
 /** In characters. The backend refuses notes that are much larger. */
 const SIZE_OF_A_HOLDER = 500_000;
-const { APPLIED_POWERUPS, DRAWING, IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
+const { APPLIED_POWERUPS, DOC_UPDATED, DRAWING, IS_NOT_SHOWN_IN_EDITOR } = ZibFieldKeys;
 
 defineZibMethods<DrawingSaves>(
   {},
@@ -71,7 +71,10 @@ function save(
   return withLock(lockOf(document), () =>
     writeGuarantee(`saveDrawingItems.${document._id}`, async () => {
       const holders = await holdersOf(document);
-      const { removed, hasOtherAreas } = await writeDrawingItems(document, holders, await readDiffs(holders), options);
+      const diffs = await readDiffs(holders);
+      const { removed, hasChanged, hasOtherAreas } = await writeDrawingItems(document, holders, diffs, options);
+      // Who draws edits the document.
+      if (hasChanged) await document.update({ [DOC_UPDATED]: currentTimeMs() }, { dontAddToUndoRedo: true });
       if (hasOtherAreas) await cardUpkeep().ensureCardsExistForZib(document);
       if (removed.length > 1) logRemoval(document, removed);
     }),
@@ -80,6 +83,7 @@ function save(
 
 interface WrittenItems {
   removed: readonly DrawingItem[];
+  hasChanged: boolean;
   /** Some of them make cards, or did until now. */
   hasOtherAreas: boolean;
   newHolders: readonly ZibObject[];
@@ -144,9 +148,10 @@ export async function writeDrawingItems(
     await holder.update(changes, { dontAddToUndoRedo: true });
     await holder.markTemplateInstanceAsChangedAfterCreation();
   }
+  const hasChanged = homeless.length > 0 || [...changesByHolder.values()].some((each) => Object.keys(each).length > 0);
   const newHolders: ZibObject[] = [];
   for (const items of inPortions(homeless)) newHolders.push(await createHolder(owner, items));
-  return { removed, hasOtherAreas, newHolders };
+  return { removed, hasChanged, hasOtherAreas, newHolders };
 }
 
 function createHolder(owner: ZibObject, items: readonly DrawingItem[]): Promise<ZibObject> {

@@ -67,6 +67,7 @@ test("a large drawing is spread over holders, where each stroke stays", async ()
   const holders = () => [zib("doc"), ...zib("doc").childrenZibLazy()];
   await zib("doc").setDrawingItems__RUNS_IN_WORKER__(strokes);
   expect(holders().map((holder) => holder.getNumDirectlyStoredDrawingItems())).toEqual([100, 100, 50]);
+  expect(zib("doc").docUpdated).toBeGreaterThan(0);
 
   await zib("doc").setDrawingItemDiffs__RUNS_IN_WORKER__({ changedItems: [stroke("new")], deletedItemIds: ["s150"] });
   expect(holders().map((holder) => holder.getNumDirectlyStoredDrawingItems())).toEqual([100, 100, 51]);
