@@ -272,6 +272,7 @@ class SearchRun {
       isDocument: entry.IS_DOCUMENT,
       isFolder: entry.IS_FOLDER,
       isTag: graph.linkedZibs(note, LinkType.TAGGED_WITH_THIS).length > 0,
+      isFile: hasPowerup(graph.kind(note), BuiltInPowerupCode.UploadedFile),
       isPrivate: graph.forest.path(note).some((each) => hasPowerup(graph.kind(each), BuiltInPowerupCode.SuperPrivate)),
       cost,
     };

@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { ZibType } from "#client/records/stored_codes.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
@@ -23,6 +24,8 @@ export interface ZibHit {
   isDocument: boolean;
   isFolder: boolean;
   isTag: boolean;
+  /** A PDF or another file, with its notes. */
+  isFile: boolean;
   /** It is private, or something above it is. */
   isPrivate: boolean;
   /** The smaller, the better. */
@@ -61,6 +64,7 @@ export function hitOf(zib: ZibObject): ZibHit {
     isDocument: zib.isTaggedAsDocument(),
     isFolder: zib.isFolder(),
     isTag: zib.numTypeChildrenZib() > 0,
+    isFile: zib.hasPowerup(BuiltInPowerupCode.UploadedFile),
     isPrivate: zib.getHasAncestorWithPrivatePowerup(),
     cost: 0,
   };
