@@ -34,7 +34,7 @@ import {
   withoutRemoval,
 } from "./deleted_zibs.ts";
 
-const { ALIASES, DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
+const { ALIASES, APPLIED_POWERUPS, DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -131,7 +131,7 @@ export async function withoutLostReferences(deleted: readonly DeletedZib[], owne
 }
 
 /** What stands for a Zib that has gone since: the one that took it in, or else its last name. */
-type Heir = { survivorId: string } | { lastText: ZibText };
+type Heir = { survivorId: string } | { lastText: ZibText; wasPrivate: boolean };
 
 async function findHeirs(zibIds: readonly string[], owner: string): Promise<ReadonlyMap<string, Heir>> {
   const collection = getZibCollection(owner);
@@ -140,8 +140,11 @@ async function findHeirs(zibIds: readonly string[], owner: string): Promise<Read
   const goneIds = zibIds.filter((id) => !present.has(id));
   if (goneIds.length === 0) return heirs;
   const { deletedZib } = await fetchTrashRestoreData(owner, goneIds, false);
-  for (const { _id, [KEY]: key, [ALIASES]: aliases } of deletedZib)
-    if (key) heirs.set(_id, { lastText: { key, aliases: aliases ?? [] } });
+  const isPrivate = await privacyOfDeleted(deletedZib, owner);
+  for (const zib of deletedZib) {
+    const { _id, [KEY]: key, [ALIASES]: aliases } = zib;
+    if (key) heirs.set(_id, { lastText: { key, aliases: aliases ?? [] }, wasPrivate: isPrivate(zib) });
+  }
   for (const id of goneIds) {
     const survivor = await collection.findOneAsync(await findZibThisWasMergedInto(id, owner));
     if (survivor) heirs.set(id, { survivorId: survivor._id });
@@ -149,14 +152,27 @@ async function findHeirs(zibIds: readonly string[], owner: string): Promise<Read
   return heirs;
 }
 
+/** Of those that are gone, with what stood above them. */
+async function privacyOfDeleted(zibs: readonly DeletedZib[], owner: string): Promise<(zib: DeletedZib) => boolean> {
+  const removed = new Map([...(await fetchMissingDeletedAncestors(owner, zibs)), ...zibs].map((zib) => [zib._id, zib]));
+  const isPrivate = (zib: DeletedZib | undefined, below: readonly DeletedZib[] = []): boolean => {
+    if (!zib || below.includes(zib)) return false;
+    if (zib[APPLIED_POWERUPS]?.[BuiltInPowerupCode.SuperPrivate]?.v) return true;
+    // What is still there was read with the ancestors.
+    const parent = getZibCollection(owner).findOne(zib.parent, { reactive: false });
+    return parent?.getHasAncestorWithPrivatePowerup() ?? isPrivate(removed.get(zib.parent ?? ""), [...below, zib]);
+  };
+  return (zib) => isPrivate(zib);
+}
+
 function withHeirs(text: RichText, heirs: ReadonlyMap<string, Heir>): RichText {
   return remapZibReferencesAndInlineLinks(text, (element) => {
     if (!isRichTextZibReferenceItem(element)) return element;
     const heir = heirs.get(element._id);
     if (!heir) return element;
-    return "survivorId" in heir
-      ? { ...element, _id: heir.survivorId }
-      : { ...element, textOfDeletedZib: shownText(heir.lastText, element.aliasId) };
+    if ("survivorId" in heir) return { ...element, _id: heir.survivorId };
+    const textOfDeletedZib = shownText(heir.lastText, element.aliasId);
+    return { ...element, textOfDeletedZib, ...(heir.wasPrivate && { wasPrivate: true }) };
   });
 }
 

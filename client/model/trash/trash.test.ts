@@ -70,6 +70,28 @@ test("a line comes back with its drawing, once, and with what its parent and its
   expect(await restored!.getAllAliveDrawingItems()).toHaveLength(101);
 });
 
+test("who brings back only a line doesn't give away the name of a private note that went with it", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { fetchTrashPage } = await import("./deleted_zibs.ts");
+  const { restoreDeletedZibs } = await import("./restoring.ts");
+  const { removeZibs } = await import("../removal/removal.ts");
+  const { BuiltInPowerupCode } = await import("#client/records/builtin_powerups.ts");
+  const diary = await createZib("userG", { key: ["diary"] });
+  await diary.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
+  const secret = await createZib("userG", { key: ["secret"], parent: diary._id });
+  const open = await createZib("userG", { key: ["open"] });
+  const key = [secret, open].map(({ _id }) => ({ i: "q" as const, _id }));
+  const line = await createZib("userG", { key });
+  await removeZibs([line, diary, open], RemoveReason.TEST);
+  await flush();
+  const chosen = (await fetchTrashPage("userG")).deletedZib.filter(({ _id }) => _id === line._id);
+  const [restored] = await restoreDeletedZibs(chosen, "userG");
+  expect(restored!.key).toEqual([
+    { ...key[0], textOfDeletedZib: ["secret"], wasPrivate: true },
+    { ...key[1], textOfDeletedZib: ["open"] },
+  ]);
+});
+
 test("the trash does not offer a merged note, also not after undo and redo", async () => {
   const { createZib, flush, undoHistory } = await openModel(server);
   const { fetchTrashPage, isRestorable } = await import("./deleted_zibs.ts");
