@@ -32,6 +32,11 @@ test.skipIf(!mayMount)(
     disk.fill();
     await press(page, ...Array(8).fill(["Enter", "while it is full"]).flat());
     await page.getByText("Your disk is full").waitFor();
+    await application.openWindow();
+    const second = await application.window(1);
+    await second.getByText("full disk").first().click();
+    await second.getByText("while it is full").nth(7).waitFor();
+    await second.close();
     disk.makeRoom();
     await page.getByText("Your disk is full").waitFor({ state: "hidden" });
     // The notice goes with the write that was refused; those behind it follow.

@@ -376,6 +376,15 @@ test("while the disk is full, edits wait in the windows, which know why; they ar
   await windows[0].evaluate(write, ["2", "typed on"]);
   await windows[1].waitForFunction(() => storage.notes.lookup("kb8").findOne("2"));
   expect(await windows[0].evaluate(() => storage.hasUnstoredChanges())).toBe(true);
+  // Another one that opens meanwhile has everything, too.
+  const late = await browser.openWindow();
+  const found = await late.evaluate(async () => {
+    const notes = storage.notes.lookup("kb8");
+    await notes.hasInitialized.waitUntilTrue();
+    while (!notes.findOne("2")) await new Promise((resolve) => setTimeout(resolve, 20));
+    return (await notes.findManyAsync(["before", "0", "2"])).map(({ _id }) => _id);
+  });
+  expect(found).toEqual(["before", "0", "2"]);
 
   await server.query("kessaro-kb8", "PRAGMA max_page_count = 1000000");
   await windows[0].evaluate(() => storage.waitUntilChangesAreStored("test"));

@@ -274,6 +274,14 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
     });
   }
 
+  /** In the heavy worker: windows are told once more what only memory holds. */
+  broadcastUnstored(): void {
+    for (const { changed, removed } of this.flush.unstoredChanges()) {
+      for (const id of changed.keys()) if (this.findOneRaw(id)) this.broadcastQueue.addWhole(id);
+      for (const document of removed.values()) this.broadcastQueue.addRemoval(document);
+    }
+  }
+
   /** To be called when all is here that other devices have written. Edits after `since` were not sent before. */
   settleReceived(since: number): Promise<void> {
     return this.exchange.settleReceived(since);

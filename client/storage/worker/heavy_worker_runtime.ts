@@ -7,6 +7,7 @@ import { getAllRegisteredClientCollectionCaches } from "../documents/client_coll
 import { type Database, getDatabaseForOwner } from "../documents/database.ts";
 import { FLUSH_DELAY_MS, getDatabaseCache } from "../documents/database_cache.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
+import { getDatabaseName } from "../ids/database_name.ts";
 import { BROWSER_OWNER, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { OwnershipLevel } from "../ids/ownership.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
@@ -14,6 +15,7 @@ import { runJob } from "../jobs/run_job.ts";
 import { findClientIdFlag, ownLockName } from "../locks/client_id.ts";
 import { finishConsumerJobs, runConsumersOf } from "../locks/consumer_runner.ts";
 import { runWindowReceiver, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
+import { orUntilRefused } from "../sqlite/refused_writes.ts";
 import { setSqliteServerState } from "../sqlite/server_state.ts";
 import { type HeavyFunctionOptions, runHeavyFunctionHere } from "./heavy_functions.ts";
 import { electionValue, waitUntilElected } from "./leader_election.ts";
@@ -107,8 +109,11 @@ const servingCommands = {
       setDebugState("1");
       await waitUntilDoneRunningWindowReceivers();
       setDebugState("2");
-      await getDatabaseCache().flushToDatabaseStore("loadNewTab", [owner]);
+      const isWritten = getDatabaseCache().flushToDatabaseStore("loadNewTab", [owner]);
+      // A full disk would keep the window waiting until somebody makes room.
+      await orUntilRefused(getDatabaseName(owner), isWritten);
       setDebugState("3");
+      tellOfUnstored(owner);
       return electionValue;
     });
   },
@@ -160,6 +165,13 @@ export function makeCommandHandlers(further: CommandHandlers): CommandHandlers {
     },
   ]);
   return { ...preparingCommands, ...Object.fromEntries(serving) };
+}
+
+/** What the window that opens will not find in the database. */
+function tellOfUnstored(owner: KnowledgeBaseId): void {
+  const collections = getDatabaseForOwner(owner)?.collections ?? [];
+  for (const collection of collections) collection.broadcastUnstored();
+  broadcastMergedChanges(collections);
 }
 
 /** The collection of a knowledge base, which this worker opens if nobody has asked for it yet. */

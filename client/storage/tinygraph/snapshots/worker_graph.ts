@@ -1,6 +1,8 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { getDatabaseCache } from "../../documents/database_cache.ts";
+import { getDatabaseName } from "../../ids/database_name.ts";
 import type { KnowledgeBaseId } from "../../ids/knowledge_base_id.ts";
+import { orUntilRefused } from "../../sqlite/refused_writes.ts";
 import { registerHeavyFunction } from "../../worker/heavy_functions.ts";
 import { readSnapshot, writeSnapshot } from "../core/snapshot.ts";
 import { loadedGraph } from "../numbers/heavy_worker_ids.ts";
@@ -43,6 +45,7 @@ export async function restoreFromWorker(graph: TinyGraph): Promise<boolean> {
 export async function copyTinyGraph(owner: KnowledgeBaseId): Promise<Blob> {
   const graph = await loadedGraph(owner);
   const copy = new Blob(writeSnapshot(graph.graph, timeOfNextWrites(graph)));
-  await getDatabaseCache().flushToDatabaseStore("copyTinyGraph", [owner]);
+  // What a full disk does not take, the window is told of.
+  await orUntilRefused(getDatabaseName(owner), getDatabaseCache().flushToDatabaseStore("copyTinyGraph", [owner]));
   return copy;
 }
