@@ -120,6 +120,12 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
       y: start.y - OVERVIEW_ABOVE,
     });
     const showFrame = () => placeFrame(frame.current!, overview, opened);
+    // It lies on the page, not in it.
+    const scrollPage = (event: WheelEvent) => {
+      event.preventDefault();
+      page.dispatchEvent(new WheelEvent("wheel", event));
+    };
+    frame.current!.addEventListener("wheel", scrollPage, { passive: false });
     const stop = [
       overview.modeChanges.addListener(() => opened.setMode(overview.getCurrentMode())),
       opened.zoomModule.moves.addListener(showFrame),
