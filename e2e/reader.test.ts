@@ -287,7 +287,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   let content = `<title>Pumps</title><base href="/pumps"><article><h1>Pumps</h1>${paragraph}
     <p style="position:fixed;inset:0">See <a href="#note">the note</a> and <a href="/wiki">more</a>.</p>
     <img src="x" onerror="window.hit=1"><svg><script>window.hit=2</script></svg><img src="/a.gif">
-    <form><input></form>${paragraph}${paragraph}<p id="note">The note.</p></article>`;
+    <form><input></form>${paragraph}${paragraph}<p>It costs <span class="katex"><b>E</b> = 2</span>.</p><p id="note">The note.</p></article>`;
   let news = "";
   const site = http.createServer(({ url }, answer) => {
     const isPage = url === "/pumps";
@@ -342,6 +342,8 @@ test("an article is read without its site, and nothing in it runs", async () => 
 
   await page.reload();
   await mark.waitFor();
+  // A formula that was drawn, and has no source.
+  await article.getByText("It costs E = 2.").waitFor();
   expect(await page.evaluate(() => (globalThis as { hit?: number }).hit)).toBeUndefined();
   expect(await article.locator("form, input, script, svg, [style], [onerror]").count()).toBe(0);
   await expect

@@ -10,8 +10,12 @@ const JUMP = 200;
 export function hideBarsWhileReading({ zoomModule }: PageCanvas): () => void {
   const areShown = FastSession.unifiedLearningPageToolbarsVisible;
   let reference: number | undefined;
+  let height = zoomModule.canvasHeight;
   const stop = zoomModule.moves.addListener(() => {
     const { y } = zoomModule.getVisibleWorkspaceRect();
+    // At its end the file moves as the bars go. Nobody has scrolled.
+    if (height !== zoomModule.canvasHeight) reference = y;
+    height = zoomModule.canvasHeight;
     const moved = y - (reference ?? y);
     reference ??= y;
     if (y < TOP) {

@@ -178,12 +178,15 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
     return isFound;
   }
 
-  /** A page that cannot be read has no text, and the others keep theirs. */
-  async getPageTexts(): Promise<string[]> {
+  /** A page that cannot be read has no text, and the others keep theirs. `untilText`: not behind the first page with some. */
+  async getPageTexts({ untilText = false } = {}): Promise<string[]> {
     const { renderer } = this.pdf;
     const texts: string[] = [];
     // One by one: the pages in view are drawn in between.
-    for (let page = 1; page <= renderer.getPageCount(); page++) texts.push(await renderer.getTextOnPage(page));
+    for (let page = 1; page <= renderer.getPageCount(); page++) {
+      texts.push(await renderer.getTextOnPage(page));
+      if (untilText && texts.at(-1)!.trim()) break;
+    }
     return texts;
   }
 

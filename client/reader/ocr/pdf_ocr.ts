@@ -141,7 +141,10 @@ async function keepResult(url: string, knowledgeBaseId: string): Promise<string>
 }
 
 /** On opening: goes on with what was interrupted, or begins where the PDF needs it. */
-export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => Promise<string[]>): Promise<void> {
+export async function startOcrIfNeeded(
+  pdfZib: ZibObject,
+  readPageTexts: (options: { untilText: boolean }) => Promise<string[]>,
+): Promise<void> {
   // Without the graph, nobody knows whether it stands below something private.
   await pdfZib.getTinyGraphAsync();
   const url = readSlot(pdfZib, "URL");
@@ -160,7 +163,8 @@ export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: () => P
       await runPdfOcr(pdfZib, { forceOcr: mode === "force" });
       return;
     }
-    const pageTexts = await readPageTexts();
+    // Where nothing can be recognised, it is only noted whether there is any text.
+    const pageTexts = await readPageTexts({ untilText: !isOffered(pdfZib) });
     if (readSlot(pdfZib, "URL") !== url) return;
     const { hasNoTextLayer, run } = ocrNeedOf(pageTexts, readSlot(pdfZib, "HasNoTextLayer") === "true");
     await writeSlots(pdfZib, { HasNoTextLayer: String(hasNoTextLayer) });

@@ -38,26 +38,34 @@ const icons: Readonly<Record<SourceKind, Icon>> = {
 export const iconOfSource = (source: ZibObject): Icon => ofSourceKind(source, icons) ?? TextDocumentIcon;
 
 /** What a document was written from, each a way to open it beside the notes. */
-export function SourcePills({ document }: { document: ZibObject }): ReactElement {
+export function SourcePills({ document, readOnly }: { document: ZibObject; readOnly?: boolean }): ReactElement {
   const sources = useReactive(() => document.reactOnUpdates()?.getSources() ?? [], [document], "SourcePills");
   const firstPdf = sources.find((source) => source.hasPowerup(UploadedFile));
   return (
     <>
       {sources.map((source) => {
-        const pill = <SourcePill key={source._id} document={document} source={source} />;
+        const pill = <SourcePill key={source._id} {...{ document, readOnly, source }} />;
         return source === firstPdf ? <ReaderHint key={source._id}>{pill}</ReaderHint> : pill;
       })}
-      <IconButton
-        icon={PlusIcon}
-        size="small"
-        label={translate("Add a source")}
-        onClick={async () => (await import("./add_source.tsx")).openAddSourcePopup(document)}
-      />
+      {!readOnly && (
+        <IconButton
+          icon={PlusIcon}
+          size="small"
+          label={translate("Add a source")}
+          onClick={async () => (await import("./add_source.tsx")).openAddSourcePopup(document)}
+        />
+      )}
     </>
   );
 }
 
-function SourcePill({ document, source }: { document: ZibObject; source: ZibObject }): ReactElement {
+interface SourcePillProps {
+  document: ZibObject;
+  source: ZibObject;
+  readOnly?: boolean;
+}
+
+function SourcePill({ document, readOnly, source }: SourcePillProps): ReactElement {
   const title = useReactive(() => titleOrUntitled(source.reactOnUpdates()), [source], "SourcePill");
   const PillIcon = iconOfSource(source);
   const remove = () => document.setSources((all) => all.filter((each) => idOf(each) !== source._id));
@@ -67,6 +75,7 @@ function SourcePill({ document, source }: { document: ZibObject; source: ZibObje
       className="flex h-[22px] min-w-0 max-w-64 items-center gap-1.5 rounded-full border ps-1.5 pe-2 text-sm zq-clr-content-secondary transition-colors hover:zq-clr-content-primary"
       onClick={(event) => void openSource(event, document, source)}
       onContextMenu={(event) =>
+        readOnly ||
         showContextMenu(event, [{ label: translate("Remove source"), artwork: CloseIcon, action: () => void remove() }])
       }
       data-test="Source Pill"

@@ -22,7 +22,7 @@ export function OcrNotice({ tools }: { tools: PdfReadingTools }): ReactElement |
     void isShown
       .then(() => renderer.initializedFlag.waitUntilTrue())
       .then(async () => {
-        if (isLatest) await startOcrIfNeeded(pdfZib, () => tools.getPageTexts());
+        if (isLatest) await startOcrIfNeeded(pdfZib, (options) => tools.getPageTexts(options));
       });
     return () => {
       isLatest = false;

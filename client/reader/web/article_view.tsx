@@ -94,34 +94,36 @@ function LoadedSource({ paneId, source }: { paneId: string; source: ZibObject })
     );
   }
   return (
-    <div className="relative h-full">
-      <ReadingColumn ref={scroller} focusId={focusId}>
-        <div className="mx-auto max-w-[680px] pb-[40vh]">
-          <h1 className="font-[650] text-2xl text-balance">{title}</h1>
-          <div className="mt-1.5 mb-6 flex items-center gap-2 text-ui zq-clr-content-tertiary">
-            <WebsiteIcon size={14} />
-            <button
-              type="button"
-              className="truncate hover:zq-clr-content-primary"
-              onClick={() => void ipcOpenExternal(address)}
-            >
-              {hostNameOf(address)}
-            </button>
-            <IconButton
-              icon={RefreshIcon}
-              size="small"
-              label={translate("Read the page again")}
-              disabled={isReadingAgain}
-              onClick={() => void readPageAgain()}
-            />
+    <div className="flex h-full flex-col">
+      <div className="relative min-h-0 flex-1">
+        <ReadingColumn ref={scroller} focusId={focusId}>
+          <div className="mx-auto max-w-[680px] pb-[40vh]">
+            <h1 className="font-[650] text-2xl text-balance">{title}</h1>
+            <div className="mt-1.5 mb-6 flex items-center gap-2 text-ui zq-clr-content-tertiary">
+              <WebsiteIcon size={14} />
+              <button
+                type="button"
+                className="truncate hover:zq-clr-content-primary"
+                onClick={() => void ipcOpenExternal(address)}
+              >
+                {hostNameOf(address)}
+              </button>
+              <IconButton
+                icon={RefreshIcon}
+                size="small"
+                label={translate("Read the page again")}
+                disabled={isReadingAgain}
+                onClick={() => void readPageAgain()}
+              />
+            </div>
+            <div className="relative">
+              <article ref={article} className="article select-text" />
+            </div>
           </div>
-          <div className="relative">
-            <article ref={article} className="article select-text" />
-          </div>
-        </div>
-      </ReadingColumn>
-      {reader && <ArticleBars source={source} reader={reader} />}
-      {reader?.find && <FindBar find={reader.find} focusId={focusId} source={scroller.current!} />}
+        </ReadingColumn>
+        {reader && <ArticleBars source={source} reader={reader} />}
+        {reader?.find && <FindBar find={reader.find} focusId={focusId} source={scroller.current!} />}
+      </div>
       {reader && <ReadProgress source={source} scroller={scroller.current!} />}
     </div>
   );

@@ -6,6 +6,13 @@ const holders = `${drawnFormulas}, .mwe-math-element, [data-math], script[type^=
 const notText = "pre, code, script, style, textarea, inline_math, block_math";
 const signs = /\\\((.+?)\\\)|\\\[(.+?)\\\]|\$\$(.+?)\$\$/gs;
 
+/** One without a source stays as it is drawn. */
+function hasSourceBehind(drawn: Element): boolean {
+  let next = drawn.nextElementSibling;
+  while (next?.matches(drawnFormulas)) next = next.nextElementSibling;
+  return !!next?.matches('script[type^="math/tex"]');
+}
+
 /** Pages have their formulas drawn by scripts, which don't run here. Puts the sources into the elements that articles have for them. */
 export function markFormulas(page: Document): void {
   const elementFor = (source: string, isBlock: boolean) => {
@@ -20,8 +27,7 @@ export function markFormulas(page: Document): void {
     const formula =
       formulaOf(holder, holder.nodeName.toUpperCase()) ?? (math ? formulaOf(math as never, "MATH") : undefined);
     if (formula) holder.replaceWith(elementFor(formula.text, !!formula.block));
-    // The source stands beside it.
-    else if (!holder.matches("math, [data-math]")) holder.remove();
+    else if (hasSourceBehind(holder)) holder.remove();
   }
   const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   const found: Text[] = [];

@@ -19,7 +19,7 @@ interface ReadProgressProps {
 
 /** How much of the article was read. It opens where it was left, and a press on the number leads back to the beginning. */
 export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElement | null {
-  const [parts, setParts] = useState(() => new ReadParts(source.getPowerupProperty(Link, ReadRanges)));
+  const [parts, setParts] = useState(() => new ReadParts(storedRanges(source)));
   const [, rerender] = useReducer((times: number) => times + 1, 0);
   useEffect(() => {
     const stored = source.getPowerupPropertyNumber(Link, ReadPercent) ?? 0;
@@ -65,23 +65,16 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
     void write(source, ReadRanges, "[]");
   };
   return (
-    <div className="group absolute bottom-3 left-3 overflow-hidden rounded-sm text-sm shadow-10 zq-clr-background-elevated zq-clr-content-secondary">
+    <div className="flex h-7 shrink-0 items-center gap-3 border-t px-4 text-sm zq-clr-content-secondary">
       <button
         type="button"
         title={translate("Back to the beginning")}
-        className="px-2 py-1 hover:zq-clr-content-primary"
+        className="hover:zq-clr-content-primary"
         onClick={() => scrollToPercentage(scroller, 0)}
       >
         {translate("{{percentage, number}} % read", { percentage })}
       </button>
-      <button
-        type="button"
-        className="hidden py-1 pr-2 hover:zq-clr-content-primary group-focus-within:inline group-hover:inline"
-        onClick={reset}
-      >
-        {translate("Reset")}
-      </button>
-      <div aria-hidden className="relative h-[3px] zq-clr-background-tertiary">
+      <div aria-hidden className="relative h-1 flex-1 overflow-hidden rounded-full zq-clr-background-tertiary">
         {parts.ranges.map(([from, to]) => (
           <i
             key={from}
@@ -90,8 +83,17 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
           />
         ))}
       </div>
+      <button type="button" className="hover:zq-clr-content-primary" onClick={reset}>
+        {translate("Reset")}
+      </button>
     </div>
   );
+}
+
+/** An earlier version has only noted how far somebody had come. */
+function storedRanges(source: ZibObject): string {
+  const percentage = source.getPowerupPropertyNumber(Link, ReadPercent) ?? 0;
+  return source.getPowerupProperty(Link, ReadRanges) || JSON.stringify([[0, percentage / 100]]);
 }
 
 function scrollToPercentage(scroller: HTMLElement, percentage: number): void {

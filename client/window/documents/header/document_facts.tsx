@@ -32,7 +32,7 @@ export function DocumentFacts({ zibId, readOnly, openNote }: DocumentFactsProps)
     <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} openNote={openNote} />
       <FactsOfKind zibId={zibId} />
-      <Sources zibId={zibId} />
+      <Sources zibId={zibId} readOnly={readOnly} />
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
       <References zibId={zibId} />
       <CardFact zibId={zibId} />
@@ -163,10 +163,10 @@ function FactsOfKind({ zibId }: { zibId: string }): ReactElement | null {
 
 const SourcePills = lazyComponent(async () => (await import("#client/reader/sources/source_pills.tsx")).SourcePills);
 
-function Sources({ zibId }: { zibId: string }): ReactElement | null {
+function Sources({ zibId, readOnly }: { zibId: string; readOnly?: boolean }): ReactElement | null {
   const zib = useZib(zibId);
   const hasSources = useReactive(() => !!findZib(zibId)?.getSourcesRichText().length, [zibId], "hasSources");
-  return zib && hasSources ? <SourcePills document={zib} /> : null;
+  return zib && hasSources ? <SourcePills document={zib} readOnly={readOnly} /> : null;
 }
 
 /** Who points at the title finds it. Behind the first source stands the same button. */

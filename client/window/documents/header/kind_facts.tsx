@@ -4,6 +4,7 @@ import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { addressOfWebSource, openInReaderFromNowOn } from "#client/reader/web/web_source.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { OpenIcon } from "#client/ui/icons/icons.ts";
@@ -13,8 +14,13 @@ const factLook = "flex min-w-0 items-center gap-1.5 rounded-xs transition-colors
 
 /** What only pages of days and saved web pages have: the way to another day, or to the web. */
 export function KindFacts({ zib }: { zib: ZibObject }): ReactElement {
-  const { address, day } = useReactive(
-    () => ({ address: addressOfWebSource(zib), day: parseDayText(dayOfDailyDocument(zib)) }),
+  const { address, day, isBelowSite } = useReactive(
+    () => ({
+      address: addressOfWebSource(zib),
+      day: parseDayText(dayOfDailyDocument(zib)),
+      // The place above names it.
+      isBelowSite: zib.parentZib()?.hasPowerup(BuiltInPowerupCode.Website),
+    }),
     [zib],
     "KindFacts",
   );
@@ -25,7 +31,7 @@ export function KindFacts({ zib }: { zib: ZibObject }): ReactElement {
         <>
           <a href={address} title={address} target="_blank" rel="noopener noreferrer" className={factLook}>
             <OpenIcon size={14} />
-            {new URL(address).hostname.replace(/^www\./, "")}
+            {isBelowSite ? translate("Open in the browser") : new URL(address).hostname.replace(/^www\./, "")}
           </a>
           <button
             type="button"
