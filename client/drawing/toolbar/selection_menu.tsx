@@ -30,7 +30,9 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
   const { isAway, isWriting } = useReactive(
     () => {
       const isWriting = textEditing.editedId.get() !== undefined;
-      const isAway = selectionMode.isBusy.get() || (!isWriting && selectsNothing(controller.getCurrentMode()));
+      const mode = controller.getCurrentMode();
+      // What is marked in a PDF has a menu of its own.
+      const isAway = selectionMode.isBusy.get() || (!isWriting && (selectsNothing(mode) || mode === "pdf_area"));
       return { isAway, isWriting };
     },
     [controller],

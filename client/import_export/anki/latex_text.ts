@@ -73,6 +73,6 @@ export function latexAsPage(html: string): string {
     .replace(/\\([a-z]+)((?:\{[^{}]*\})*)( ?)/gi, (_, name: string, values: string, blank: string) =>
       layoutCommand.test(name) ? "" : (words[name] ?? keep(`\\(\\${name}${values}\\)`)) + blank,
     )
-    .replace(/\\(?=[ ,;/-])/g, "")
+    .replace(/\\(?=[ !,/:;-])/g, "")
     .replace(/\uFDD6(\d+)\uFDD7/g, (_, number: string) => formulas[Number(number)]!);
 }
