@@ -112,6 +112,9 @@ async function refresh(owner: string): Promise<void> {
   });
 }
 
+/** By knowledge base: the cards that were to be learnt without an exam's plan, when they were read the last time. */
+const lookedAt = new Map<string, string>();
+
 /**
  * Cards that were to be learnt first for an exam, and have left it since: they wait for a plan that knows nothing of them. A deck
  * that covers them may be about to get its date.
@@ -121,6 +124,10 @@ async function releaseStrayCards(decks: readonly ZibObject[], owner: string): Pr
   const found = await Promise.all(decks.filter(hasNewContentLearnt).map((deck) => deck.notYetLearnedCardIdsInDeck()));
   const planned = new Set(found.flat());
   const ids = (await graph.getNotYetLearnedCardIdsInDeck()).filter((id) => !planned.has(id));
+  // An import may have brought thousands that are in no exam.
+  const key = ids.join();
+  if (lookedAt.get(owner) === key) return;
+  lookedAt.set(owner, key);
   const idsByExam = new Map<string, string[]>();
   for (const slices = new TimeSlices(); ids.length > 0; await slices.pause()) {
     for (const { _id, learntFirstForExam } of await Cards(owner).findManyAsync(ids.splice(0, AT_ONCE))) {

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useCallback, useEffect, useState } from "react";
 import { removePassedExamDate } from "#client/cards/exams/exam_dates.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -75,6 +75,7 @@ function askBeforeClosing(): void {
 /** Where the setup is a page of its own: who loads that anew is asked as well. */
 export function ExamSetupPage({ onChanged, ...props }: ExamWizardProps): ReactElement {
   const [isChanged, setIsChanged] = useState(false);
+  const noteChange = useCallback(() => setIsChanged(true), []);
   useEffect(() => {
     if (!isChanged) return;
     onChanged?.();
@@ -83,7 +84,7 @@ export function ExamSetupPage({ onChanged, ...props }: ExamWizardProps): ReactEl
   return (
     <div className="grid h-full grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto p-6 zq-clr-background-secondary">
       <div className="max-w-full rounded-lg border zq-clr-background-elevated">
-        <ExamWizard {...props} onChanged={() => setIsChanged(true)} />
+        <ExamWizard {...props} onChanged={noteChange} />
       </div>
     </div>
   );
