@@ -37,3 +37,17 @@ test("cards that are asked for anew take the place of earlier ones, which are wr
   calls[1]!.end(cardsOn("fewer"));
   await expect.poll(shown).toEqual(["done fewer"]);
 });
+
+test.each([
+  [10, [100, 300, 100], [2, 6, 2]],
+  [2, [100, 100, 100, 100], [1, 0, 1, 0]],
+])("%i questions on parts with %j letters are %j", (count, lengths, expected) => {
+  const run = new CardRun("no note");
+  const parts = lengths.map((length, i) => ({ title: `${i}`, text: "x".repeat(length) }));
+  run.write(parts, { genMode: "quiz", numberOfCardsToGenerateForQuiz: count } as CardOptions);
+  const asked = new Map(
+    run.results.getNonReactive().map(({ options, part }) => [part, options.numberOfCardsToGenerateForQuiz]),
+  );
+  run.stop();
+  expect(parts.map((part) => asked.get(part) ?? 0)).toEqual(expected);
+});

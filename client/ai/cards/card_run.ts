@@ -66,7 +66,7 @@ export class CardRun {
     const earlier = this.results
       .getNonReactive()
       .filter(({ part, groups }) => groups.length > 0 || !parts.includes(part));
-    const added = parts.map((part): SectionResult => {
+    const added = optionsOfParts(parts, options).map(({ part, options }): SectionResult => {
       return { id: crypto.randomUUID(), part, section: part, options, status: "waiting", groups: [] };
     });
     this.results.set([...earlier, ...added]);
@@ -163,6 +163,21 @@ export class CardRun {
       i < place && part === results[place]!.part && changes.groups?.length;
     this.results.set(results.filter((each, i) => !isReplaced(each, i)));
   }
+}
+
+/** The number of questions counts for all that was chosen. They are spread over the whole text, so a short part may get none. */
+function optionsOfParts(parts: readonly CardSection[], options: CardOptions) {
+  if (options.genMode !== "quiz") return parts.map((part) => ({ part, options }));
+  const lengths = parts.map(({ text }) => Math.max(1, text.length));
+  const whole = lengths.reduce((sum, length) => sum + length, 0);
+  let read = 0;
+  let asked = 0;
+  return parts.flatMap((part, i) => {
+    read += lengths[i]!;
+    const count = Math.round((options.numberOfCardsToGenerateForQuiz * read) / whole) - asked;
+    asked += count;
+    return count > 0 ? [{ part, options: { ...options, numberOfCardsToGenerateForQuiz: count } }] : [];
+  });
 }
 
 /** Its form only: the words may be those of somebody's notes. */
