@@ -78,4 +78,11 @@ export const cardSources = service<{
   mark(source: ZibObject, sentence: string): Promise<ZibObject | undefined>;
   /** The document that has the notes on a source. Where there is none, the source itself. */
   notesOn(source: ZibObject): Promise<ZibObject>;
-}>("cardSources", { async show() {}, mark: async () => undefined, notesOn: async (source) => source });
+  /** Asks which cards are to be made of what a file says itself. Answers false for a document that has lines only. */
+  makeCards(document: ZibObject): Promise<boolean>;
+}>("cardSources", {
+  async show() {},
+  mark: async () => undefined,
+  notesOn: async (source) => source,
+  makeCards: async () => false,
+});

@@ -113,7 +113,7 @@ export function provideAi(): void {
           const { zibs, document, isInTitle } = lookup;
           const { makeCardsOfNotes } = await import("./cards/cards_of_notes.ts");
           await (isInTitle && document
-            ? makeCardsOfNotes(await document.childrenZibAsync(), document)
+            ? makeCardsOfNotes(await document.childrenZibAsync(), { document })
             : makeCardsOfNotes(zibs));
         },
       },

@@ -62,7 +62,12 @@ export const flashcardWriting = service<{
   /** Whether it may be offered for texts of this source. Reactive. */
   isOffered(source: ZibObject): boolean;
   /** Each part gets cards of its own. They go below the source. */
-  write(source: ZibObject, title: string, parts: readonly { title: string; text: string }[]): Promise<void>;
+  write(
+    source: ZibObject,
+    title: string,
+    parts: readonly { title: string; text: string }[],
+    mode?: "flashcards" | "quiz",
+  ): Promise<void>;
   /** Of a whole PDF, of which people choose chapters. */
   writeOfPages(source: ZibObject, texts: readonly string[]): Promise<void>;
 }>("flashcardWriting", { isOffered: () => false, write: async () => {}, writeOfPages: async () => {} });

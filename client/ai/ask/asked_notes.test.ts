@@ -96,3 +96,25 @@ test("a model gets the names of notes that nobody has looked at since the start"
   const asked = await again.getZibCollection("userA").findOneAsync(line._id);
   expect((await AskedNotes.read([asked!]))!.input).toBe("- See Valve [1]");
 });
+
+test("lines from different documents are changed where they stand, and none of them moves or goes", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const documents = [await createZib(), await createZib()];
+  const lines = [
+    await createChildZib(documents[0]!, { key: ["Cels"] }),
+    await createChildZib(documents[1]!, { key: ["Walls"] }),
+    await createChildZib(documents[1]!, { key: ["Pumps"] }),
+  ];
+  const asked = (await AskedNotes.read([lines[0]!, lines[1]!]))!;
+  const reply = readReplyLines("- Cells [1]\n- More", (number) => asked.textOf(number));
+  expect(asked.inPlace(reply).map(({ number, text }) => [number, text])).toEqual([
+    [1, "Cells"],
+    [2, "Walls"],
+    [undefined, "More"],
+  ]);
+  await asked.replaceWith(reply);
+  const below = await Promise.all(documents.map((document) => document.childrenZibAsync()));
+  expect(below.map((zibs) => zibs.map((zib) => zib.getKeyAsString()))).toEqual([["Cells"], ["Walls", "More", "Pumps"]]);
+});

@@ -44,22 +44,24 @@ export class AskedNotes {
   private readonly byNumber = new Map<number, AskedNote>();
 
   private constructor(
-    readonly outermost: readonly ZibObject[],
-    private readonly parent: ZibObject,
+    readonly outermost: readonly [ZibObject, ...ZibObject[]],
+    /** Nothing for lines that stand at different places, such as those of a search. */
+    private readonly parent: ZibObject | undefined,
     /** The words of a single line that it is about. */
     private readonly selection?: { words: string; start: number },
   ) {}
 
-  /** Nothing for lines that stand at different places. What is private below them stays out, and stays as it is. */
+  /** What is private below them stays out, and stays as it is. */
   static async read(notes: readonly ZibObject[], selected?: SelectedText): Promise<AskedNotes | undefined> {
     const ids = new Set(notes.map(({ _id }) => _id));
-    const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
-    const parent = await outermost[0]?.parentZibAsync();
-    if (!parent || outermost.some((note) => note.parent !== parent._id)) return undefined;
+    const [first, ...others] = notes.filter(({ parent }) => !parent || !ids.has(parent));
+    if (!first) return undefined;
+    const isTogether = others.every(({ parent }) => parent === first.parent);
     const selection =
       notes.length === 1 && selected ? placeIn(textOfNote(notes[0]!), selected, notes[0]!.owner) : undefined;
-    const asked = new AskedNotes(outermost, parent, selection);
-    await asked.add(outermost);
+    const parent = isTogether ? await first.parentZibAsync() : undefined;
+    const asked = new AskedNotes([first, ...others], parent, selection);
+    await asked.add([first, ...others]);
     return asked;
   }
 
@@ -72,7 +74,7 @@ export class AskedNotes {
   }
 
   get about(): AboutNotes {
-    const [first = this.parent, ...others] = this.zibs;
+    const [first = this.outermost[0], ...others] = this.zibs;
     return [first, ...others];
   }
 
@@ -149,12 +151,39 @@ export class AskedNotes {
     });
   }
 
+  /**
+   * Of lines that stand at different places each stays where it is: none moves, none goes, and what is new comes behind them. Other replies
+   * stay as they are.
+   */
+  inPlace(reply: readonly ReplyLine[]): readonly ReplyLine[] {
+    if (this.parent) return reply;
+    const texts = new Map<number, string>();
+    const newOf = (lines: readonly ReplyLine[]): ReplyLine[] =>
+      lines.flatMap((line) => {
+        const isKnown = line.number !== undefined && this.byNumber.has(line.number) && !texts.has(line.number);
+        if (isKnown) texts.set(line.number!, line.text);
+        const below = newOf(line.children);
+        return isKnown ? below : [{ ...line, number: undefined, children: below }];
+      });
+    const added = newOf(reply);
+    const kept: ReplyLine[] = [];
+    const open: ReplyLine[][] = [kept];
+    for (const [number, { depth, text }] of this.byNumber) {
+      const children: ReplyLine[] = [];
+      open[depth]!.push({ number, text: texts.get(number) ?? text, children });
+      open[depth + 1] = children;
+    }
+    return [...kept, ...added];
+  }
+
   /** Makes the lines what the reply says, in one step for undo. Lines that stay keep their cards; what the reply leaves out goes. */
   async replaceWith(reply: readonly ReplyLine[]): Promise<void> {
+    const { parent } = this;
+    if (!parent) return this.changeInPlace(this.inPlace(reply));
     await writeGuarantee("askAi.replace", async () => {
       const used = new Set<number>();
-      const first = this.outermost[0]!.positionAmongSiblings() ?? 0;
-      await this.place(reply, { parent: this.parent, first, used, readsCards: this.hasCards });
+      const first = this.outermost[0].positionAmongSiblings() ?? 0;
+      await this.place(reply, { parent, first, used, readsCards: this.hasCards });
       for (const [number, { zib, text }] of [...this.byNumber].toReversed()) {
         // What the model has never seen stays, such as a picture, and so does the line above it.
         if (used.has(number) || text === "" || (await zib.childrenZibAsync()).length > 0) continue;
@@ -163,11 +192,31 @@ export class AskedNotes {
     });
   }
 
+  private async changeInPlace(reply: readonly ReplyLine[]): Promise<void> {
+    const readsCards = this.hasCards;
+    const change = async (lines: readonly ReplyLine[]) => {
+      for (const { number, text, children } of lines) {
+        const known = this.byNumber.get(number ?? 0);
+        if (known && text !== known.text) await rewrite(known, text, readsCards);
+        await change(children);
+      }
+    };
+    const isNew = ({ number }: ReplyLine) => number === undefined;
+    await writeGuarantee("askAi.replace", async () => {
+      await change(reply.filter((line) => !isNew(line)));
+      await this.insertBelow(reply.filter(isNew));
+    });
+  }
+
+  /** A document at the top has them in itself. */
   async insertBelow(reply: readonly ReplyLine[]): Promise<void> {
-    const { _id } = this.parent;
-    const place = { portalId: _id, parentId: _id, afterId: this.outermost.at(-1)!._id };
+    if (reply.length === 0) return;
+    const last = this.outermost.at(-1)!;
+    const parent = await last.parentZibAsync();
+    const { _id, owner } = parent ?? last;
+    const place = { portalId: _id, parentId: _id, afterId: parent && last._id };
     const lines = reply.map((line) => toNewLine(line, this.hasCards));
-    await writeGuarantee("askAi.insert", () => createLines(getZibNotes(this.parent.owner), lines, place));
+    await writeGuarantee("askAi.insert", () => createLines(getZibNotes(owner), lines, place));
   }
 
   private marked(text: string): string {
@@ -280,7 +329,7 @@ export async function runAskAiAssistant(
   { signal, onMessage }: { signal: AbortSignal; onMessage(lines: readonly ReplyLine[]): void },
 ): Promise<AssistantReply> {
   const read = (output: string) =>
-    mergeGeneratedOutline(readReplyLines(asked.wholeReply(output), (number) => asked.textOf(number)));
+    asked.inPlace(mergeGeneratedOutline(readReplyLines(asked.wholeReply(output), (number) => asked.textOf(number))));
   const { output, wasCut } = await runAIPromptCallAsync({
     promptName: "ai_assistant",
     promptVersion: 1,

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import { changeCardOptions } from "#client/ai/cards/card_options.ts";
 import { makeCardsOfNotes } from "#client/ai/cards/cards_of_notes.ts";
 import { dispatchAiCallError, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
@@ -83,15 +82,18 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
     setState({ step: "writing", lines: [] });
     const others = earlier.filter((each) => each.text !== prompt);
     void lastUsedAIPrompts.set([{ text: prompt }, ...others].slice(0, MOST_REQUESTS), NOT_FOR_UNDO);
-    const route = await routeOf(prompt, asked);
+    const call = new AbortController();
+    run.current = call;
+    const route = await routeOf(prompt, asked, call.signal);
+    // Who has discarded it wants nothing of it any more.
+    if (call.signal.aborted) return;
     if (route === undefined) setState({ step: "failed", lines: [] });
     else if (route === "flashcards" || route === "quiz") {
       onClose();
-      await changeCardOptions({ genMode: route });
-      await makeCardsOfNotes(asked.outermost);
+      await makeCardsOfNotes(asked.outermost, { mode: route });
     } else if (route === "question" && Tracker.nonreactive(() => tutorQuestions().isOffered())) {
       onClose();
-      await tutorQuestions().ask(prompt, asked.text, asked.outermost[0]!);
+      await tutorQuestions().ask(prompt, asked.text, asked.outermost[0]);
     } else await write(prompt);
   };
 
@@ -119,13 +121,13 @@ const hasText = (lines: readonly ReplyLine[]): boolean =>
   lines.some(({ text, children }) => text !== "" || hasText(children));
 
 /** What the person means: a question, cards, or an edit. Nothing when nobody could say, which is told. */
-async function routeOf(command: string, asked: AskedNotes): Promise<string | undefined> {
+async function routeOf(command: string, asked: AskedNotes, signal: AbortSignal): Promise<string | undefined> {
   const promptName = "ask_ai_command_route";
   try {
-    const call = { promptName, feature: AiFeature.AskAi, args: { command }, about: asked.about };
+    const call = { promptName, feature: AiFeature.AskAi, args: { command }, about: asked.about, signal };
     return (await runAIDecisionCallAsync(call)).answers.route?.choice ?? "edit";
   } catch (error) {
-    dispatchAiCallError(toAiCallError(error), { promptName });
+    if (!signal.aborted) dispatchAiCallError(toAiCallError(error), { promptName });
     return undefined;
   }
 }

@@ -2,19 +2,36 @@ import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
+import { cardSources } from "../needs.ts";
+import type { CardOptions } from "./card_options.ts";
 import { openCardDialog } from "./open_card_dialog.tsx";
 import { outlineTextOf } from "./outline_text.ts";
 
-/** Of lines that stand in one outline, or of all in a document. The cards go below the last of them. */
-export async function makeCardsOfNotes(notes: readonly ZibObject[], document?: ZibObject): Promise<void> {
+interface CardsOfNotes {
+  /** All of it is meant: a file gives its own text then. */
+  document?: ZibObject;
+  mode?: CardOptions["genMode"];
+}
+
+/** Of some lines, or of all in a document. The cards go below the last of them. */
+export async function makeCardsOfNotes(
+  notes: readonly ZibObject[],
+  { document, mode }: CardsOfNotes = {},
+): Promise<void> {
+  if (document && (await cardSources().makeCards(document))) return;
   const ids = new Set(notes.map(({ _id }) => _id));
   // What stands below another one of them comes with it.
   const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
   const last = outermost.at(-1);
-  const parent = await last?.parentZibAsync();
-  if (!last || !parent) return;
   const title = (document && sharedName(document)) || translate("Selected text");
   const images: ImageElement[] = [];
   const text = await outlineTextOf(outermost, images);
-  openCardDialog({ title, sections: [{ title, text, images }], place: { parent, after: last }, source: last });
+  if (!last || !text.trim()) {
+    toast.warning(translate("Select some content to generate AI flashcards based on it."));
+    return;
+  }
+  const parent = await last.parentZibAsync();
+  const place = parent ? { parent, after: last } : { parent: last };
+  openCardDialog({ title, sections: [{ title, text, images }], place, source: last, mode });
 }

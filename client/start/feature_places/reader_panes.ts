@@ -15,6 +15,7 @@ import {
   notesBeside,
   readerPanes,
 } from "#client/reader/needs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FocusContext } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
@@ -136,14 +137,30 @@ export function provideReaderPanes(): void {
       const notes = await import("#client/learning/plan/source_text/notes_of_source.ts");
       return (await notes.resolveLearningSourceFileParent({ parentZib: source })).parentZib;
     },
+    async makeCards(document) {
+      if (!document.isLearningSourceFile() && !document.isDrawing()) return false;
+      if (!document.hasPowerup(BuiltInPowerupCode.UploadedFile)) {
+        await (await import("#client/ai_agent/drafts/make_cards.ts")).makeCardsOfDocument(document);
+        return true;
+      }
+      const [{ readWholePdf }, { getWholeSourceText }] = await Promise.all([
+        import("#client/learning/plan/source_text/source_text.ts"),
+        import("#client/reader/raster/whole_text.ts"),
+      ]);
+      const { pages, totalPages } = await readWholePdf(document);
+      const texts = Array.from({ length: totalPages }, () => "");
+      for (const { page, text } of pages) texts[page - 1] = text;
+      await flashcardWriting().writeOfPages(document, await getWholeSourceText(document, texts));
+      return true;
+    },
   });
   provide(flashcardWriting, {
     isOffered: (source) => isMagicCopyPasteEnabled() && !isAnyPrivate([source]),
-    async write(source, title, sections) {
+    async write(source, title, sections, mode) {
       const { openCardDialog } = await import("#client/ai/cards/open_card_dialog.tsx");
       const heading = translate("Flashcards: {{title}}", { title });
       const show = (note: ZibObject) => void notesBeside().show(source, note);
-      openCardDialog({ title, sections, place: { parent: source, heading, show }, source });
+      openCardDialog({ title, sections, place: { parent: source, heading, show }, source, mode });
     },
     async writeOfPages(source, texts) {
       const [{ sectionsOfPages }, { chaptersOf }] = await Promise.all([
@@ -156,10 +173,8 @@ export function provideReaderPanes(): void {
   });
   provide(cardGeneration, {
     async open({ text, parent, isQuiz }) {
-      const { changeCardOptions } = await import("#client/ai/cards/card_options.ts");
-      await changeCardOptions({ genMode: isQuiz ? "quiz" : "flashcards" });
       const title = sharedName(parent);
-      await flashcardWriting().write(parent, title, [{ title, text }]);
+      await flashcardWriting().write(parent, title, [{ title, text }], isQuiz ? "quiz" : "flashcards");
     },
   });
   provide(sourceReaders, {
