@@ -93,14 +93,21 @@ export function drawingOn(zibId: string, image: ImageElement, options: DrawingOn
   ];
 }
 
+/** Nothing where AI may not read it. */
+export const conversionOf = (zibId: string, image: ImageElement): MenuEntry[] =>
+  mayAskAi(imageReading(), zibId)
+    ? [
+        {
+          label: translate("AI Convert to Text"),
+          artwork: SparklesOneIcon,
+          action: async () => (await import("./image_text_popup.tsx")).openImageText(zibId, image),
+        },
+      ]
+    : [];
+
 function changesOf(image: LineImage): MenuEntry[] {
   const { element, line } = image;
   const zibId = line.inputs.contextZibId;
-  const conversion = {
-    label: translate("AI Convert to Text"),
-    artwork: SparklesOneIcon,
-    action: async () => (await import("./image_text_popup.tsx")).openImageText(zibId!, element),
-  };
   const cut = () => {
     image.select();
     document.execCommand("cut");
@@ -115,7 +122,7 @@ function changesOf(image: LineImage): MenuEntry[] {
   const hasSide = line.element.matches(".outline-row > .outline-text");
   return [
     ...(zibId ? drawingOn(zibId, element, { numSameBefore: image.numSameBefore, coverKey, drawKey }) : []),
-    ...(zibId && mayAskAi(imageReading(), zibId) ? [conversion] : []),
+    ...(zibId ? conversionOf(zibId, element) : []),
     ...(zibId && hasSide ? [toSide] : []),
     "divider",
     ...sizes.map(({ label, percent, artwork }) => ({

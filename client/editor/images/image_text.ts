@@ -1,9 +1,15 @@
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
+import { openLines } from "#client/model/lines/needs.ts";
 import { richTextParser } from "#client/model/needs.ts";
+import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { join } from "#client/model/rich_text/splitting.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { lineTextOf, richTextOfLine } from "../line/line_text.ts";
 import { imageReading } from "../line/needs.ts";
@@ -24,11 +30,25 @@ export function convertImagesToText(zibId: string, urls: readonly string[]): Pro
   return readImages(zibId, urls, (url, text) => putTextForImage(zibId, url, text));
 }
 
-export function putTextForImage(zibId: string, url: string, text: RichText): Promise<void> {
-  return replaceZibTextLater(zibId, (current) => {
+export async function putTextForImage(zibId: string, url: string, text: RichText): Promise<void> {
+  const isMeant = (item: RichTextItem) => isRichTextImageItem(item) && item.url === url;
+  let isInText = false;
+  await replaceZibTextLater(zibId, (current) => {
     const now = richTextOfLine(current);
-    const index = now.findIndex((item) => isRichTextImageItem(item) && item.url === url);
-    return index < 0 ? current : lineTextOf(now.toSpliced(index, 1, ...text));
+    const index = now.findIndex(isMeant);
+    isInText = index >= 0;
+    return isInText ? lineTextOf(now.toSpliced(index, 1, ...text)) : current;
+  });
+  if (isInText) return;
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
+  if (!zib || !imageSlotOfImagePowerup(zib)?.some(isMeant)) return;
+  // It stands beside the line.
+  await writeGuarantee("putTextForSideImage", async () => {
+    const added = zib.isTextEmpty() ? text : [" ", ...text];
+    await openLines().rewrite(zib, ({ key, value }) =>
+      value ? { key, value: [...value, ...added] } : { key: [...key, ...added] },
+    );
+    await zib.removePowerupByCode(BuiltInPowerupCode.Image);
   });
 }
 

@@ -14,7 +14,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { CommandLookup } from "../../commands/command_lookup.ts";
 import { LineImage } from "../../images/image_actions.ts";
 import { keepImageFiles } from "../../images/image_files.ts";
-import { creditOf, downloadImage, drawingOn, showLarge } from "../../images/image_menu.tsx";
+import { conversionOf, creditOf, downloadImage, drawingOn, showLarge } from "../../images/image_menu.tsx";
 import { askForImages } from "../../images/image_question.tsx";
 import { mayReplaceSideImage, moveToSide } from "../../images/move_to_side.ts";
 import type { LinearItem } from "../../line/items/items.ts";
@@ -107,6 +107,7 @@ export function showSideImageMenu(
   const replace = () => setTimeout(() => void chooseSideImage(outline, zibId, place));
   const changes = [
     ...drawingOn(zibId, image),
+    ...conversionOf(zibId, image),
     "divider" as const,
     { label: translate("Replace Image"), artwork: ImageTwoIcon, action: replace },
     {
