@@ -120,7 +120,11 @@ async function fillEmptyCell(cell: Cell): Promise<void> {
   const kept = counts ? (known[noted.text] as RichText | undefined) : undefined;
   if (kept?.length) {
     // It goes with the name of the row, so there is nothing new to pay for.
-    await writeGuarantee("updateCellForAIAutofill", () => writeCell(row, column, kept));
+    await writeGuarantee("updateCellForAIAutofill", async () => {
+      const text = isOfLines(kept) && !rules && !isDefinition(column) ? kept[0] : undefined;
+      if (text) await writeLines(await row.getOrCreateSlotChildAsync(column._id), text, column);
+      else await writeCell(row, column, kept);
+    });
     return;
   }
   const output = await ask(cell, rules);
@@ -132,9 +136,11 @@ async function fillEmptyCell(cell: Cell): Promise<void> {
     if ((await isFilled(row, column)) || row.getKeyAsString().trim() !== front) return;
     const isOwnText = isDefinition(column);
     const written = isOwnText ? row : await row.getOrCreateSlotChildAsync(column._id);
-    if (!rules && !isOwnText && values[0]?.includes("\n")) await writeLines(written, values[0], column);
+    const hasLines = !rules && !isOwnText && isOfLines(values);
+    if (hasLines) await writeLines(written, values[0]!, column);
     else if (values.length > 0) await writeCell(row, column, await textOf(column, values, rules !== undefined));
-    const found = { [noted.text]: written.value ?? [], [noted.isNotFound]: undefined };
+    // Lines are notes of their own, and the cell itself has no text then.
+    const found = { [noted.text]: hasLines ? values : (written.value ?? []), [noted.isNotFound]: undefined };
     const result = values.length > 0 ? found : { [noted.isNotFound]: true };
     await written.update({ [AI_DATA]: { ...written.getAIData(), ...result, [noted.rules]: rulesNow } });
   });
@@ -148,6 +154,8 @@ async function isFilled(row: ZibObject, column: ZibObject): Promise<boolean> {
   await row.childrenZibAsync();
   return !!row.getValueOrChildrenCardItemsAsText()?.trim();
 }
+
+const isOfLines = (text: RichText): text is [string] => typeof text[0] === "string" && text[0].includes("\n");
 
 /** A cell with several lines has notes of its own. */
 async function writeLines(cell: ZibObject, text: string, column: ZibObject): Promise<void> {
