@@ -1,3 +1,4 @@
+import { getPromptBucketForLessonSource } from "#client/ai_calls/calls/ai_call.ts";
 import { type AiCallError, silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { type PromptCall, type PromptReply, runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
@@ -11,7 +12,14 @@ export type LearningPrompt = Pick<PromptCall, "promptName" | "promptVersion" | "
 export async function runLearningPrompt(source: ZibObject, prompt: LearningPrompt): Promise<PromptReply> {
   // The graph knows what stands above the source. Without it, right after the start, a private one would pass for any other.
   await source.getTinyGraphAsync();
-  return runAIPromptCallAsync({ about: [source], aiArea: "LearnPdf", errorHandlers: silentAiErrors, ...prompt });
+  const bucket = getPromptBucketForLessonSource(source);
+  return runAIPromptCallAsync({
+    about: [source],
+    aiArea: "LearnPdf",
+    errorHandlers: silentAiErrors,
+    bucket,
+    ...prompt,
+  });
 }
 
 /** Whether a model may get to see anything of the source. */
