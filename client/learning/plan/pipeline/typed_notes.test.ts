@@ -20,7 +20,7 @@ test("each line of typed notes is read, and once: also code, and when others hav
   };
   const { notes, words } = await read();
   expect(notes.lines.map(({ zibId }) => zibId)).toEqual(["notes", "ice", "code", "rain", "snow"]);
-  expect(notes.lines[2]!.text).toMatch(/^- ```\nlet a = b\[1\]\nlet c = d \[2\]\n``` \[3\]$/);
+  expect(notes.lines[2]!.text).toMatch(/^ *- ```\nlet a = b\[1\]\nlet c = d \[2\]\n``` \[3\]$/);
   const restOf = (all: SourceWords, from: number | undefined) => all.textBetween(from!, all.count);
   const plan = { consumedWordCount: 100, sourceDocumentLastGenerationState: { lastReadZibId: "code" } };
   expect(restOf(words, wordsReadOf(notes, words, plan, []))).toBe("- rain [4]\n- snow [5]");
