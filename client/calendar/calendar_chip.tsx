@@ -4,7 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Tooltip } from "#client/ui/controls/tooltip.tsx";
 import type { CalendarItem, CalendarItemKind } from "./calendar_items.ts";
 
-const colors: Record<CalendarItemKind, string> = {
+export const colorsOfItems: Record<CalendarItemKind, string> = {
   event: "var(--hue-blue)",
   exam: "var(--hue-orange)",
   learn: "var(--hue-green)",
@@ -21,7 +21,7 @@ interface CalendarChipProps {
 
 /** One event as both grids draw it. */
 export function CalendarChip({ children, className = "", item, onOpen }: CalendarChipProps): ReactElement {
-  const color = colors[item.kind];
+  const color = colorsOfItems[item.kind];
   return (
     <Tooltip label={<CalendarTooltip item={item} />}>
       <button

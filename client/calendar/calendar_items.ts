@@ -1,7 +1,7 @@
 import { calendarEventInfoOf, type DayRange, daysOfEvent } from "#client/model/daily/calendar_events.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
-import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -68,7 +68,7 @@ function eventsOf(zib: ZibObject, range: DayRange): CalendarItem[] {
   return daysOfEvent(zib, range).map((day) => ({
     id: `${zib._id} ${day}`,
     kind,
-    title: titleOrUntitled(zib),
+    title: titleOrUntitledAsyncReactive(zib),
     day,
     startTime: startTime || undefined,
     endTime: endTime || undefined,
@@ -81,14 +81,14 @@ function itemOfTask({ isCompleted: isDone, task, zib }: TodoEntry, { from, to }:
   const { dueDate: due } = task;
   const day = due && toDayText(due.date);
   if (!day || day < from || day > to) return [];
-  const title = titleOrUntitled(zib.reactOnUpdates() ?? zib);
+  const title = titleOrUntitledAsyncReactive(zib.reactOnUpdates() ?? zib);
   return [{ id: `task ${zib._id}`, kind: "task", title, day, startTime: due.time, zib, isDone }];
 }
 
 function examsOf(zib: ZibObject): CalendarItem[] {
   const date = zib.getExamDate();
   if (!date) return [];
-  const name = zib.getExamName() || titleOrUntitled(zib);
+  const name = zib.getExamName() || titleOrUntitledAsyncReactive(zib);
   // Most are called after their document. On a busy day nothing else would tell them from a lecture.
   const title = /exam/i.test(name) ? name : translate("Exam: {{name}}", { name });
   return [{ id: `exam ${zib._id}`, kind: "exam", title, day: toDayText(date), zib }];

@@ -20,6 +20,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useToday } from "#client/ui/hooks/use_today.ts";
 import { ChevronLeftIcon, ChevronRightIcon, PlusIcon } from "#client/ui/icons/icons.ts";
 import { usePageUndo } from "#client/ui/registries/page_undo.ts";
+import { Env } from "#libs/shared/env.ts";
 import { byTime, type CalendarItem, itemsOfAllNotes, itemsOfCourse } from "./calendar_items.ts";
 import { DayPageButton } from "./day_page_button.tsx";
 import { openNewEvent } from "./event_editor.tsx";
@@ -27,6 +28,7 @@ import { buildLearnCalendarEvents } from "./learn_events.ts";
 import { MonthGrid } from "./month_grid.tsx";
 import { calendarTools } from "./needs.ts";
 import { openItem } from "./open_item.ts";
+import { PhoneHeader, PhoneWeek } from "./phone_calendar.tsx";
 import { WeekGrid } from "./week_grid.tsx";
 
 export interface CalendarViewProps {
@@ -78,6 +80,27 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
     view === "week" ? days[3] : day,
   );
   const grid: GridProps = { days, items, today, onOpen: openItem, onCreate: create };
+  if (Env.mobile.mode.isPhone)
+    return (
+      <div className="flex h-full min-h-0 flex-col">
+        <PhoneHeader
+          month={month}
+          day={toDayText(day)}
+          today={today}
+          isMonthShown={view === "month"}
+          onShowMonth={(isShown) => setView(isShown ? "month" : "week")}
+          onShowDay={showDay}
+          onTurn={turn}
+          onCreate={create}
+        />
+        {children}
+        {view === "week" ? (
+          <PhoneWeek {...grid} day={toDayText(day)} onShowDay={showDay} />
+        ) : (
+          <MonthGrid {...grid} month={day.getMonth()} onShowDay={showDay} onCreate={showDay} />
+        )}
+      </div>
+    );
   return (
     <div className="flex h-full min-h-0 flex-col">
       <div className="flex flex-wrap items-center gap-2 pb-3">

@@ -4,8 +4,8 @@ import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
-import { CalendarChip } from "./calendar_chip.tsx";
-import { itemsOfAllNotes } from "./calendar_items.ts";
+import { colorsOfItems } from "./calendar_chip.tsx";
+import { type CalendarItem, itemsOfAllNotes } from "./calendar_items.ts";
 import { calendarTools } from "./needs.ts";
 import { openItem } from "./open_item.ts";
 
@@ -21,16 +21,35 @@ export function DailyDocumentCalendarAgenda({ document }: { document: ZibObject 
     "DailyDocumentCalendarAgenda",
   );
   if (items.length === 0) return null;
+  return <DayAgenda items={items} className="max-w-[802px]" />;
+}
+
+interface DayAgendaProps {
+  items: readonly CalendarItem[];
+  /** For fingers. */
+  isLarge?: boolean;
+  className?: string;
+}
+
+/** One below the other, quieter than the notes around them. */
+export function DayAgenda({ items, isLarge, className = "" }: DayAgendaProps): ReactElement {
+  const look = isLarge ? "min-h-11 py-2.5 text-base" : "min-h-7 py-[5px] text-ui";
   return (
-    <ul aria-label={translate("On this day")} className="flex max-w-[802px] flex-col gap-1">
+    <ul aria-label={translate("On this day")} className={className}>
       {items.map((item) => (
         <li key={item.id}>
-          <CalendarChip item={item} onOpen={openItem} className="py-1">
-            {item.startTime && (
-              <span className="me-1.5 zq-clr-content-secondary">{formatWallTime(item.startTime)}</span>
-            )}
+          <button
+            type="button"
+            className={`relative w-full rounded-sm pe-2 ps-3 text-start [overflow-wrap:anywhere] hover:zq-clr-background-secondary ${look} ${item.isDone ? "line-through opacity-60" : ""}`}
+            onClick={() => openItem(item)}
+          >
+            <span
+              className="absolute inset-y-1 start-0 w-[3px] rounded-full"
+              style={{ background: colorsOfItems[item.kind] }}
+            />
+            {item.startTime && <span className="me-2 zq-clr-content-tertiary">{formatWallTime(item.startTime)}</span>}
             {item.title}
-          </CalendarChip>
+          </button>
         </li>
       ))}
     </ul>

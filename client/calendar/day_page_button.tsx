@@ -9,10 +9,6 @@ import { calendarTools } from "./needs.ts";
 
 /** Leads to the page of any day, which is made if it was missing. */
 export function DayPageButton({ day, className }: { day?: Date; className?: string }): ReactElement {
-  const open = async (picked: Date) => {
-    const zib = await getOrCreateDailyDocument(picked);
-    if (zib) calendarTools().open(zib);
-  };
   return (
     <PopupWithTrigger
       className="p-3"
@@ -22,7 +18,7 @@ export function DayPageButton({ day, className }: { day?: Date; className?: stri
           value={day}
           onChange={(picked) => {
             close();
-            void open(picked);
+            void openDayPage(picked);
           }}
         />
       )}
@@ -37,4 +33,9 @@ export function DayPageButton({ day, className }: { day?: Date; className?: stri
       )}
     </PopupWithTrigger>
   );
+}
+
+export async function openDayPage(day: Date): Promise<void> {
+  const zib = await getOrCreateDailyDocument(day);
+  if (zib) calendarTools().open(zib);
 }

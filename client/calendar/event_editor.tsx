@@ -292,18 +292,19 @@ function EventForm(props: EventFormProps): ReactElement {
 /** With its references, pictures and clozes. It is written while one types, like the notes below. */
 function EventTitle({ zib }: { zib: ZibObject }): ReactElement {
   return (
-    <section aria-label={translate("Title")}>
-      <h3 className="mb-1.5 font-medium text-ui">{translate("Title")}</h3>
+    <div>
+      <div className="mb-1.5 font-medium text-ui">{translate("Title")}</div>
       <ZibSideEditor
         zib={zib}
         side="key"
+        label={translate("Title")}
         placeholder={translate("Untitled")}
         singleLine
         onPressedEnter={({ target }) => (target as Element).closest("form")?.requestSubmit()}
         autoFocus
         className="rounded-sm border px-2.5 py-1 [--line-font-size:var(--text-ui)] focus-within:zq-clr-border-accent zq-clr-border-strong"
       />
-    </section>
+    </div>
   );
 }
 

@@ -11,6 +11,8 @@ import { getZibNotes } from "../outline/notes/zib_notes.ts";
 interface ZibSideEditorProps {
   zib: ZibObject;
   side: "key" | "value";
+  /** For screen readers. */
+  label?: string;
   placeholder?: string;
   className?: string;
   /** Enter does nothing in it but this. */
@@ -23,6 +25,7 @@ interface ZibSideEditorProps {
 export function ZibSideEditor({
   zib,
   side,
+  label,
   placeholder,
   className,
   singleLine,
@@ -46,8 +49,10 @@ export function ZibSideEditor({
     };
   }, [zibId, owner]);
   useEffect(() => {
-    if (line && autoFocus) editor.current?.focus();
-  }, [line, autoFocus]);
+    if (!line || !editor.current) return;
+    if (label) Object.assign(editor.current.element, { role: "textbox", ariaLabel: label });
+    if (autoFocus) editor.current.focus();
+  }, [line, label, autoFocus]);
   if (!line) return null;
   return (
     <RichTextEditor3

@@ -1,7 +1,7 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
+import { MeasuredRows } from "#client/ui/display/measured_rows.tsx";
 import { moveBetweenRows } from "#client/ui/focus/row_keys.ts";
 import { PinButton } from "./pin_button.tsx";
 import { useTodos } from "./todo_lists.ts";
@@ -22,9 +22,9 @@ export function PinnedDocumentTodos({ document }: { document: ZibObject }): Reac
         <PinButton document={document} />
       </div>
       <div className="max-h-60 overflow-y-auto">
-        <VirtualRows
+        <MeasuredRows
           count={entries.length}
-          rowHeight={TODO_ROW_HEIGHT}
+          usualHeight={TODO_ROW_HEIGHT}
           renderRow={(index) => <TodoRow key={entries[index].zib._id} zib={entries[index].zib} />}
         />
       </div>

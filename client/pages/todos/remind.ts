@@ -1,4 +1,5 @@
 import { doesEventRemind } from "#client/model/daily/event_reminders.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { idsWithReminders, momentsToRemind } from "#client/model/todos/todo_reminders.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
@@ -32,18 +33,20 @@ async function remind(owner: string): Promise<void> {
   const last = Number(readLocalStorage(key) ?? now);
   const zibs = await getZibCollection(owner).findManyAsync(await idsWithReminders());
   for (const zib of zibs) {
-    if (momentsToRemind(zib).some((moment) => moment > last && moment <= now)) show(zib, translate("To-do"));
+    if (momentsToRemind(zib).some((moment) => moment > last && moment <= now)) await show(zib, translate("To-do"));
   }
   const eventIds = await (await getTinyGraphAsync(owner)).getZibIdsTaggedWithPowerupAsync(BuiltInPowerupCode.Calendar);
   // Nobody can go to what was held yesterday.
   const since = Math.max(last, now - ONE_HOUR_MS);
   for (const event of await getZibCollection(owner).findManyAsync(eventIds)) {
-    if (doesEventRemind(event, since, now)) show(event, translate("Event"));
+    if (doesEventRemind(event, since, now)) await show(event, translate("Event"));
   }
   localStorageIfAny()?.setItem(key, String(now));
 }
 
-function show(zib: ZibObject, kind: string): void {
+async function show(zib: ZibObject, kind: string): Promise<void> {
+  // It names notes that nobody may have looked at yet.
+  await loadReferencedZibs(zib.key, zib.owner);
   const notification = new Notification(zib.getKeyAsString().trim() || kind, { body: kind, tag: zib._id });
   notification.onclick = () => {
     window.focus();

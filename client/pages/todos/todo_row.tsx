@@ -3,14 +3,14 @@ import { TaskPriorityMark } from "#client/calendar/task_priority.tsx";
 import { today } from "#client/model/daily/daily_documents.ts";
 import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import { todoEntryOf } from "#client/model/todos/todo_views.ts";
+import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { dayNear } from "#client/ui/display/time_words.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { RefreshIcon } from "#client/ui/icons/icons.ts";
 
-/** In pixels. */
+/** Of one whose text fits into a line, in pixels. */
 export const TODO_ROW_HEIGHT = 36;
 
 interface TodoRowProps {
@@ -21,12 +21,12 @@ interface TodoRowProps {
 /** Its text leads to the line. */
 export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
   const { task, isCompleted } = useReactive(() => todoEntryOf(zib), [zib], "TodoRow");
-  const title = task.title.trim() || translate("Untitled");
+  const title = useReactive(() => titleOrUntitledAsyncReactive(zib.reactOnUpdates() ?? zib), [zib], "titleOfTodo");
   const now = useReactive(today, [], "today");
   const when = task.dueDate ?? task.startDate;
   const isLate = !isCompleted && !!task.dueDate && task.dueDate.date < now;
   return (
-    <div className="flex h-9 items-center gap-2.5 rounded-sm px-2 text-ui hover:zq-clr-background-secondary">
+    <div className="flex min-h-9 items-center gap-2.5 rounded-sm px-2 py-1 text-ui hover:zq-clr-background-secondary">
       <Checkbox
         aria-label={title}
         checked={isCompleted}
@@ -38,7 +38,7 @@ export function TodoRow({ zib, onToggled }: TodoRowProps): ReactElement {
       <button
         type="button"
         data-row
-        className={`min-w-0 flex-1 truncate text-start text-base focus-visible:-outline-offset-2 ${isCompleted ? "line-through zq-clr-content-tertiary" : ""}`}
+        className={`line-clamp-2 min-w-0 flex-1 text-start text-base [overflow-wrap:anywhere] focus-visible:-outline-offset-2 ${isCompleted ? "line-through zq-clr-content-tertiary" : ""}`}
         onClick={({ ctrlKey, metaKey, shiftKey }) =>
           void zib.goToZib({ openInNewTab: ctrlKey || metaKey, openInNewPane: shiftKey })
         }

@@ -1,6 +1,7 @@
 import { type ReactElement, useMemo, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { today } from "#client/model/daily/daily_documents.ts";
+import type { Task } from "#client/model/todos/tasks.ts";
 import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model/todos/todo_views.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -9,8 +10,8 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
+import { MeasuredRows } from "#client/ui/display/measured_rows.tsx";
 import { Page, PageTitle } from "#client/ui/display/page.tsx";
-import { VirtualRows } from "#client/ui/display/virtual_rows.tsx";
 import { moveBetweenRows } from "#client/ui/focus/row_keys.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
@@ -83,7 +84,10 @@ export function TodosPage(): ReactElement {
   const shown = (isGrouped ? wanted : [all])
     .map((group) => ({ ...group, entries: shownIn(view, group.entries) }))
     .filter((group) => group.entries.length > 0);
-  if (view === "scheduled") sortByDate(shown);
+  if (view === "scheduled") sortByTime(shown, ({ dueDate, startDate }) => (dueDate ?? startDate)!.date.getTime());
+  // What is overdue comes first, all else as it was written.
+  if (view === "open")
+    sortByTime(shown, ({ dueDate }) => (dueDate && dueDate.date < now ? dueDate.date.getTime() : now.getTime()));
   const openGroups = groups.filter(
     (group) => group.document && filterTodosForView(group.entries, "open", now).length > 0,
   );
@@ -195,10 +199,10 @@ function groupsOf(entries: readonly ListedTodo[]): TodoGroup[] {
 }
 
 /** What comes first stands first, and so does its document. */
-function sortByDate(groups: TodoGroup[]): void {
-  const timeOf = ({ task }: TodoEntry) => (task.dueDate ?? task.startDate)!.date.getTime();
-  for (const group of groups) group.entries.sort((one, other) => timeOf(one) - timeOf(other));
-  groups.sort((one, other) => timeOf(one.entries[0]) - timeOf(other.entries[0]));
+function sortByTime(groups: TodoGroup[], timeOf: (task: Task) => number): void {
+  const byTime = (one: TodoEntry, other: TodoEntry) => timeOf(one.task) - timeOf(other.task);
+  for (const group of groups) group.entries.sort(byTime);
+  groups.sort((one, other) => byTime(one.entries[0], other.entries[0]));
 }
 
 interface TodoListProps {
@@ -209,9 +213,9 @@ interface TodoListProps {
 function TodoList({ groups, onToggled }: TodoListProps): ReactElement {
   const rows = groups.flatMap((group) => (group.isWholeList ? group.entries : [group, ...group.entries]));
   return (
-    <VirtualRows
+    <MeasuredRows
       count={rows.length}
-      rowHeight={TODO_ROW_HEIGHT}
+      usualHeight={TODO_ROW_HEIGHT}
       renderRow={(index) => {
         const row = rows[index];
         if ("zib" in row) return <TodoRow key={row.zib._id} zib={row.zib} onToggled={onToggled} />;

@@ -11,7 +11,7 @@ export function drawBadges(row: HTMLElement, look: LineLook, before: LineLook | 
     look;
   if (before) for (const old of row.querySelectorAll("[data-look-badge]")) old.remove();
   if (isCode) addBadge(row, "outline-code-menu", codeLanguage || translate("Plain text"));
-  if (taskDates) addBadge(row, "outline-task-dates", taskDates);
+  if (taskDates) addBadge(row, "outline-task-dates", taskDates).classList.toggle("is-overdue", look.isOverdue === true);
   if (tags || powerups) {
     const group = addBadge(row, "outline-tags", "");
     for (const { id, name } of tags ?? []) addText(group, "outline-tag", name).dataset.tagId = id;

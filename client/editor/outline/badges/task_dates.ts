@@ -1,3 +1,4 @@
+import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import type { TaskDate, TaskFields } from "#client/model/todos/tasks.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
@@ -11,5 +12,5 @@ export function describeTaskDates({ dueDate, startDate, priority }: TaskFields):
 function inWords({ date, time }: TaskDate): string {
   const parts = { weekday: "short", day: "numeric", month: "short" } as const;
   const day = new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(date);
-  return time ? `${day}, ${time}` : day;
+  return time ? `${day}, ${formatWallTime(time)}` : day;
 }

@@ -76,6 +76,7 @@ export interface LineLook {
   todo?: "open" | "done";
   /** When it is to be done, in words. */
   taskDates?: string;
+  isOverdue?: boolean;
   isListItem?: boolean;
   isCardItem?: boolean;
   /** The lines below are options, of which the user chooses. */

@@ -1,3 +1,4 @@
+import { today } from "#client/model/daily/daily_documents.ts";
 import { cardDelimiters } from "#client/model/lines/card_delimiters.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isEmbeddedQueue } from "#client/model/portals/embedded_queue.ts";
@@ -30,7 +31,7 @@ export function lookOfZib(zib: PortalView): LineLook {
     isAnsweredBelow: !zib.value && hasAnswersBelow(zib),
     isForLater: zib.isInEditLater(),
     laterMessage: laterMessageOf(zib),
-    taskDates: taskDatesOf(zib),
+    ...datesOfTask(zib),
     isPrivate: zib.getDirectlyHasPrivatePowerup(),
     isDocument: zib.hasPowerup(Document),
     isSearchPortal: zib[ZibFieldKeys.PORTAL_TYPE] === PortalType.SEARCH_PORTAL,
@@ -134,8 +135,11 @@ function todoOf(zib: ZibObject): LineLook["todo"] {
   return zib.getPowerupProperty(Todo, PowerupSlotCodes.Todo.Status) === "Finished" ? "done" : "open";
 }
 
-function taskDatesOf(zib: ZibObject): string | undefined {
-  return (zib.hasPowerup(Todo) && describeTaskDates(taskOfZib(zib))) || undefined;
+function datesOfTask(zib: ZibObject): Partial<LineLook> {
+  if (!zib.hasPowerup(Todo)) return {};
+  const task = taskOfZib(zib);
+  const isOverdue = todoOf(zib) === "open" && task.dueDate && task.dueDate.date < today();
+  return { taskDates: describeTaskDates(task) || undefined, isOverdue: isOverdue || undefined };
 }
 
 function laterMessageOf(zib: ZibObject): string | undefined {

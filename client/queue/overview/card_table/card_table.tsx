@@ -8,6 +8,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
+import { MeasuredRows } from "#client/ui/display/measured_rows.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
@@ -31,7 +32,6 @@ import { getDefaultCardTableFilter, isFiltered } from "./card_filter.ts";
 import type { CardTableSort } from "./card_list.ts";
 import { CardRow } from "./card_row.tsx";
 import { FilterBar } from "./filter_bar.tsx";
-import { MeasuredRows } from "./measured_rows.tsx";
 import { SelectionBar } from "./selection_bar.tsx";
 import { useCardList } from "./use_card_list.ts";
 import { useTableKeys } from "./use_table_keys.ts";
@@ -180,6 +180,7 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
               </thead>
               {list ? (
                 <MeasuredRows
+                  isTable
                   key={String(isOneLine)}
                   count={list.cards.length}
                   usualHeight={ROW_HEIGHT}

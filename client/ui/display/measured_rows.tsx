@@ -1,6 +1,6 @@
 import { type ReactElement, type ReactNode, useLayoutEffect, useMemo, useRef } from "react";
-import { heightAbove, scrollerAround, useRowsInView } from "#client/ui/display/virtual_rows.tsx";
 import { RowHeights } from "./row_heights.ts";
+import { heightAbove, scrollerAround, useRowsInView } from "./virtual_rows.tsx";
 
 interface MeasuredRowsProps {
   count: number;
@@ -8,14 +8,16 @@ interface MeasuredRowsProps {
   usualHeight: number;
   /** Each is one element. */
   renderRow(index: number): ReactNode;
+  /** It is the body of a table. */
+  isTable?: boolean;
 }
 
 /** Rows beyond the edges, so that quick scrolling and the Tab key find them. */
 const MARGIN = 6;
 
-/** The body of a table of any length, which only has the rows in view, each as high as its content. */
-export function MeasuredRows({ count, usualHeight, renderRow }: MeasuredRowsProps): ReactElement {
-  const body = useRef<HTMLTableSectionElement>(null);
+/** A list of any length that only has the rows in view, each as high as its content. */
+export function MeasuredRows({ count, usualHeight, renderRow, isTable }: MeasuredRowsProps): ReactElement {
+  const body = useRef<HTMLDivElement & HTMLTableSectionElement>(null);
   const heights = useMemo(() => new RowHeights(count, usualHeight), [count, usualHeight]);
   const [first, end] = useRowsInView(
     body,
@@ -51,10 +53,11 @@ export function MeasuredRows({ count, usualHeight, renderRow }: MeasuredRowsProp
     return () => resizes.disconnect();
   }, [heights, from, to]);
 
+  const [Body, Row] = isTable ? (["tbody", "tr"] as const) : (["div", "div"] as const);
   return (
-    <tbody ref={body} className="block [overflow-anchor:none]">
-      <tr aria-hidden className="block" />
+    <Body ref={body} className="block [overflow-anchor:none]">
+      <Row aria-hidden className="block" />
       {Array.from({ length: Math.max(0, to - from) }, (_, index) => renderRow(from + index))}
-    </tbody>
+    </Body>
   );
 }
