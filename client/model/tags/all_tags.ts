@@ -14,7 +14,7 @@ const { Pinned } = PowerupSlotCodes.UsedAsTag;
 
 export type TagOrder = "MOST_INSTANCES" | "NAME" | "NEWEST";
 
-/** The tags among these notes. The tags of simple tables are none of the user's. Reactive. */
+/** The tags among these notes. Those of simple tables, and of tables without a name, are none of the user's. Reactive. */
 export function sortedTags(
   numberIds: readonly number[],
   search = "",
@@ -24,7 +24,7 @@ export function sortedTags(
   const wanted = search.trim().toLowerCase();
   const tags = getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsyncReactive([...numberIds]);
   return tags
-    .filter((tag) => !tag.isSimpleTableTag())
+    .filter((tag) => !tag.isSimpleTableTag() && !tag.isTextEmpty())
     .map((tag) => ({ tag, name: tag.getTagNameAsString().toLowerCase(), rank: rankOf(tag, order) }))
     .filter(({ name }) => name.includes(wanted))
     .sort((a, b) => b.rank - a.rank || a.name.localeCompare(b.name))

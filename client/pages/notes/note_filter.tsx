@@ -33,9 +33,12 @@ export function NoteFilter({ notes, onFound }: NoteFilterProps): ReactElement {
   }, [notes, kind, names, isSearching, query]);
   useEffect(() => onFound(found), [found, onFound]);
   const kinds = Object.entries(namesOfKinds()) as [Kind, string][];
-  // One that all of them have chooses nothing.
-  const isOffered = (each: Kind) => each === kind || (notes.some((n) => n[each]) && !notes.every((n) => n[each]));
-  const offered = kinds.filter(([each]) => isOffered(each));
+  // One that all of them have chooses nothing. Looking through thousands of notes must not hold up the keys.
+  const choosing = useMemo(() => {
+    const names = Object.keys(namesOfKinds()) as Kind[];
+    return new Set(names.filter((each) => notes.some((n) => n[each]) && !notes.every((n) => n[each])));
+  }, [notes]);
+  const offered = kinds.filter(([each]) => each === kind || choosing.has(each));
   return (
     <div className="flex gap-3">
       <TextField

@@ -13,7 +13,7 @@ export const noteSummaries: GraphQuestion<NoteSummary[]> = {
   isUrgent: ({ isRemoved }) => isRemoved === true,
 };
 
-/** Among the notes that the user sees as such. */
-export function isListed({ is_document, is_top_level }: NoteSummary): boolean {
-  return is_document || is_top_level;
+/** Among the notes that the user sees as such. Days that were only named in a text or a table have pages, too. */
+export function isListed({ is_daily_doc, is_document, is_empty, is_top_level }: NoteSummary): boolean {
+  return (is_document || is_top_level) && !(is_daily_doc && is_empty);
 }

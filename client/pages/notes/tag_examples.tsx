@@ -115,7 +115,7 @@ export function TagExamples({ comesIntoView, isOpenAtFirst, present }: TagExampl
   const examples = Object.entries(tagExamples()).filter(([, { name }]) => !present?.has(name));
   if (examples.length === 0) return null;
   return (
-    <section ref={section} className="mt-8 text-start">
+    <section ref={section} className="mt-6 text-start">
       <h2 className="mb-2 font-semibold text-ui">{translate("Community Examples")}</h2>
       <ul className="flex flex-col gap-1">
         {examples.slice(0, isOpen ? undefined : SHOWN_AT_FIRST).map(([id, example], place) => (

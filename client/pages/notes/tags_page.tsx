@@ -77,7 +77,6 @@ export function Tags(): ReactElement {
         />
       </div>
       <TagList title={translate("Pinned Tags")} numberIds={numberIds} search={search} setting={pinnedOrder} arePinned />
-      <TagList title={translate("Your Tags")} numberIds={numberIds} search={search} setting={allOrder} />
       {!search && (
         <TagExamples
           key={String(areExamplesWanted)}
@@ -86,6 +85,7 @@ export function Tags(): ReactElement {
           present={names}
         />
       )}
+      <TagList title={translate("Your Tags")} numberIds={numberIds} search={search} setting={allOrder} />
     </Page>
   );
 }

@@ -187,11 +187,12 @@ export function documentsAndTopLevel(graph: Graph): number[] {
 export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<number>): NoteRecord {
   const kind = graph.kind(zib);
   const has = (code: string) => hasPowerup(kind, code);
+  const isDay = has(BuiltInPowerupCode.DailyDocument);
   return {
     number_id: zib,
     created_at_estimate: graph.createdMinutes[zib]! * 60_000,
     updated_at_estimate: editedMinutes[zib]! * 60_000,
-    is_daily_doc: has(BuiltInPowerupCode.DailyDocument),
+    is_daily_doc: isDay,
     is_folder: isFolder(graph, zib),
     is_document: isDocument(kind),
     is_concept: kind.type === ZibType.CONCEPT,
@@ -200,7 +201,8 @@ export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<n
     is_video: has(BuiltInPowerupCode.Video),
     is_link: has(BuiltInPowerupCode.Link),
     is_top_level: graph.forest.parent[zib] === 0,
-    is_empty: hasMark(kind, ZibMark.EMPTY) && !graph.forest.hasChildren(zib),
+    // The title of a day's page is nothing that somebody has written.
+    is_empty: (isDay || hasMark(kind, ZibMark.EMPTY)) && !graph.forest.hasChildren(zib),
     is_tag: isUsedAsTag(kind),
     is_pinned: isPinned(kind),
   };
