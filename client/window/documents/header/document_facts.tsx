@@ -2,6 +2,8 @@ import type { MouseEvent, ReactElement, ReactNode } from "react";
 import { backlinkIds } from "#client/editor/backlinks/backlink_notes.ts";
 import { showBacklinks } from "#client/editor/backlinks/backlinks.tsx";
 import { contextOf } from "#client/editor/note_views/note_texts.ts";
+import { formatOfZib } from "#client/editor/outline/notes/zib_look.ts";
+import { outlinesOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import { editAliases, nameOf } from "#client/editor/references/alias_popup.tsx";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getTinyGraph, getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -31,6 +33,7 @@ export function DocumentFacts({ zibId, readOnly, openNote }: DocumentFactsProps)
   return (
     <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} openNote={openNote} />
+      <Tags zibId={zibId} />
       <FactsOfKind zibId={zibId} />
       <Sources zibId={zibId} readOnly={readOnly} />
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
@@ -66,6 +69,41 @@ function PlacesAbove({ zibId, openNote }: DocumentFactsProps): ReactElement | nu
         </span>
       ))}
     </nav>
+  );
+}
+
+/** As on a line, and with the same menu. */
+function Tags({ zibId }: { zibId: string }): ReactElement | null {
+  const tags = useReactive(
+    () => {
+      const zib = findZib(zibId);
+      const found = zib?.typeParentZibAsyncReactive().filter((tag) => !tag.isPowerup()) ?? [];
+      const ids = new Set(found.map(({ _id }) => _id));
+      return zib && ids.size > 0 ? (formatOfZib(zib).tags ?? []).filter(({ id }) => ids.has(id)) : [];
+    },
+    [zibId],
+    "tagsOfDocument",
+  );
+  if (tags.length === 0) return null;
+  const showMenuOf = async (badge: HTMLElement) => {
+    const outline = [...outlinesOnScreen].find(({ controller }) => controller.tree.rootId === zibId)?.controller;
+    const { showTag } = await import("#client/editor/outline/badges/badge_actions.tsx");
+    if (outline) await showTag(outline, outline.tree.root, badge);
+  };
+  return (
+    <span className="-ms-2 flex flex-wrap">
+      {tags.map(({ id, name }) => (
+        <button
+          key={id}
+          type="button"
+          className="outline-tag"
+          data-tag-id={id}
+          onClick={({ currentTarget }) => void showMenuOf(currentTarget)}
+        >
+          {name}
+        </button>
+      ))}
+    </span>
   );
 }
 
