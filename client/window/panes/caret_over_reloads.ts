@@ -8,6 +8,8 @@ interface StoredCaret {
   /** Pane ids last only as long as the page. */
   paneIndex: number;
   documentId: string;
+  /** The notes of a source have its id, too. */
+  prefix?: string;
   portalId: string;
   zibId: string;
   offset?: number;
@@ -27,23 +29,38 @@ export function keepCaretOverReloads(): void {
 }
 
 function noteCaret(): void {
-  const { paneId = "", zibId: documentId = "" } = panes.focusedPane ?? {};
+  const { paneId = "", zibId: documentId = "", prefix } = panes.focusedPane ?? {};
   const isWritten = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
   const line = isWritten && paneControllers.getNonReactive(paneId)?.focus.node;
   if (!line) return;
   const paneIndex = [...panes.panes.keys()].indexOf(paneId);
   const offset = FocusManager.getFocusProps()?.focus;
-  const caret: StoredCaret = { paneIndex, documentId, portalId: line.portalId, zibId: line.zibId, offset };
+  const caret: StoredCaret = { paneIndex, documentId, prefix, portalId: line.portalId, zibId: line.zibId, offset };
   sessionStorage.setItem(KEY, JSON.stringify(caret));
 }
 
-async function returnTo({ paneIndex, documentId, portalId, zibId, offset }: StoredCaret): Promise<void> {
-  const paneId = [...panes.panes.keys()][paneIndex];
-  if (!paneId) return;
+async function returnTo(caret: StoredCaret): Promise<void> {
+  const pane = [...panes.panes.values()][caret.paneIndex];
+  if (!pane || pane.prefix !== caret.prefix) return;
   const waiting = new AbortController();
-  for (const type of ["keydown", "pointerdown"]) {
-    addEventListener(type, () => waiting.abort(), { capture: true, signal: waiting.signal });
-  }
+  const options = { capture: true, signal: waiting.signal };
+  addEventListener("keydown", () => waiting.abort(), options);
+  // Keys that have waited are meant for what was pressed, which has the focus in a moment.
+  const isElsewhere = new Promise<void>((resolve) => {
+    const end = () => {
+      waiting.abort();
+      setTimeout(resolve);
+    };
+    addEventListener("pointerdown", end, options);
+  });
+  await Promise.race([goToLine(pane.paneId, caret, waiting), isElsewhere]);
+}
+
+async function goToLine(
+  paneId: string,
+  { documentId, offset, portalId, zibId }: StoredCaret,
+  waiting: AbortController,
+): Promise<void> {
   const outline = await controllerOfPane(paneId, documentId);
   await outline?.display?.opened;
   const find = () => (zibId === documentId ? outline?.tree.root : outline?.getNodeForZibAndPortal(zibId, portalId));
