@@ -10,6 +10,7 @@ import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { ErrorBoundary } from "../errors/error_boundary.tsx";
 import { learning, partsOfPages } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
+import { ExpectedRightSidebar, isRightSidebarExpected } from "../sidebar/expected_right_sidebar.tsx";
 import { LeftSidebar } from "../sidebar/left_sidebar.tsx";
 import { leftSidebarCollapse } from "../sidebar/left_sidebar_collapse.ts";
 import { TopBar } from "./top_bar.tsx";
@@ -31,7 +32,10 @@ const StudySessionTutorPlace = lazyComponent(
   async () => (await import("./study_session_tutor_place.tsx")).StudySessionTutorPlace,
   null,
 );
-const RightSidebar = lazyComponent(async () => (await import("../sidebar/right_sidebar.tsx")).RightSidebar);
+const RightSidebar = lazyComponent(
+  async () => (await import("../sidebar/right_sidebar.tsx")).RightSidebar,
+  <ExpectedRightSidebar />,
+);
 
 /** The application's frame around a screen. */
 export function AppContainer(props: AppContainerProps): ReactElement {
@@ -52,7 +56,7 @@ function ComputerFrame({ main, actions, ...hidden }: AppContainerProps): ReactEl
     () => ({
       visit: router.current().context,
       inLearningSession: learning().isInLearningSession(),
-      isRightOpen: openedRightSidebarTab() !== undefined,
+      isRightOpen: openedRightSidebarTab() !== undefined || isRightSidebarExpected.get(),
       isCollapsed: leftSidebarCollapse().get(),
     }),
     [],

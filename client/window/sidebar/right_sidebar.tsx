@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { type ReactElement, useLayoutEffect } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { LocalReactiveDataStore } from "#client/settings/local_reactive_data_store.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -14,6 +14,7 @@ import {
   registerRightSidebarTab,
 } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { ErrorBoundary } from "../errors/error_boundary.tsx";
+import { noteRightSidebar } from "./expected_right_sidebar.tsx";
 import { ResizeHandle } from "./resize_handle.tsx";
 import { sideDocumentTab } from "./side_document_tab.tsx";
 
@@ -35,6 +36,9 @@ export function RightSidebar(): ReactElement | null {
     "rightSidebar",
   );
   const width = clampWidth(rightSidebarWidth.useValue());
+  // What was looked up beside the screen is not there after a reload.
+  const comesBack = opened !== undefined && listed.some(({ id }) => id !== sideDocumentTab.id && id !== "CardSource");
+  useLayoutEffect(() => noteRightSidebar(comesBack), [comesBack]);
   if (!opened) return null;
   const close = () => {
     closeRightSidebar();
