@@ -21,9 +21,12 @@ export function TabRenameField({ tab, onDone }: { tab: Tab; onDone(): void }): R
   };
   useFocusGivenBack(input);
   // Before the next key arrives.
-  useLayoutEffect(() => input.current?.select(), []);
+  useLayoutEffect(() => {
+    input.current?.select();
+    input.current?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, []);
   return (
-    <div className="flex h-[30px] w-[200px] min-w-0 items-center rounded-sm border zq-clr-border-accent ps-2.5 pe-1">
+    <div className="flex h-[30px] w-[200px] shrink-0 items-center rounded-sm border zq-clr-border-accent ps-2.5 pe-1">
       <input
         ref={input}
         aria-label={translate("Title of the tab")}

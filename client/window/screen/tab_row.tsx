@@ -207,6 +207,7 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
   const canClose = !isOnly && !tab.isLocked;
   return (
     <div
+      role="presentation"
       data-tab-id={tab.id}
       className={`group/tab relative flex h-[30px] items-center rounded-sm transition-colors ${isCurrent ? "max-w-full flex-none zq-clr-background-tertiary zq-clr-content-primary" : "min-w-[120px] max-w-max flex-[1_1_0] zq-clr-content-secondary hover:zq-clr-background-secondary @max-[400px]:hidden"}`}
     >
@@ -214,9 +215,10 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         type="button"
         role="tab"
         aria-selected={isCurrent}
+        aria-keyshortcuts={canClose ? "Delete" : undefined}
         tabIndex={isCurrent ? 0 : -1}
         title={shownTitle}
-        className={`flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm ps-2.5 font-medium focus-visible:-outline-offset-2 ${canClose ? "pe-7" : "pe-2.5"}`}
+        className={`flex h-full min-w-0 max-w-[200px] items-center gap-[7px] rounded-sm ps-2.5 font-medium focus-visible:-outline-offset-2 ${canClose && isCurrent ? "pe-7" : "pe-2.5"}`}
         onPointerDown={(event) => event.button === 0 && onPress(event)}
         onClick={({ detail }) => {
           tabs.switchToTab(tab.id);
@@ -233,11 +235,13 @@ function TabView({ tab, isCurrent, isOnly, onPress, onRename }: TabViewProps): R
         {tab.isLocked && <LockIcon size={12} />}
       </button>
       {canClose && (
+        // A list of tabs holds nothing else. By keyboard, Delete does the same.
         <button
           type="button"
-          aria-label={translate("Close tab “{{title}}”", { title: shownTitle })}
+          aria-hidden
+          title={translate("Close tab “{{title}}”", { title: shownTitle })}
           tabIndex={-1}
-          className={`absolute end-1 grid size-[22px] place-items-center rounded-xs zq-clr-content-secondary hover:zq-clr-background-tertiary hover:zq-clr-content-primary ${isCurrent ? "" : "opacity-0 group-hover/tab:opacity-100"}`}
+          className={`absolute end-1 grid size-[22px] place-items-center rounded-xs zq-clr-content-secondary hover:zq-clr-background-tertiary hover:zq-clr-content-primary ${isCurrent ? "" : "zq-clr-background-secondary opacity-0 group-hover/tab:opacity-100"}`}
           onClick={() => tabs.closeTab(tab.id)}
         >
           <CloseIcon size={12} />

@@ -42,7 +42,7 @@ export function TopBar({ actions, hideNavigation, onShowSidebar, hasRightSidebar
       className="@container flex shrink-0 flex-wrap items-center justify-end gap-x-1 border-b px-3 text-ui zq-clr-content-secondary print:hidden"
       onMouseDown={keepFocus}
     >
-      <div className="flex h-[43px] min-w-0 flex-[1_1_96px] items-center gap-1">
+      <div className="flex h-[43px] min-w-0 flex-[1_1_260px] items-center gap-1">
         {onShowSidebar && <IconButton icon={PanelLeftIcon} label={translate("Show sidebar")} onClick={onShowSidebar} />}
         {!hideNavigation && (
           <>
