@@ -7,6 +7,7 @@ import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, HouseIcon, LayersIcon, SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { openPopups, PopupHostId } from "#client/ui/popups/popup_hosts.ts";
 import { openToday } from "#client/window/documents/open_document.ts";
 import { findZib } from "#client/window/looks/note_look.ts";
 import { isFlashcardsRoute } from "#client/window/routes/current_route.ts";
@@ -15,7 +16,7 @@ import { panes } from "#client/window/tabs/window_tabs.ts";
 import { MobileAddMenu } from "./mobile_add_menu.tsx";
 import { recordingBar } from "./shell/recording_bar.ts";
 
-type Place = "home" | "today" | "flashcards";
+type Place = "home" | "today" | "flashcards" | "search";
 
 /** The ways around, for the thumb. */
 export function MobileTabBar(): ReactElement | null {
@@ -34,7 +35,7 @@ export function MobileTabBar(): ReactElement | null {
         isActive={place === "home"}
         onPress={() => router.go("MobileHome")}
       />
-      <SearchButton />
+      <SearchButton isActive={place === "search"} />
       <MobileAddMenu />
       <TabButton
         icon={CalendarAltIcon}
@@ -76,7 +77,7 @@ function TabButton({ icon: TabIcon, label, isActive = false, onPress }: TabButto
 }
 
 /** On pointer-down: the keyboard of a phone only comes up while the finger is still there. */
-function SearchButton(): ReactElement {
+function SearchButton({ isActive }: { isActive: boolean }): ReactElement {
   const hasOpened = useRef(false);
   const button = useRef<HTMLSpanElement>(null);
   useEffect(() => {
@@ -96,7 +97,7 @@ function SearchButton(): ReactElement {
   };
   return (
     <span ref={button} className="contents">
-      <TabButton icon={SidebarSearchIcon} label={translate("Search")} onPress={onClick} />
+      <TabButton icon={SidebarSearchIcon} label={translate("Search")} isActive={isActive} onPress={onClick} />
     </span>
   );
 }
@@ -106,6 +107,7 @@ const isPlaceNeeded = () => FastSession.isMultiSelectModeActiveOnDocument.get() 
 
 /** Reactive. */
 function currentPlace(): Place | undefined {
+  if (openPopups.get(PopupHostId.LOOKUP)) return "search";
   const { name = "" } = router.current();
   if (name === "MobileHome") return "home";
   if (isFlashcardsRoute()) return "flashcards";

@@ -1,4 +1,4 @@
-import { type ReactElement, type ReactNode, useState } from "react";
+import { type ReactElement, type ReactNode, Suspense, useState } from "react";
 import { learningPlace } from "#client/learning/needs.ts";
 import { dayOfDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
@@ -13,17 +13,17 @@ import { ArrowLeftIcon, BookOpenTextIcon, ExplainAiTutorIcon } from "#client/ui/
 import { PageActionPlace } from "#client/ui/registries/page_action.tsx";
 import { ErrorBoundary } from "#client/window/errors/error_boundary.tsx";
 import { findZib } from "#client/window/looks/note_look.ts";
-import { learning } from "#client/window/needs.ts";
+import { learning, partsOfPages } from "#client/window/needs.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { screenOf } from "#client/window/routes/screens.ts";
 import { SyncDot } from "#client/window/sync_status/sync_dot.tsx";
 import { panes } from "#client/window/tabs/window_tabs.ts";
-import { RefusedWritesNotice } from "#client/window/trouble/refused_writes_notice.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { DayHeader, DayStrip } from "./day_strip.tsx";
 import { MobileTabBar } from "./mobile_tab_bar.tsx";
 import "./start_phone.ts";
 
+const PageBanners = lazyComponent<object>(() => partsOfPages().PageBanners());
 const MobileEditorToolbar = lazyComponent(
   async () => (await import("./mobile_editor_toolbar.tsx")).MobileEditorToolbar,
   <MobileTabBar />,
@@ -76,7 +76,9 @@ export function PhoneFrame({ main, actions }: PhoneFrameProps): ReactElement {
         </header>
       )}
       {day && <DayStrip day={day} onShowMonth={setMonth} />}
-      <RefusedWritesNotice />
+      <Suspense>
+        <PageBanners />
+      </Suspense>
       <main data-window-region className="min-h-0 flex-1">
         <ErrorBoundary resetKey={visit}>{main}</ErrorBoundary>
       </main>

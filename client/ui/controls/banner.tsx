@@ -43,11 +43,12 @@ export function Banner({
     <div
       role={theme === "error" ? "alert" : "status"}
       data-test={dataTest}
-      className={`flex min-h-10 items-center justify-center gap-2.5 px-3 py-1.5 text-ui ${looks[theme]}`}
+      className={`flex min-h-10 items-center justify-center gap-2.5 px-3 py-1.5 text-ui max-sm:flex-wrap ${looks[theme]}`}
     >
       {BannerIcon && <BannerIcon size={16} className={iconColors[theme]} />}
-      <span className="min-w-0">{text}</span>
-      {action}
+      <span className="min-w-0 max-sm:flex-[1_1_70%]">{text}</span>
+      {/* Below the text where both have no room. */}
+      {action && <span className="flex gap-2.5 max-sm:order-1 max-sm:basis-full">{action}</span>}
       {onClose && (
         <IconButton
           icon={CloseIcon}
