@@ -26,12 +26,16 @@ function textOf(option: SettingsOption): string {
   return [title, description, keywords, ...parts].join(" ");
 }
 
-/** A word counts from its beginning on, so that "ai" is not in "daily". Some languages have no gaps between words. */
+/**
+ * A word counts from its beginning on, so that "ai" is not in "daily". What is joined by signs, such as "to-do", stays together. Some
+ * languages have no gaps between words.
+ */
 const wordsOf = (query: string) =>
-  compared(query)
-    .split(" ")
-    .filter(Boolean)
-    .map((word) => (WITHOUT_GAPS.test(word) ? word : ` ${word}`));
+  query
+    .split(/\s+/)
+    .map(compared)
+    .filter((word) => word !== " ")
+    .map((word) => (WITHOUT_GAPS.test(word) ? word.slice(1) : word));
 
 const WITHOUT_GAPS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
 
