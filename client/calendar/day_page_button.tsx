@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { CalendarAltIcon } from "#client/ui/icons/icons.ts";
@@ -7,8 +8,15 @@ import { LazyDatePicker } from "#client/ui/pickers/lazy_pickers.tsx";
 import { PopupWithTrigger } from "#client/ui/popups/popup_with_trigger.tsx";
 import { calendarTools } from "./needs.ts";
 
+interface DayPageButtonProps {
+  day?: Date;
+  className?: string;
+  /** In place of the focused pane. */
+  open?(zib: ZibObject): void;
+}
+
 /** Leads to the page of any day, which is made if it was missing. */
-export function DayPageButton({ day, className }: { day?: Date; className?: string }): ReactElement {
+export function DayPageButton({ day, className, open }: DayPageButtonProps): ReactElement {
   return (
     <PopupWithTrigger
       className="p-3"
@@ -18,7 +26,7 @@ export function DayPageButton({ day, className }: { day?: Date; className?: stri
           value={day}
           onChange={(picked) => {
             close();
-            void openDayPage(picked);
+            void openDayPage(picked, open);
           }}
         />
       )}
@@ -35,7 +43,7 @@ export function DayPageButton({ day, className }: { day?: Date; className?: stri
   );
 }
 
-export async function openDayPage(day: Date): Promise<void> {
+export async function openDayPage(day: Date, open = calendarTools().open): Promise<void> {
   const zib = await getOrCreateDailyDocument(day);
-  if (zib) calendarTools().open(zib);
+  if (zib) open(zib);
 }

@@ -34,7 +34,7 @@ export function DocumentFacts({ zibId, readOnly, openNote }: DocumentFactsProps)
     <div className="mt-1.5 flex min-h-6 flex-wrap items-center gap-x-3.5 text-ui zq-clr-content-tertiary">
       <PlacesAbove zibId={zibId} openNote={openNote} />
       <Tags zibId={zibId} />
-      <FactsOfKind zibId={zibId} />
+      <FactsOfKind zibId={zibId} openNote={openNote} />
       <Sources zibId={zibId} readOnly={readOnly} />
       <DocumentHeaderAliasPill zibId={zibId} readOnly={readOnly} />
       <References zibId={zibId} />
@@ -188,7 +188,7 @@ function aiFlashcardSectionsOf(zibId: string): ZibObject[] {
 
 const KindFacts = lazyComponent(async () => (await import("./kind_facts.tsx")).KindFacts, null);
 
-function FactsOfKind({ zibId }: { zibId: string }): ReactElement | null {
+function FactsOfKind({ zibId, openNote }: DocumentFactsProps): ReactElement | null {
   const { DailyDocument, Link } = BuiltInPowerupCode;
   const zib = useZib(zibId);
   const hasKind = useReactive(
@@ -196,7 +196,7 @@ function FactsOfKind({ zibId }: { zibId: string }): ReactElement | null {
     [zibId],
     "FactsOfKind",
   );
-  return zib && hasKind ? <KindFacts zib={zib} /> : null;
+  return zib && hasKind ? <KindFacts zib={zib} openNote={openNote} /> : null;
 }
 
 const SourcePills = lazyComponent(async () => (await import("#client/reader/sources/source_pills.tsx")).SourcePills);

@@ -13,7 +13,8 @@ import { openDocument } from "../open_document.ts";
 const factLook = "flex min-w-0 items-center gap-1.5 rounded-xs transition-colors hover:zq-clr-content-primary";
 
 /** What only pages of days and saved web pages have: the way to another day, or to the web. */
-export function KindFacts({ zib }: { zib: ZibObject }): ReactElement {
+export function KindFacts({ zib, openNote }: { zib: ZibObject; openNote?(zibId: string): void }): ReactElement {
+  const open = (note: ZibObject) => (openNote ? openNote(note._id) : openDocument(note));
   const { address, day, isBelowSite } = useReactive(
     () => ({
       address: addressOfWebSource(zib),
@@ -26,7 +27,7 @@ export function KindFacts({ zib }: { zib: ZibObject }): ReactElement {
   );
   return (
     <>
-      {day && <DayPageButton day={day} className={factLook} />}
+      {day && <DayPageButton day={day} className={factLook} open={open} />}
       {address && URL.canParse(address) && (
         <>
           <a href={address} title={address} target="_blank" rel="noopener noreferrer" className={factLook}>
@@ -38,7 +39,7 @@ export function KindFacts({ zib }: { zib: ZibObject }): ReactElement {
             className={factLook}
             onClick={async () => {
               await openInReaderFromNowOn(zib);
-              openDocument(zib);
+              open(zib);
             }}
           >
             {translate("Read here")}
