@@ -163,7 +163,10 @@ export const linkedRoutes = makeRouteDefinitionTable()
     name: "CommunityTag",
     path: "/community_tag/:id",
     async action({ id }) {
-      if (isSignedOut()) return openSignInPopup();
+      if (isSignedOut()) {
+        setPathToRedirectToAfterLogin(router.pathFor("CommunityTag", { id }));
+        return openSignInPopup();
+      }
       showScreen(createElement(CenteredSpinner));
       const { openLinkedTagExample } = await import("#client/pages/notes/tag_examples.tsx");
       if (!(await openLinkedTagExample(id))) return () => router.redirect(router.pathFor("Tags"));

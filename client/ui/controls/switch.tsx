@@ -23,7 +23,7 @@ export function Switch({ checked, onChange, ...rest }: SwitchProps): ReactElemen
       {...rest}
     >
       <span
-        className={`size-4 rounded-full bg-(--background-elevated) shadow-10 transition-transform ${checked ? "translate-x-3.5" : ""}`}
+        className={`size-4 rounded-full bg-(--background-elevated) shadow-10 transition-transform ${checked ? "translate-x-3.5 rtl:-translate-x-3.5" : ""}`}
       />
     </button>
   );

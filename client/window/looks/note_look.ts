@@ -14,6 +14,7 @@ import {
   TextDocumentIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
+import { isEmojiAssetOfKind } from "#client/ui/illustrations/emoji_assets.ts";
 import { emojiIcon } from "./emoji_icon.tsx";
 
 /** Reactive. Nothing until the note has been read. */
@@ -28,7 +29,9 @@ export function useZib(zibId: string): ZibObject | undefined {
 export function iconOf(zib: ZibObject | undefined, isFolder = zib?.isFolder(), isOpen = false): Icon {
   const { AudioRecording, Document, HandwrittenDocument } = BuiltInPowerupCode;
   const stored = zib?.getPowerupProperty(Document, PowerupSlotCodes.Document.BulletIcon);
-  const chosen = emojiIcon(isOpen && stored ? openedFolderPicture(stored) : stored);
+  // It is there again when the note becomes a folder once more.
+  const isOfFolder = !isFolder && isEmojiAssetOfKind(stored);
+  const chosen = !isOfFolder && emojiIcon(isOpen && stored ? openedFolderPicture(stored) : stored);
   if (chosen) return chosen;
   if (isFolder) return FolderOneIcon;
   if (zib?.hasPowerup(AudioRecording)) return RecordLectureIcon;

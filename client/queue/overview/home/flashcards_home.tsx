@@ -54,8 +54,10 @@ export function FlashcardsHome({ tab }: FlashcardsHomeProps): ReactElement {
   if (tab === "CARDS") {
     return (
       <div className="flex h-full flex-col">
-        {/* With the gutters of the other tabs, so that the row stays where it is. */}
-        <div className="shrink-0 overflow-hidden px-6 max-sm:px-4 [scrollbar-gutter:stable_both-edges]">{header}</div>
+        {/* With the same gutter as the other tabs, or the row would move. */}
+        <div className="-mb-1 shrink-0 overflow-hidden px-6 pb-1 [scrollbar-gutter:stable_both-edges] max-sm:px-4">
+          {header}
+        </div>
         <div className="min-h-0 flex-1">
           <CardTable figuresPlace={figuresPlace} />
         </div>

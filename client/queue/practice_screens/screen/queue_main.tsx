@@ -106,6 +106,7 @@ function PracticeView({ practice }: { practice: Practice }): ReactElement {
       data-queue-painted={look ? true : undefined}
       className={`flex h-full flex-col zq-clr-background-secondary zq-clr-content-primary outline-none ${look?.isDark ? "dark" : ""}`}
     >
+      {!embedded && <h1 className="sr-only">{translate("Practice")}</h1>}
       {!embedded && <GoalBar practice={practice} />}
       <div
         key={keyOf(card?.item.cluster?.root ?? item)}
