@@ -100,6 +100,41 @@ test("arrow keys lead through a table into the lines around it", async () => {
   await expect.poll(async () => (await cells()).at(-1)).toContain("z");
 });
 
+test("a cut line moves into a cell, and undo has it wait again; where only a copy can come, a message says so", async () => {
+  await writeDocument(page, "Cut", "one", "two", "three", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter");
+  await shown("*||", "||", "||", "||");
+  const linesWith = (text: string) => page.locator(".outline-text", { hasText: text });
+  const dimmed = () => page.locator(".is-cut").allTextContents();
+  const firstCell = async () => (await cells())[1]!.split("|")[1]!.replace("*", "");
+  await linesWith("one").click();
+  await press(page, "Shift+ArrowDown", "Shift+ArrowDown", "Shift+ArrowDown", "Control+x", "ArrowRight");
+  await linesWith("two").click();
+  await press(page, "Shift+ArrowDown", "Delete");
+  await linesWith("two").waitFor({ state: "detached" });
+  await page.locator(".outline-table-cell").nth(4).click();
+  await press(page, "Control+v");
+  await expect.poll(firstCell).toBe("onetwothree");
+  await expect.poll(dimmed).toEqual([]);
+  expect(await linesWith("one").count()).toBe(1);
+  await press(page, "Control+z");
+  await expect.poll(firstCell).toBe("");
+  await expect.poll(dimmed).toEqual(["one", "three"]);
+
+  await page.locator(".outline-table-cell").nth(5).click();
+  await press(page, "cell", "Escape", "Control+x");
+  await expect.poll(dimmed).toEqual(["cell"]);
+  await linesWith("three").click();
+  await press(page, "End", "Control+v");
+  await linesWith("threecell").waitFor();
+  await page.getByText("still in its place").waitFor();
+  expect(await dimmed()).toEqual([]);
+  await page.locator(".outline-table-cell").nth(7).click();
+  await press(page, "Escape", "Control+v");
+  await expect.poll(async () => (await cells()).join().split("cell").length).toBe(3);
+});
+
 test("the sign of a tag gives one to the row, and that of a portal is words in a cell", async () => {
   await beginTable("Signs");
   await press(page, "a ##b", "Enter", "Enter", "((c", "Enter");

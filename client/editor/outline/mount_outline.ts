@@ -17,11 +17,11 @@ import { LiveLine } from "./keyboard/live_line.ts";
 import { handleSelectionKey } from "./keyboard/selection_keys.ts";
 import { whenTypingPauses } from "./keyboard/typing_pause.ts";
 import { type OutlineOnScreen, outlinesOnScreen, setActiveHierarchyEditorTree } from "./outlines_on_screen.ts";
-import { cutLines } from "./pasting/cut_lines.ts";
 import { listenToDrops } from "./pasting/dropping.ts";
 import { isImagePaste, pasteImagesBehindSelection } from "./pasting/image_paste.ts";
 import { loadPastedLines } from "./pasting/line_clipboard.ts";
 import { listenToPasteMenu } from "./pasting/paste_kinds.ts";
+import { waitingCut } from "./pasting/waiting_cut.ts";
 import { LinePresses } from "./pointer/line_presses.ts";
 import { timed } from "./timing.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
@@ -155,11 +155,11 @@ export class MountedOutline implements OutlineDisplay {
     this.listen();
     this.stopListening = [
       listenToPasteMenu(this.controller),
-      cutLines.changed.addListener(() => this.view.markLines()),
+      waitingCut.changed.addListener(() => this.view.markLines()),
     ];
     // Both are wanted within a frame.
     requestIdleCallback(() => void Promise.all([loadPastedLines(), import("../formulas/formula_popup.tsx")]));
-    requestIdleCallback(async () => (await import("./pasting/stored_cut.ts")).keepCutLines());
+    requestIdleCallback(async () => (await import("./pasting/stored_cut.ts")).keepWaitingCut());
     this.opened = this.open();
     this.placed = this.opened.then(() => this.returning);
     outlinesOnScreen.add(this.onScreen);

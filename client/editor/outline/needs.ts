@@ -6,8 +6,8 @@ import type { KeptPlace } from "../line/kept_place.ts";
 import type { LineEditorInputs } from "../line/line_inputs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import { basicCommandKeys } from "./keyboard/basic_command_keys.ts";
+import type { Place } from "./notes/notes_port.ts";
 import type { OutlineOnScreen } from "./outlines_on_screen.ts";
-import type { Cut } from "./pasting/cut_lines.ts";
 import type { EditorTreeNode } from "./tree/editor_tree_node.ts";
 
 /** Commands that keys run in an outline, by the bindings of the user. Decides without waiting. */
@@ -91,8 +91,8 @@ export const pastedTables = service<{
 
 export interface LinesForCell {
   lines: readonly CopiedLine[];
-  /** They are notes that move there, as long as they exist. */
-  cut?: Cut;
+  /** They are notes that move there. In a write; answers them in their order. */
+  move?(place: Place): Promise<string[]>;
 }
 
 /** Lines that come into a cell of a table, below the text with the caret. Where that goes, and undo, are as with any paste. */

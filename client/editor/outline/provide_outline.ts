@@ -19,7 +19,7 @@ import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
 import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineAdditions, outlineSettings } from "./needs.ts";
 import { provideLineTexts } from "./notes/zib_notes.ts";
-import { cutLines } from "./pasting/cut_lines.ts";
+import { waitingCut } from "./pasting/waiting_cut.ts";
 import { lineFilters } from "./tree/filtered_lines.ts";
 
 /** What outlines do for the folders below, and what they need of the user's settings. */
@@ -28,7 +28,7 @@ export function provideOutline(): void {
   if (typeof document !== "undefined") {
     document.addEventListener("keydown", handleGlobalKeydown);
     // The clipboard holds something else from now on. Lines that are cut mark themselves afterwards.
-    for (const type of ["copy", "cut"]) document.addEventListener(type, () => cutLines.clearCutData(), true);
+    for (const type of ["copy", "cut"]) document.addEventListener(type, () => waitingCut.clear(), true);
   }
   provide(openLines, {
     rewrite: (zib, change) => replaceZibText(zib._id, change),

@@ -1,5 +1,6 @@
 import { END_OF_LINE } from "#client/editor/outline/editing/outline_focus.ts";
 import type { BlockPlace, OutlineBlock } from "#client/editor/outline/needs.ts";
+import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { MOST_STICKY_LINES } from "#client/editor/outline/view/sticky_lines.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -68,7 +69,7 @@ export class TableBlock implements OutlineBlock {
   readonly fitting = new ColumnFitting(this);
   private readonly bar: TableBar;
   private readonly listening = new AbortController();
-  private readonly stopFollowing: () => void;
+  private readonly stopFollowing: readonly (() => void)[];
   private live: LiveCell | LiveList | undefined;
   private release: (() => void) | undefined;
   private frame = 0;
@@ -100,7 +101,10 @@ export class TableBlock implements OutlineBlock {
       { signal },
     );
     this.clipboard.listen(signal);
-    this.stopFollowing = outline.controller.focus.moved.addListener(() => this.follow(true));
+    this.stopFollowing = [
+      outline.controller.focus.moved.addListener(() => this.follow(true)),
+      waitingCut.changed.addListener(() => this.view.markCut()),
+    ];
     element.append(this.view.element);
   }
 
@@ -112,7 +116,7 @@ export class TableBlock implements OutlineBlock {
   dispose(): void {
     cancelAnimationFrame(this.frame);
     this.listening.abort();
-    this.stopFollowing();
+    for (const stop of this.stopFollowing) stop();
     this.endTyping();
     this.release?.();
     this.notes.dispose();

@@ -14,9 +14,9 @@ import type { HierarchyEditorTreeController } from "../controller.ts";
 import { noteTyping } from "../editing/undo_focus.ts";
 import { commandKeys, outlineLinePlugins, outlineSettings } from "../needs.ts";
 import { findZib } from "../notes/zib_notes.ts";
-import { cutLines } from "../pasting/cut_lines.ts";
 import { pasteAs, pasteKindOfKey } from "../pasting/paste_kinds.ts";
 import { pastePluginsFor } from "../pasting/paste_plugins.ts";
+import { waitingCut } from "../pasting/waiting_cut.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { CaretMoves } from "./caret_moves.ts";
 
@@ -170,7 +170,7 @@ export class LiveLine {
         if (isExpanding && event.key === "ArrowUp" && this.isAtEdge("first")) return this.selectLine(-1);
         if (isExpanding && event.key === "ArrowDown" && this.isAtEdge("last")) return this.selectLine(1);
         if (isSelectAllKey(event) && this.isAllSelected()) return this.selectAllLines();
-        if (event.key === "Escape") cutLines.clearCutData();
+        if (event.key === "Escape") waitingCut.clear();
         if (event.key === "Tab" && this.isCode && !event.ctrlKey && !event.altKey && !event.metaKey) {
           shiftCodeRows(this.editor.core, event.shiftKey ? -1 : 1);
           return true;

@@ -1,7 +1,7 @@
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { commandKeys } from "../needs.ts";
-import { cutLines } from "../pasting/cut_lines.ts";
+import { waitingCut } from "../pasting/waiting_cut.ts";
 import { EditorNodeType } from "../tree/editor_tree_node.ts";
 
 /** Keys pressed while whole lines are selected. */
@@ -37,7 +37,7 @@ export function handleSelectionKey(event: KeyboardEvent, outline: HierarchyEdito
       leaveAtEnd();
       return true;
     case "Escape":
-      cutLines.clearCutData();
+      waitingCut.clear();
       if (!selection.returnFromSelectAll()) leaveAtEnd();
       return true;
     case "Enter":

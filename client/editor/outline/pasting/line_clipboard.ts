@@ -14,8 +14,8 @@ import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { type CopyReading, copiedLine, copiedWithAllBelow } from "./copied_below.ts";
-import { cutLines } from "./cut_lines.ts";
 import { takeDocumentName } from "./document_name.ts";
+import { type Cut, waitingCut } from "./waiting_cut.ts";
 
 export const COPIED_LINES = "application/x-outline-lines";
 
@@ -44,8 +44,13 @@ export class LineClipboard {
     if (isCut) {
       copied.cutId = generateId();
       const zibIds = nodes.map((node) => node.zibId);
-      cutLines.set({ id: copied.cutId, zibIds, portalId: nodes[0].portalId, knowledgeBaseId: notes.knowledgeBaseId });
-    } else cutLines.clearCutData();
+      waitingCut.mark({
+        id: copied.cutId,
+        zibIds,
+        portalId: nodes[0].portalId,
+        knowledgeBaseId: notes.knowledgeBaseId,
+      });
+    } else waitingCut.clear();
     data.setData(COPIED_LINES, JSON.stringify(copied));
     data.setData("text/plain", linesToText(lines.flat()));
     data.setData("text/html", copiedLinesToHtml(lines.flat()));
@@ -58,9 +63,12 @@ export class LineClipboard {
     const copied = readCopied(paste.entries[COPIED_LINES]);
     if (!target) return false;
     this.parts.texts.endTyping();
+    const cut = waitingCut.find(paste.entries);
     if (!copied) {
+      // Cells can't move here.
+      if (cut) void leaveCut(cut);
       // Something else has been copied since, in another program.
-      cutLines.clearCutData();
+      else waitingCut.clear();
       const { editor } = this.parts.focus;
       if (editor && (paste.richText || isPlainWords(paste))) {
         writeWhenInserted(paste, this.parts, () => target.zibId);
@@ -71,15 +79,15 @@ export class LineClipboard {
       else void this.pasteFromElsewhere(paste, target);
       return true;
     }
-    const { cutId, lines, origin } = copied;
-    const cut = cutLines.find(cutId);
+    const { lines, origin } = copied;
     // In another knowledge base they become copies.
-    if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId)
+    if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId) {
       void holdingKeys(async () => {
         await bringSounds(lines.flat(), origin, this.parts.notes.knowledgeBaseId);
         this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
       });
-    else if (cut)
+      if (cut) void leaveCut(cut);
+    } else if (cut && "zibIds" in cut)
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
     else this.insertCopies(target, lines.flat());
     return true;
@@ -185,6 +193,12 @@ export function writeWhenInserted({ cutFrom, richText }: LinePaste, parts: Outli
   });
 }
 
+/** Only a copy comes. */
+async function leaveCut(cut: Cut): Promise<void> {
+  waitingCut.end(cut);
+  (await import("./stored_cut.ts")).cutStays(cut);
+}
+
 type PastedLines = typeof import("./paste_into_line.ts");
 let pastedLines: PastedLines | undefined;
 
@@ -201,8 +215,8 @@ export function isPlainWords({ text, html }: LinePaste): boolean {
 
 export function readCopied(json: string | undefined): CopiedLines | undefined {
   try {
-    const { lines, origin, cutId } = JSON.parse(json ?? "{}");
-    return Array.isArray(lines) && isOrigin(origin) ? { lines: lines.map(readLines), origin, cutId } : undefined;
+    const { lines, origin } = JSON.parse(json ?? "{}");
+    return Array.isArray(lines) && isOrigin(origin) ? { lines: lines.map(readLines), origin } : undefined;
   } catch {
     return undefined;
   }

@@ -6,14 +6,15 @@ import { notices } from "../../line/needs.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import type { NotesPort, Place } from "../notes/notes_port.ts";
 import { contextBelow, type EditorTreeNode, isWithinAny, placeBelow, standTogether } from "../tree/editor_tree_node.ts";
-import { type Cut, cutLines } from "./cut_lines.ts";
 import { takeDocumentName } from "./document_name.ts";
 import type { LineClipboard } from "./line_clipboard.ts";
 import { createLines } from "./paste_into_zib.ts";
+import { cutMoves } from "./stored_cut.ts";
+import { type Cut, type CutLines, waitingCut } from "./waiting_cut.ts";
 
 /** Into themselves they cannot move: then they stay marked. Those that were deleted since the cut come back as copies. */
 export async function pasteCutLines(
-  cut: Cut,
+  cut: Cut & CutLines,
   lines: readonly CopiedLine[][],
   target: EditorTreeNode,
   clipboard: LineClipboard,
@@ -25,17 +26,22 @@ export async function pasteCutLines(
     notices().warn(translate("Lines cannot be moved below themselves."));
     return;
   }
-  cutLines.clearCutData();
+  waitingCut.end(cut);
   const isNamed = takeDocumentName(lines.flat(), target, clipboard.parts) !== undefined;
   const nodes = zibIds.flatMap((id) => tree.getNodeForZibAndPortal(id, portalId) ?? []);
   const isReplaced = target !== tree.root && !nodes.includes(target) && edits.isEmpty(target);
-  const removeReplaced = isReplaced ? () => notes.remove([target.zibId], target.portalId) : undefined;
+  const removeReplaced = async () => {
+    if (isReplaced) await notes.remove([target.zibId], target.portalId);
+  };
   const showEnd = (last = zibIds.at(-1)!) => {
     focus.focusOnZib(contextBelow(parent), last);
     if (isReplaced) tree.remove([target]);
   };
   if (!isNamed && nodes.length === zibIds.length && standTogether(nodes)) {
-    void moves.moveBefore(nodes, { parent, index }, "pasteCutZibs", removeReplaced);
+    void moves.moveBefore(nodes, { parent, index }, "pasteCutZibs", () => {
+      cutMoves(cut);
+      return removeReplaced();
+    });
     showEnd();
     return;
   }
@@ -44,11 +50,10 @@ export async function pasteCutLines(
     const present = zibIds.filter((id) => notes.exists(id));
     if (present.length === 0) return clipboard.insertCopies(target, lines.flat());
     const place = placeBelow(parent, index);
-    const restore = present.length < zibIds.length ? await restoring(cut, lines, notes) : undefined;
+    const move = await movingCut(cut, lines, notes);
     const written = writes.addAtOnce("pasteCutZibs", async () => {
-      await notes.move(present, { portalId }, place);
-      await restore?.(place);
-      await removeReplaced?.();
+      await move(place);
+      await removeReplaced();
       if (isNamed && zibIds[0] === present[0]) await nameDocumentAfter(zibIds[0], clipboard.parts);
     });
     showEnd(present.at(-1));
@@ -71,18 +76,25 @@ async function nameDocumentAfter(zibId: string, { notes, tree }: Pick<OutlinePar
   await notes.merge(zibId, tree.rootId, { key: [] });
 }
 
-/** Answers what puts copies of the deleted lines between the others, which stand at the place already. */
-async function restoring(
-  { zibIds }: Cut,
+/** Answers what moves them, in a write. Those that were deleted since the cut come back between the others, as copies. */
+export async function movingCut(
+  cut: Cut & CutLines,
   lines: readonly CopiedLine[][],
   notes: NotesPort,
-): Promise<(place: Place) => Promise<void>> {
-  await notes.findNamed(namesIn(lines.flat()));
+): Promise<(place: Place) => Promise<string[]>> {
+  const { portalId, zibIds } = cut;
+  await notes.loadAllBelow(zibIds);
+  const present = zibIds.filter((id) => notes.exists(id));
+  if (present.length < zibIds.length) await notes.findNamed(namesIn(lines.flat()));
   return async (place) => {
-    let { afterId } = place;
+    await notes.move(present, { portalId }, place);
+    const arrived: string[] = [];
     for (const [i, id] of zibIds.entries()) {
-      if (notes.exists(id)) afterId = id;
-      else afterId = (await createLines(notes, lines[i], { ...place, afterId })).at(-1)?.zib._id ?? afterId;
+      const afterId = arrived.at(-1) ?? place.afterId;
+      if (notes.exists(id)) arrived.push(id);
+      else arrived.push(...(await createLines(notes, lines[i], { ...place, afterId })).map(({ zib }) => zib._id));
     }
+    cutMoves(cut);
+    return arrived;
   };
 }

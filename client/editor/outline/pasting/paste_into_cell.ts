@@ -11,9 +11,12 @@ import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
-import { type LinesForCell, listsInCells } from "../needs.ts";
-import { cutLines } from "./cut_lines.ts";
+import { listsInCells } from "../needs.ts";
+import { isBelowAny, isWithinAny } from "../tree/editor_tree_node.ts";
 import { COPIED_LINES, isPlainWords, loadPastedLines, readCopied, writeWhenInserted } from "./line_clipboard.ts";
+import { movingCut } from "./paste_cut_lines.ts";
+import { cutStays } from "./stored_cut.ts";
+import { type Cut, waitingCut } from "./waiting_cut.ts";
 
 /**
  * What is pasted into the text of a cell, and is no cell itself. Lines that are more than words become the list of the cell. Where there
@@ -23,34 +26,44 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
   const { notes } = outline;
   outline.texts.endTyping();
   const own = copiedLinesIn(paste, notes.knowledgeBaseId);
+  const cut = waitingCut.find(paste.entries);
   const { holds } = line.inputs.place!;
   const isText = holds.has("reference");
+  if (!own && cut) cutStays(cut);
   if (!own && (!isText || paste.richText || isPlainWords(paste))) {
     writeWhenInserted(paste, outline, () => line.inputs.place!.text!.noteId());
     return false;
   }
   const place = new KeptPlace(line);
-  void holdingKeys(async () => {
-    const { pastePiece } = await loadPastedLines();
+  const read = async () => {
+    const { asksBeforePaste, pastePiece } = await loadPastedLines();
     if (own?.origin) await bringSounds(own.lines, own.origin, notes.knowledgeBaseId);
     const lines = own ? own.lines : await pastePiece(paste, outline, place);
     const [first] = lines;
-    if (!first) return;
+    if (!first) return undefined;
     const isOne = countLines(lines) === 1;
     // Other programs make a heading or code of what is a few words here.
-    const isLine = own && holds.has("lines") && (own.cut || !isOnlyWords(first));
-    if (isOne && !isLine) await insertWords(lines, outline, place);
-    else await addLinesToCell({ lines, cut: own?.cut }, outline, place);
-    outline.texts.endTyping();
-  });
+    const isLine = own && holds.has("lines") && ((cut && !own.origin) || !isOnlyWords(first));
+    const add = async () => {
+      const added = { ...own, lines, cut: own && cut };
+      await (isOne && !isLine ? insertWords(added, outline, place) : addLinesToCell(added, outline, place));
+      outline.texts.endTyping();
+    };
+    // The question needs the keys.
+    if (asksBeforePaste(lines)) return add;
+    await add();
+    return undefined;
+  };
+  void holdingKeys(read).then((rest) => rest?.());
   return true;
 }
 
 async function insertWords(
-  lines: readonly CopiedLine[],
+  { lines, cut }: PastedIntoCell,
   { notes, texts, writes }: HierarchyEditorTreeController,
   place: KeptPlace,
 ): Promise<void> {
+  if (cut) cutStays(cut);
   const words = await notes.settle({ key: wordsOfLines(lines) });
   // Numbers and addresses are nothing but words.
   const isText = place.line.inputs.place?.holds.has("reference");
@@ -77,34 +90,55 @@ export function wordsOfCopiedLines(paste: LinePaste, knowledgeBaseId: string): s
 
 /** Where there can be no list they become one text, but not in a name: that is one line. */
 export async function addLinesToCell(
-  added: LinesForCell,
+  added: PastedIntoCell,
   outline: HierarchyEditorTreeController,
   place: KeptPlace,
 ): Promise<void> {
   const { isPasteWanted } = await loadPastedLines();
-  const { holds, text: textOfPlace } = place.line.inputs.place!;
+  const { cut, lines, origin, selected = [] } = added;
+  const { cell, holds, text: textOfPlace } = place.line.inputs.place!;
   if (!holds.has("lines") && textOfPlace?.half !== "key") {
-    await insertWords(added.lines, outline, place);
+    await insertWords(added, outline, place);
     return;
   }
   if (!holds.has("lines")) {
     const text = translate("Cannot paste multiple Zibs into table header cells.");
-    if (countLines(added.lines) > 1) toast.error(text, { id: "lines-in-header" });
+    if (countLines(lines) > 1) toast.error(text, { id: "lines-in-header" });
     return;
   }
-  if (!(await isPasteWanted(added.lines))) return;
-  place.removeSelectedText();
-  await listsInCells().add(added, outline, place);
+  const moved = cut && "zibIds" in cut && !origin ? cut : undefined;
+  const { focus, notes, writes } = outline;
+  const movedIds = new Set(moved?.zibIds);
+  if (isWithinAny(focus.node!, movedIds, notes) || isBelowAny(cell!.rowId, movedIds, notes)) {
+    toast.warning(translate("Lines cannot be moved below themselves."));
+    return;
+  }
+  if (!(await isPasteWanted(lines))) return;
+  if (moved) waitingCut.end(moved);
+  else if (cut) cutStays(cut);
+  await holdingKeys(async () => {
+    await writes.whenIdle();
+    const move = moved && (await movingCut(moved, selected, notes));
+    place.removeSelectedText();
+    await listsInCells().add({ lines, move }, outline, place);
+  });
 }
 
-/** Lines of an outline, and rows of tables, which no cell holds. Those of another knowledge base become copies. */
-function copiedLinesIn(
-  { entries }: LinePaste,
-  knowledgeBaseId: string,
-): (LinesForCell & { origin?: LineOrigin }) | undefined {
-  const { cutId, lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
+interface PastedIntoCell {
+  lines: readonly CopiedLine[];
+  /** Of each line that was selected. */
+  selected?: readonly CopiedLine[][];
+  cut?: Cut;
+  /** They were copied in another knowledge base, and come as copies. */
+  origin?: LineOrigin;
+}
+
+/** Lines of an outline, and rows of tables, which no cell holds. */
+function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): PastedIntoCell | undefined {
+  const { lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
   if (!lines || !origin) return undefined;
-  const copied = lines.flat().flatMap(rowsAsLines);
-  if (origin.knowledgeBaseId !== knowledgeBaseId) return { lines: linesFromElsewhere(copied, origin), origin };
-  return { lines: copied, cut: cutLines.find(cutId) };
+  const selected = lines.map((each) => each.flatMap(rowsAsLines));
+  const isFromElsewhere = origin.knowledgeBaseId !== knowledgeBaseId;
+  if (isFromElsewhere) return { lines: linesFromElsewhere(selected.flat(), origin), origin };
+  return { lines: selected.flat(), selected };
 }

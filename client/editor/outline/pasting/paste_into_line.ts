@@ -16,7 +16,7 @@ import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { takeDocumentName } from "./document_name.ts";
 import type { LineClipboard } from "./line_clipboard.ts";
 
-export { isPasteWanted };
+export { asksBeforePaste, isPasteWanted };
 
 type Outline = OutlineParts & {
   edits: LineEdits;

@@ -89,7 +89,12 @@ export function isWithinAny(
   for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
     if (zibIds.has(above.zibId)) return true;
   }
-  for (let id = notes.parentOf(node.zibId); id !== undefined; id = notes.parentOf(id)) if (zibIds.has(id)) return true;
+  return isBelowAny(node.zibId, zibIds, notes);
+}
+
+/** The same in the notes alone. */
+export function isBelowAny(zibId: string, zibIds: ReadonlySet<string>, notes: Pick<NotesPort, "parentOf">): boolean {
+  for (let id: string | undefined = zibId; id !== undefined; id = notes.parentOf(id)) if (zibIds.has(id)) return true;
   return false;
 }
 

@@ -1,5 +1,5 @@
 import { whenIdleAfterPaint } from "#client/runtime/waiting/sleep.ts";
-import { cutLines } from "../pasting/cut_lines.ts";
+import { waitingCut } from "../pasting/waiting_cut.ts";
 import { timed } from "../timing.ts";
 import { columnsAround, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import type { DrawnLine, LineDrawing } from "./line_drawing.ts";
@@ -438,7 +438,7 @@ export class OutlineView {
     let [isSelected, isCut] = [false, false];
     for (let above: EditorTreeNode | undefined = node; above; above = above.parentNode) {
       isSelected ||= this.selected.has(above);
-      isCut ||= cutLines.has(above.zibId, above.portalId);
+      isCut ||= waitingCut.hasLine(above.zibId, above.portalId);
     }
     element.classList.toggle("is-selected", isSelected);
     element.classList.toggle("is-cut", isCut);
@@ -446,7 +446,7 @@ export class OutlineView {
 
   private mount(node: EditorTreeNode): DrawnLine {
     const line = this.parts.drawing.draw(node);
-    if (this.selected.size > 0 || cutLines.marked) this.markLine(node, line);
+    if (this.selected.size > 0 || waitingCut.marked) this.markLine(node, line);
     this.lineByNode.set(node, line);
     this.nodeByElement.set(line.element, node);
     this.resizes.observe(line.element);

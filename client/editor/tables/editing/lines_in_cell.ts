@@ -3,7 +3,6 @@ import type { KeptPlace } from "#client/editor/line/kept_place.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { LinesForCell } from "#client/editor/outline/needs.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
-import { cutLines } from "#client/editor/outline/pasting/cut_lines.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { askForLines, turnCellIntoList } from "#client/model/tables/list_cells.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -12,7 +11,7 @@ import { keyOfPlace } from "../cell_places.ts";
 
 /** The text of the cell becomes its first line, and the others follow. Hold the keys: the caret goes on in the last one. */
 export async function addLinesToCell(
-  { lines, cut }: LinesForCell,
+  { lines, move }: LinesForCell,
   outline: HierarchyEditorTreeController,
   { line, zibId: textId }: KeptPlace,
 ): Promise<void> {
@@ -33,16 +32,9 @@ export async function addLinesToCell(
     const { _id: id } = cell;
     const afterId = first?._id ?? (await cell.childrenZibAsync()).at(-1)?._id;
     const place = { portalId: id, parentId: id, afterId };
-    const moved = cut?.zibIds.filter((each) => notes.exists(each)) ?? [];
-    if (cut && moved.length === cut.zibIds.length) {
-      await notes.move(moved, { portalId: cut.portalId }, place);
-      cutLines.clearCutData();
-      await askForLines(cell, await collection.findManyAsync(moved));
-      return moved.at(-1);
-    }
-    const created = (await createLines(notes, lines, place)).map(({ zib }) => zib);
-    await askForLines(cell, created);
-    return created.at(-1)?._id;
+    const added = move ? await move(place) : (await createLines(notes, lines, place)).map(({ zib }) => zib._id);
+    await askForLines(cell, await collection.findManyAsync(added));
+    return added.at(-1);
   });
   if (!lastId || outline.focus.node !== node) return;
   const inList = { lineId: lastId };

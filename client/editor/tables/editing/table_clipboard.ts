@@ -7,6 +7,8 @@ import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
 import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
+import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts";
+import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { noteOfCell } from "#client/model/tables/table_data.ts";
@@ -18,8 +20,6 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { withoutLooks } from "#client/search/portals/portal_rows.ts";
-import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
-import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -44,14 +44,9 @@ interface CopiedCells {
   owner: string;
   tableId: string;
   cells: CopiedCell[][];
+  /** Cells that were cut stay where they are until they are pasted. */
   cutId?: string;
 }
-
-/** Cells that were cut stay where they are until they are pasted, also in another window or after a restart. */
-const waitingCut = createSetting<{ text: string; cutId: string }>({
-  key: "cutSelectionTableData",
-  syncType: SettingSyncType.Local,
-});
 
 /** Cells go to other programs as those of a spreadsheet do, and come back so. */
 export class TableClipboard {
@@ -77,7 +72,7 @@ export class TableClipboard {
         if (!copied && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
         // Without a text there is nothing that could take the place of what stands there.
         const text = wordsOfCopiedLines(paste, this.block.outline.notes.knowledgeBaseId) ?? paste.text;
-        if (copied || text) void this.paste(copied, text);
+        if (copied || text) void this.paste(copied, text, waitingCut.find(paste.entries));
         else if (paste.files.length > 0) void this.pasteFiles(paste);
       },
       { signal },
@@ -121,20 +116,13 @@ export class TableClipboard {
     const isBlock = copied ? copied.cells.flat().length > 1 : holdsCells(paste);
     if (!isBlock) return false;
     this.block.select(place);
-    void this.paste(copied, paste.text);
+    void this.paste(copied, paste.text, waitingCut.find(paste.entries));
     return true;
   }
 
-  forgetCut(): void {
-    if (!waitingCut.getNonReactive()) return;
-    void waitingCut.set(undefined, NOT_FOR_UNDO);
-    for (const cell of document.querySelectorAll(".outline-table-cell.is-cut")) cell.classList.remove("is-cut");
-  }
-
   private copy(data: DataTransfer, isCut: boolean): void {
-    const { notes, place, selectedCells: places, view } = this.block;
+    const { notes, place, selectedCells: places } = this.block;
     if (places.length === 0 || !this.areRead(places.map((row) => row[0]!.rowId))) return;
-    this.forgetCut();
     const cells = places.map((row) =>
       row.map((each) => ({
         ...each,
@@ -149,8 +137,8 @@ export class TableClipboard {
     const text = textOfCells(texts);
     if (isCut) {
       copied.cutId = crypto.randomUUID();
-      void waitingCut.set({ text, cutId: copied.cutId }, NOT_FOR_UNDO);
-      for (const each of places.flat()) view.cellAt(each)?.classList.add("is-cut");
+      const { tableId } = copied;
+      waitingCut.mark({ id: copied.cutId, knowledgeBaseId: owner, tableId, cells: places.flat(), text });
     }
     data.setData("text/plain", text);
     data.setData("text/html", htmlOfCells(texts));
@@ -197,15 +185,17 @@ export class TableClipboard {
       .join("\n");
   }
 
-  private async paste(copied: CopiedCells | undefined, plain: string): Promise<void> {
+  private async paste(copied: CopiedCells | undefined, plain: string, cut: Cut | undefined): Promise<void> {
     const { block } = this;
     const { notes, range } = block;
     const source = copied?.cells ?? parseTabSeparatedRows(plain).map((row) => row.map((text) => ({ plain: text })));
     if (!range || source.length === 0 || source[0]!.length === 0) return;
-    const isCut = copied?.cutId !== undefined && copied.cutId === waitingCut.getNonReactive()?.cutId;
+    const isCut = copied !== undefined && cut !== undefined;
     const [height, width] = isCut ? [1, 1] : [range.bottom - range.top + 1, range.right - range.left + 1];
     const cells = fillSelection<Partial<CopiedCell> & { plain: string }>(source, height, width);
-    this.forgetCut();
+    if (isCut) waitingCut.end(cut);
+    else if (cut) cutStays(cut);
+    else waitingCut.clear();
     const target = await block.edits.write("pasteCells", async (table) => {
       const rows = [...notes.grid.rows.slice(range.top)];
       const columns = [...notes.grid.columns.slice(range.left)];
@@ -234,6 +224,7 @@ export class TableClipboard {
       const emptied = sourceTag ? await leftBehind(sourceTag, arrived, written) : [];
       await withoutLooks(table, () => writeCells(table, written, new Set(newRows)));
       if (emptied.length > 0) await withoutLooks(sourceTable!, () => writeCells(sourceTable!, emptied));
+      if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
       return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
     });

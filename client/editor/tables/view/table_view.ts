@@ -2,6 +2,7 @@ import { columnKindOf } from "#client/records/column_kinds.ts";
 import "./table.css";
 import { dequal } from "dequal";
 import { eraseLine } from "#client/editor/line/view/draw_line.ts";
+import { waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { placeChildren } from "#client/editor/outline/view/outline_view.ts";
 import { mountResultLimit } from "#client/editor/query_builder/result_limit.tsx";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -329,12 +330,17 @@ export class TableView {
     if (this.notes.hasHeaderCells && (wasAtHeader || isAtHeader())) this.sticky.draw();
   }
 
+  markCut(): void {
+    for (const [rowId, row] of this.drawn) this.markRow(rowId, row);
+  }
+
   private markRow(rowId: string, row: DrawnRow): void {
     const { rows, columns, active } = this.selected;
     const isInRange = rows.size * columns.size > 1 && rows.has(rowId);
     for (const [columnId, { element }] of row.cells) {
       element.classList.toggle("is-selected", isInRange && columns.has(columnId));
       element.classList.toggle("is-active", active?.rowId === rowId && active.columnId === columnId);
+      element.classList.toggle("is-cut", waitingCut.hasCell(keyOfPlace({ rowId, columnId })));
     }
   }
 
