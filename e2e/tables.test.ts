@@ -260,7 +260,7 @@ test("a new row stands where it was asked for, while the table lists by itself w
 test("cells from a spreadsheet become a table, and a copy of that a table of its own", async () => {
   await writeDocument(page, "Prices", "");
   const html =
-    "<style>td {color: red}</style><table><tr><td>tea</td><td>price</td></tr><tr><td rowspan=2>green</td><td>3</td></tr><tr><td>4</td></tr></table>";
+    "<style>td {color: red}</style><table><tr><td>tea</td><td>price</td></tr><tr><td rowspan=2>green</td><td><b>3</b></td></tr><tr><td>4</td></tr></table>";
   await paste(page, { "text/html": html, "text/plain": "tea\tprice\ngreen\t3\n\t4" });
   await shown("tea*|price", "green|3", "|4");
   await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp");
@@ -277,6 +277,13 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await press(page, "coffee", "Escape");
   await page.locator("aside").getByText("Prices", { exact: true }).click();
   await shown("tea|price", "green|3", "|4");
+  // It comes as it was also when it is there no longer.
+  await page.locator(".outline-line .outline-text").last().click();
+  await press(page, "Control+a", "Control+a", "Delete");
+  await page.locator(".outline-table").waitFor({ state: "detached" });
+  await paste(page, copied);
+  await shown("tea*|price", "green|3", "|4");
+  await page.locator(".outline-table-cell .mark-bold", { hasText: "3" }).waitFor();
 });
 
 test("a table gets columns for what is pasted beyond its last one", async () => {

@@ -1,10 +1,19 @@
+import { copyFiles } from "#client/editor/clipboard/foreign_files.ts";
+import {
+  drawingFromElsewhere,
+  isOrigin,
+  type LineOrigin,
+  originOfDrawing,
+  photosIn,
+} from "#client/editor/clipboard/foreign_lines.ts";
 import { wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import type { ChosenImages } from "#client/editor/images/image_question.tsx";
-import { extensionOf } from "#client/model/files/file_types.ts";
+import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
 import { saveFile } from "#client/model/files/stored_files.ts";
 import { keepImageData, keepWebImage, saveImage } from "#client/model/files/stored_images.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
@@ -55,7 +64,8 @@ export class CanvasClipboard {
 
   private async write(items: readonly DrawingItem[]): Promise<boolean> {
     if (items.length === 0) return false;
-    const json = JSON.stringify(items);
+    const origin = originOfDrawing(asStored(items), this.options.knowledgeBaseId);
+    const json = JSON.stringify({ items, origin });
     const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
     const text: RichText = texts.length > 0 ? RichTextStore.join(["\n"], texts) : [json];
     const plain = RichTextStore.toString(text);
@@ -95,7 +105,7 @@ export class CanvasClipboard {
     });
     for (const entry of entries) {
       const type = entry.types.find((each) => each === CANVAS_TYPE || each === PLAIN_CANVAS_TYPE);
-      if (type && this.pasteItems(await (await entry.getType(type)).text(), center)) return;
+      if (type && (await this.pasteItems(await (await entry.getType(type)).text(), center))) return;
     }
     for (const entry of entries) {
       const type = entry.types.find((each) => each.startsWith("image/"));
@@ -104,7 +114,7 @@ export class CanvasClipboard {
     for (const entry of entries) {
       if (!entry.types.includes("text/plain")) continue;
       const text = await (await entry.getType("text/plain")).text();
-      if (this.pasteItems(text, center)) return;
+      if (await this.pasteItems(text, center)) return;
       const address = text.trim();
       if (isImageAddress(address) && (await this.insertWebImage(address, center))) return;
       const html = entry.types.includes("text/html") ? await (await entry.getType("text/html")).text() : "";
@@ -194,8 +204,8 @@ export class CanvasClipboard {
   }
 
   /** Text from anywhere may look like items: only what can be read as such becomes one. */
-  private pasteItems(json: string, center: Point): boolean {
-    const items = itemsFrom(json);
+  private async pasteItems(json: string, center: Point): Promise<boolean> {
+    const items = await this.itemsFrom(json);
     const around = boxAround(items.map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox()));
     if (!around) return false;
     const to = { x: center.x - around.width / 2, y: center.y - around.height / 2 };
@@ -203,6 +213,18 @@ export class CanvasClipboard {
     const { actions, store } = this.options;
     actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cutCards.get(store));
     return true;
+  }
+
+  /** In another knowledge base there are neither the notes that they name nor their pictures. */
+  private async itemsFrom(json: string): Promise<DrawingItem[]> {
+    const { items, origin } = readCopied(json);
+    const { knowledgeBaseId } = this.options;
+    if (!origin || origin.knowledgeBaseId === knowledgeBaseId) return items;
+    // Any page can write to the clipboard, and may be after other files.
+    const stored = asStored(items);
+    const urls = photosIn(stored).filter((url) => typeOfExtension(url.split(".").at(-1)!).startsWith("image/"));
+    await copyFiles(urls, origin.knowledgeBaseId, knowledgeBaseId);
+    return drawingFromElsewhere(stored, origin).flatMap((item) => readItem(item) ?? []);
   }
 
   /** What is pasted near the edge of a page still lies on it. */
@@ -219,19 +241,24 @@ export class CanvasClipboard {
   }
 }
 
-function itemsFrom(json: string): DrawingItem[] {
-  if (!json.trimStart().startsWith("[")) return [];
+const asStored = (items: readonly DrawingItem[]) => items as unknown as readonly StoredDrawingItem[];
+
+function readCopied(json: string): { items: DrawingItem[]; origin?: LineOrigin } {
+  if (!/^\s*[[{]/.test(json)) return { items: [] };
   try {
-    const parsed: unknown = JSON.parse(json);
-    if (!Array.isArray(parsed)) return [];
-    return parsed.flatMap((stored) => {
+    const parsed = JSON.parse(json);
+    // An earlier version has copied the items alone.
+    const copied: unknown = Array.isArray(parsed) ? parsed : parsed.items;
+    if (!Array.isArray(copied)) return { items: [] };
+    const items = copied.flatMap((stored) => {
       const item =
         stored && typeof stored === "object" ? readItem({ ...stored, _id: generateIdOf(stored) }) : undefined;
       if (!item || "deletedAt" in item) return [];
       return item.type === "image" && !isSafeImage(item.url) ? [] : [item];
     });
+    return { items, ...(isOrigin(parsed.origin) && { origin: parsed.origin }) };
   } catch {
-    return [];
+    return { items: [] };
   }
 }
 

@@ -1,10 +1,13 @@
 import { hostAddressOfFile } from "#client/model/files/stored_files.ts";
+import { changeDrawingIn, drawnOn } from "#client/model/payloads/copied_drawings.ts";
 import {
+  createRichTextWithSingleReferenceFromId,
   isRichTextAudioItem,
   isRichTextImageItem,
   isRichTextZibReferenceItem,
 } from "#client/model/rich_text/elements.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { type RichText, type RichTextItem, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
 import type { CopiedLine } from "./copied_lines.ts";
@@ -17,8 +20,20 @@ export interface LineOrigin {
 }
 
 export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
+  const items = lines.flatMap(itemsIn);
+  return originOfDrawing(items.flatMap(drawnOn), knowledgeBaseId, items);
+}
+
+export function originOfDrawing(
+  drawn: readonly DrawingItem[],
+  knowledgeBaseId: string,
+  around: readonly RichTextItem[] = [],
+): LineOrigin {
   const names: Record<string, string> = {};
-  for (const item of lines.flatMap(itemsIn))
+  const documents = drawn.flatMap(({ zibId }) =>
+    typeof zibId === "string" ? createRichTextWithSingleReferenceFromId(zibId) : [],
+  );
+  for (const item of [...around, ...drawn.flatMap(({ text }) => text ?? []), ...documents])
     if (isRichTextZibReferenceItem(item)) names[item._id] = richTextToString([item], { knowledgeBaseId });
   return { knowledgeBaseId, names };
 }
@@ -26,7 +41,7 @@ export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string):
 /** Of its text, its cells, and all that stands below it. */
 function itemsIn({ key, value = [], kind, children }: CopiedLine): RichTextItem[] {
   const cells = (kind?.table ?? []).flatMap((row) => row.cells.flat());
-  return [...key, ...value, ...cells, ...children.flatMap(itemsIn)];
+  return [...key, ...value, ...(kind?.sidePicture ?? []), ...cells, ...children.flatMap(itemsIn)];
 }
 
 /** The clipboard can hold anything. */
@@ -59,20 +74,47 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
   }));
 }
 
-/** Before the lines are there: nobody would look again for a sound that could not be played. */
-export async function bringSounds(
+/** Before the lines are there: nobody would look again for a sound that could not be played, or a photo in a drawing. */
+export async function bringFiles(
   lines: readonly CopiedLine[],
   origin: LineOrigin,
   knowledgeBaseId: string,
 ): Promise<void> {
-  const urls = lines.flatMap(itemsIn).flatMap((item) => (isRichTextAudioItem(item) && item.url) || []);
+  const items = lines.flatMap(itemsIn);
+  const sounds = items.flatMap((item) => (isRichTextAudioItem(item) && item.url) || []);
+  const urls = [...sounds, ...photosIn(items.flatMap(drawnOn))];
   if (urls.length === 0) return;
-  await (await import("./foreign_sounds.ts")).copySounds(urls, origin.knowledgeBaseId, knowledgeBaseId);
+  await (await import("./foreign_files.ts")).copyFiles(urls, origin.knowledgeBaseId, knowledgeBaseId);
 }
 
-function textFromElsewhere(text: RichText, { knowledgeBaseId, names }: LineOrigin): RichText {
-  return text.map((item) => {
-    if (typeof item === "string") return item;
+/** A document on it becomes its name, and an area of a PDF is nothing without that. */
+export function drawingFromElsewhere(items: readonly DrawingItem[], origin: LineOrigin): DrawingItem[] {
+  return items
+    .filter(({ type }) => type !== "pdf_area_highlight")
+    .map((item) => {
+      const text = typeof item.zibId === "string" ? [origin.names[item.zibId] ?? ""] : item.text;
+      const isDocument = item.type === "document_embed";
+      return {
+        ...item,
+        ...(text && { text: textFromElsewhere(text, origin) }),
+        ...(isDocument && { type: "text", fontSize: 18, zibId: undefined }),
+      };
+    });
+}
+
+/** The photos among what is drawn are files of the knowledge base. */
+export function photosIn(items: readonly DrawingItem[]): string[] {
+  return items.flatMap(({ type, url }) => (type === "image" && typeof url === "string" ? url : []));
+}
+
+function textFromElsewhere(text: RichText, origin: LineOrigin): RichText {
+  const { knowledgeBaseId, names } = origin;
+  return text.map((each) => {
+    if (typeof each === "string") return each;
+    const item = changeDrawingIn(each, ({ items = [], itemZibIds: _, ...drawing }) => ({
+      ...drawing,
+      items: drawingFromElsewhere(items, origin),
+    }));
     if (isRichTextZibReferenceItem(item)) return names[item._id] ?? "";
     if (isRichTextImageItem(item)) return { ...item, url: hostAddressOfFile(item.url, knowledgeBaseId) };
     const { [RichTextMark.INLINE_LINK]: _, ...element } = item as TextElement;

@@ -1,4 +1,5 @@
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { hasStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -63,19 +64,8 @@ export function unreadImagesIn({ key, value = [] }: LineText): string[] {
   );
 }
 
-/** Whether the items of a drawing lie on Zibs, perhaps those of the line from which it comes. */
-export function hasLinkedDrawings({ key, value = [] }: LineText): boolean {
-  return [...key, ...value].some((item) => {
-    if (typeof item === "string") return false;
-    const drawing =
-      item.i === RichTextElementKind.DRAWING
-        ? item.drawing
-        : item.i === RichTextElementKind.IMAGE
-          ? item.drawingData
-          : undefined;
-    return !!drawing?.itemZibIds?.length;
-  });
-}
+/** Whether something is drawn on its pictures that has to come to lie on notes of this line. */
+export const hasLinkedDrawings = ({ key, value = [] }: LineText): boolean => hasStrokes([...key, ...value]);
 
 /** The notes that lines refer to and are tagged with by their names. */
 export function namesIn(lines: readonly CopiedLine[]): string[] {

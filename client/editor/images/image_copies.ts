@@ -4,7 +4,7 @@ import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { RICH_TEXT_ATTRIBUTE } from "../line/input/clipboard.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
-import { COPIED_LINES } from "../outline/pasting/line_clipboard.ts";
+import { COPIED_LINES, COPIED_TABLE } from "../outline/pasting/line_clipboard.ts";
 import { pictureEditors } from "./needs.ts";
 
 /** Beyond this, the clipboard would take seconds. */
@@ -16,7 +16,7 @@ export async function copyAgainWithImages(
 ): Promise<void> {
   const html = entries["text/html"]!;
   const page = new DOMParser().parseFromString(html, "text/html");
-  const file = await embedImages(page, entries[COPIED_LINES]);
+  const file = await embedImages(page, entries[COPIED_LINES] ?? entries[COPIED_TABLE]);
   if (copiedSince.signal.aborted) return;
   copiedSince.abort();
   if (!file) return;

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
+import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import type { Picture } from "#client/model/payloads/pictures.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createBlankTable } from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
@@ -516,6 +518,28 @@ test("a copied question keeps its options and the right one among them, and a ca
     .slice(-3)
     .map(({ zibId }) => outline.notes.look(zibId, "doc"));
   expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
+});
+
+test("a copied drawing has its strokes also when its line has gone since, or comes from another knowledge base", async () => {
+  await zib("b").updateZibProperties({ key: ["b", { i: "r", imgId: "x", drawing: { items: [] } }] });
+  await zib("c").updateZibProperties({ key: [{ i: "q", _id: "a" }] });
+  const stroke = { _id: "s", type: "text", text: [{ i: "q" as const, _id: "a" }] };
+  await saveLinkedDrawing(zib("b"), "x", { changedItems: [stroke], deletedItemIds: [] });
+  const copy = copied(["b"]);
+  const pasted = async (paste: LinePaste) => {
+    outline.focusOnChild("doc", "c");
+    outline.clipboard.paste(paste);
+    await expect.poll(shown).toMatch(/b\|/);
+    await outline.writes.whenIdle();
+    const line = zib(outline.focus.focusedZibId!);
+    const items = await readLinkedDrawing(line.owner, line.key![1] as Picture);
+    expect(line.childrenZibLazy()).toHaveLength(1);
+    return items.map(({ text }) => text);
+  };
+  await outline.notes.remove(["b"], "doc");
+  expect(await pasted(copy)).toEqual([stroke.text]);
+  const elsewhere = JSON.stringify(copy.entries).replaceAll(zib("doc").owner, "other");
+  expect(await pasted({ ...copy, entries: JSON.parse(elsewhere) })).toEqual([["a"]]);
 });
 
 test("copies ask and are due as the lines that they were made from", async () => {

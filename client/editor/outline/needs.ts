@@ -3,7 +3,7 @@ import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { HtmlTable } from "../clipboard/html/html_tables.ts";
 import type { TypingShortcutInputs } from "../line/input/typing_shortcuts.ts";
 import type { KeptPlace } from "../line/kept_place.ts";
-import type { LineEditorInputs } from "../line/line_inputs.ts";
+import type { LineEditorInputs, LinePaste } from "../line/line_inputs.ts";
 import type { HierarchyEditorTreeController } from "./controller.ts";
 import { basicCommandKeys } from "./keyboard/basic_command_keys.ts";
 import type { Place } from "./notes/notes_port.ts";
@@ -86,7 +86,7 @@ export const pastedTables = service<{
   /** Somebody draws them. */
   areDrawn: boolean;
   /** Of cells that come alone, at the caret. */
-  insert(table: HtmlTable, outline: OutlineOnScreen): Promise<void>;
+  insert(table: HtmlTable, outline: OutlineOnScreen, entries: LinePaste["entries"]): Promise<void>;
 }>("pastedTables", { areDrawn: false, async insert() {} });
 
 export interface LinesForCell {

@@ -1,12 +1,20 @@
+import { bringFiles, linesFromElsewhere } from "#client/editor/clipboard/foreign_lines.ts";
 import type { HtmlTable } from "#client/editor/clipboard/html/html_tables.ts";
 import { settleRows } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { keepWebImagesOfTable } from "#client/editor/images/web_images.ts";
 import { sliceItems } from "#client/editor/line/items/points.ts";
+import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { makeBelowLine } from "#client/editor/outline/editing/portal_lines.ts";
 import type { OutlineOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
-import { createBlankTable, createSimpleTableFromRows, createTableOfTag } from "#client/model/tables/new_tables.ts";
+import { COPIED_TABLE, readCopied } from "#client/editor/outline/pasting/line_clipboard.ts";
+import {
+  createBlankTable,
+  createSimpleTableFromRows,
+  createTableOfTag,
+  type TableRowText,
+} from "#client/model/tables/new_tables.ts";
 import { duplicateTable } from "#client/model/tables/table_copies.ts";
 import { getTableData, loadTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -38,18 +46,35 @@ export async function insertTableOfTag(lookup: CommandLookup): Promise<void> {
   void recordUsage(Trackables.createTableExisting);
 }
 
-export async function insertPastedTable({ rows, copiedId }: HtmlTable, { controller }: OutlineOnScreen): Promise<void> {
-  await controller.notes.findNamed(namesIn([{ key: [], kind: { table: rows }, children: [] }]));
+export async function insertPastedTable(
+  { rows, copiedId }: HtmlTable,
+  { controller }: OutlineOnScreen,
+  entries: LinePaste["entries"],
+): Promise<void> {
+  const { knowledgeBaseId } = controller.notes;
+  const table = (await copiedRows(entries[COPIED_TABLE], knowledgeBaseId)) ?? rows;
+  await controller.notes.findNamed(namesIn([{ key: [], kind: { table }, children: [] }]));
   await insert(new CommandLookup(controller), async (parent, position) => {
     const original = await getZibCollection(parent.owner).findOneAsync(copiedId);
     const isThere = original?.isTableView() === true;
-    const table = await (isThere
+    const made = await (isThere
       ? duplicateTable(original, "contents")
-      : createSimpleTableFromRows(await settleRows(rows, { knowledgeBaseId: parent.owner }), parent.owner));
-    await table.setParent(parent, position);
-    void keepWebImagesOfTable(table);
-    return table;
+      : createSimpleTableFromRows(await settleRows(table, { knowledgeBaseId }), knowledgeBaseId));
+    await made.setParent(parent, position);
+    void keepWebImagesOfTable(made);
+    return made;
   });
+}
+
+/** With all that a page knows nothing of. */
+async function copiedRows(
+  json: string | undefined,
+  knowledgeBaseId: string,
+): Promise<readonly TableRowText[] | undefined> {
+  const { lines = [], origin } = readCopied(json) ?? {};
+  if (!origin || origin.knowledgeBaseId === knowledgeBaseId) return lines[0]?.[0]?.kind?.table;
+  await bringFiles(lines.flat(), origin, knowledgeBaseId);
+  return linesFromElsewhere(lines.flat(), origin)[0]?.kind?.table;
 }
 
 const LONGEST_WAIT_MS = 3000;

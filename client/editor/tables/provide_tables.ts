@@ -13,7 +13,7 @@ export function provideTables(): void {
   const load = () => import("./new_table.ts");
   provide(pastedTables, {
     areDrawn: true,
-    insert: async (table, outline) => (await load()).insertPastedTable(table, outline),
+    insert: async (...pasted) => (await load()).insertPastedTable(...pasted),
   });
   provide(listsInCells, {
     add: async (...given) => (await import("./editing/lines_in_cell.ts")).addLinesToCell(...given),

@@ -1,6 +1,7 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
+import { keepCopiedDrawings } from "#client/model/payloads/copied_drawings.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
@@ -517,7 +518,11 @@ export class ZibNotes implements NotesPort {
       }
     }
     const { key, value = [] } = draft.text;
-    this.keepImages(zibId, { key, value: [...value, ...(draft.kind?.sidePicture ?? [])] });
+    const text = { key, value: [...value, ...(draft.kind?.sidePicture ?? [])] };
+    const zib = hasLinkedDrawings(text) && this.find(zibId);
+    // In the same step for undo.
+    if (zib) await keepCopiedDrawings(zib);
+    this.keepImages(zibId, text);
     const table = draft.kind?.table && this.find(zibId);
     if (table) void import("../../images/web_images.ts").then((images) => images.keepWebImagesOfTable(table));
   }

@@ -1,3 +1,5 @@
+import { hasStrokesElsewhere, withStrokes } from "#client/model/payloads/copied_drawings.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { LineText } from "../../line/needs.ts";
 import type { NotesPort } from "../notes/notes_port.ts";
@@ -33,7 +35,24 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   return type === EditorNodeType.ZIB ? [copiedLine(zibId, children, reading)] : children;
 }
 
-export function copiedLine(zibId: string, children: CopiedLine[], { notes, textOf }: CopyReading): CopiedLine {
+export function copiedLine(
+  zibId: string,
+  children: CopiedLine[],
+  { notes, textOf, unread }: CopyReading,
+): CopiedLine {
   const kind = { ...kindOfLook(notes.format(zibId)), ...notes.settings(zibId) };
-  return { ...textOf(zibId), ...(Object.keys(kind).length > 0 && { kind }), children };
+  const whole = (text: RichText) => {
+    if (!hasStrokesElsewhere(text)) return text;
+    const drawn = withStrokes(text, notes.knowledgeBaseId);
+    if (hasStrokesElsewhere(drawn)) unread.push(zibId);
+    return drawn;
+  };
+  const { key, value } = textOf(zibId);
+  if (kind.sidePicture) kind.sidePicture = whole(kind.sidePicture);
+  return {
+    key: whole(key),
+    ...(value && { value: whole(value) }),
+    ...(Object.keys(kind).length > 0 && { kind }),
+    children,
+  };
 }

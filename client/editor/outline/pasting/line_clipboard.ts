@@ -3,7 +3,7 @@ import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
-import { bringSounds, isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
+import { bringFiles, isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
 import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
@@ -18,6 +18,8 @@ import { takeDocumentName } from "./document_name.ts";
 import { type Cut, waitingCut } from "./waiting_cut.ts";
 
 export const COPIED_LINES = "application/x-outline-lines";
+/** The same of a table that was copied alone. It is pasted as what it is, as long as it is there. */
+export const COPIED_TABLE = "application/x-outline-table";
 
 interface CopiedLines {
   /** Of each selected line. A portal or a column stands for those in it. */
@@ -83,7 +85,7 @@ export class LineClipboard {
     // In another knowledge base they become copies.
     if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId) {
       void holdingKeys(async () => {
-        await bringSounds(lines.flat(), origin, this.parts.notes.knowledgeBaseId);
+        await bringFiles(lines.flat(), origin, this.parts.notes.knowledgeBaseId);
         this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
       });
       if (cut) void leaveCut(cut);

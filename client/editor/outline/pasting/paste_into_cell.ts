@@ -5,7 +5,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CopiedLine, rowsAsLines } from "../../clipboard/copied_lines.ts";
-import { bringSounds, type LineOrigin, linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
+import { bringFiles, type LineOrigin, linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
 import { countLines } from "../../clipboard/line_nesting.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
@@ -37,7 +37,7 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
   const place = new KeptPlace(line);
   const read = async () => {
     const { asksBeforePaste, pastePiece } = await loadPastedLines();
-    if (own?.origin) await bringSounds(own.lines, own.origin, notes.knowledgeBaseId);
+    if (own?.origin) await bringFiles(own.lines, own.origin, notes.knowledgeBaseId);
     const lines = own ? own.lines : await pastePiece(paste, outline, place);
     const [first] = lines;
     if (!first) return undefined;

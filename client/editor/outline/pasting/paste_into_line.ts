@@ -83,13 +83,13 @@ export async function pastePiece(
 
 /** A block of cells stays one. Answers whether it was one. */
 async function pasteTable(
-  { html }: LinePaste,
+  { entries, html }: LinePaste,
   outline: OutlineOnScreen,
   place: KeptPlace | undefined,
 ): Promise<boolean> {
   if (!html || (place && isInCode(place.line))) return false;
   const table = await tableOfHtml(html);
-  if (table) await pastedTables().insert(table, outline);
+  if (table) await pastedTables().insert(table, outline, entries);
   return table !== undefined;
 }
 

@@ -5,7 +5,9 @@ import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
+import { copiedImages } from "#client/editor/line/needs.ts";
 import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
+import { COPIED_LINES, COPIED_TABLE } from "#client/editor/outline/pasting/line_clipboard.ts";
 import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts";
 import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
@@ -154,10 +156,15 @@ export class TableClipboard {
     const names = visible.map((column) =>
       notes.isSimple ? this.plainOf({ rowId: tag._id, columnId: column._id }) : notes.nameOf(column),
     );
-    const texts = notes.rows.map((rowId) => columns.map((columnId) => this.plainOf({ rowId, columnId })));
+    const places = notes.rows.map((rowId) => columns.map((columnId) => ({ rowId, columnId })));
+    const texts = places.map((row) => row.map((each) => this.plainOf(each)));
+    const rows = places.map((row) => row.map((each) => RichTextStore.toHTML(this.textAt(each))));
+    const copied = data.getData(COPIED_LINES);
     data.clearData();
+    data.setData(COPIED_TABLE, copied);
     data.setData("text/plain", textOfCells([names, ...texts]));
-    data.setData("text/html", htmlOfCells(texts, { names, tableId: place.node.zibId, isSimple: notes.isSimple }));
+    data.setData("text/html", htmlOfCells(rows, { names, tableId: place.node.zibId, isSimple: notes.isSimple }));
+    copiedImages().copyAlong(data);
   }
 
   private areRead(rowIds: readonly string[]): boolean {
@@ -172,17 +179,20 @@ export class TableClipboard {
   }
 
   private plainOf(place: CellPlace): string {
+    const { knowledgeBaseId } = this.block.outline.notes;
+    return RichTextStore.toString(this.textAt(place), { knowledgeBaseId });
+  }
+
+  /** With its lines. */
+  private textAt(place: CellPlace): RichText {
     const { notes } = this.block;
     const { type, text, lines = [], time } = notes.lookOf(place);
-    if (isComputed(type)) return time ? new Date(time).toISOString() : "";
+    if (isComputed(type)) return time ? [new Date(time).toISOString()] : [];
     if (columnKindOf(type).content === "options") {
       const options = RichTextStore.getZibIdsFromRichText(text).flatMap((id) => notes.find(id) ?? []);
-      return options.map((option) => option.getKeyAsString()).join(", ");
+      return [options.map((option) => option.getKeyAsString()).join(", ")];
     }
-    const knowledgeBaseId = this.block.outline.notes.knowledgeBaseId;
-    return [text, ...lines.map((line) => line.text)]
-      .map((each) => RichTextStore.toString(each, { knowledgeBaseId }))
-      .join("\n");
+    return RichTextStore.join(["\n"], [text, ...lines.map((line) => line.text)]);
   }
 
   private async paste(copied: CopiedCells | undefined, plain: string, cut: Cut | undefined): Promise<void> {
@@ -317,11 +327,13 @@ function areCopiedCells(copied: unknown): copied is CopiedCells {
   return copied.cells.every((row) => Array.isArray(row) && row.length === width && row.every(isCell));
 }
 
+/** Of a whole table the rows are HTML. */
 function htmlOfCells(
   rows: readonly (readonly string[])[],
   whole?: { names: readonly string[]; tableId: string; isSimple: boolean },
 ): string {
-  const table = document.createElement("table");
+  // In a document without a window, nothing that the cells name is fetched.
+  const table = document.implementation.createHTMLDocument().createElement("table");
   if (whole) {
     markCopiedTable(table, whole.tableId, whole.isSimple);
     const header = table.createTHead().insertRow();
@@ -330,7 +342,7 @@ function htmlOfCells(
   const body = table.createTBody();
   for (const cells of rows) {
     const row = body.insertRow();
-    for (const text of cells) row.insertCell().textContent = text;
+    for (const text of cells) row.insertCell()[whole ? "innerHTML" : "textContent"] = text;
   }
   return table.outerHTML;
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { readLines } from "./copied_lines.ts";
-import { bringSounds } from "./foreign_lines.ts";
+import { bringFiles } from "./foreign_lines.ts";
 
 const copied = vi.hoisted(() => [] as string[][]);
 vi.mock("#client/runtime/window/desktop_host.ts", async (original) => ({
@@ -19,7 +19,7 @@ test("sounds of lines and cells come along from another knowledge base, and noth
     { key: ["a", sound("%LOCAL_FILE%line.webm"), sound("%LOCAL_FILE%known.webm"), sound("https://example.com/a.mp3")] },
     { key: [], children: [{ key: [sound("%LOCAL_FILE%../notes.db")] }, { key: [], kind: { table } }] },
   ]);
-  await bringSounds(lines, { knowledgeBaseId: "old", names: {} }, "new");
-  await bringSounds(lines, { knowledgeBaseId: "unknown", names: {} }, "new");
+  await bringFiles(lines, { knowledgeBaseId: "old", names: {} }, "new");
+  await bringFiles(lines, { knowledgeBaseId: "unknown", names: {} }, "new");
   expect(copied).toEqual(["line", "cell"].map((name) => [`/old/files/${name}.webm`, `/new/files/${name}.webm`]));
 });
