@@ -6,9 +6,10 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { type SearchQuery, TextMatcherType } from "#client/records/search_query.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { parseQueryTextToSearchQuery, searchQueryToText } from "#client/search/query/query_text.ts";
+import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 
 const { SearchPortal } = BuiltInPowerupCode;
-const { Query } = PowerupSlotCodes.SearchPortal;
+const { Filter, Query } = PowerupSlotCodes.SearchPortal;
 
 /**
  * The query that a person has given to a search portal, without its filter and what it adds by itself: those would otherwise be
@@ -26,6 +27,19 @@ export function queryOfPortal(portal: ZibObject): SearchQuery | undefined {
     return undefined;
   }
 }
+
+/** Nothing for one that can't be read, so that a new one can take its place. */
+export function filterOfPortal(portal: ZibObject): SearchQuery | undefined {
+  const text = portal.getPowerupPropertyAsRichText(SearchPortal, Filter);
+  try {
+    return (text && parseQueryTextToSearchQuery(text)) || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** An empty group is a filter too, though one that holds for all notes. */
+export const textOfFilter = (filter: SearchQuery): RichText => (queryIsEmpty(filter) ? [] : searchQueryToText(filter));
 
 /** Plain words and references are a query, too: all of them must be there. */
 export function queryOfWords(text: RichText): SearchQuery | undefined {

@@ -25,6 +25,9 @@ export function toRoot(query: SearchQuery): { root: SearchQuery; wasNegated: boo
   return { root: query.exp === "Expression" ? { exp: "And", exps: [query] } : query, wasNegated: false };
 }
 
+export const asGroup = (query: SearchQuery): QueryGroup =>
+  query.exp === "And" ? query : { exp: "And", exps: [query] };
+
 export function withMember(group: QueryGroup, index: number, member: SearchQuery): QueryGroup {
   return { ...group, exps: group.exps.map((each, at) => (at === index ? member : each)) };
 }

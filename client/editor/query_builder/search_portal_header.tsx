@@ -16,6 +16,7 @@ import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { CustomizeIcon, InfoIcon, ListIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { MatchCount } from "./match_count.tsx";
+import { PortalFilter } from "./portal_filter.tsx";
 import { nameOfPortal, queryOfPortal, renamePortal } from "./portal_query.ts";
 import { QueryBuilder } from "./query_builder.tsx";
 import { findsNotes, STANDARD_QUERY, withoutBlanks } from "./query_edits.ts";
@@ -80,6 +81,7 @@ function SearchPortalHeader({ portal, focusId, rootId, readOnly }: SearchPortalH
           {translate("{{count, number}} notes", { count: 0 })}
         </span>
       )}
+      <PortalFilter portal={portal} readOnly={readOnly} />
       <SameQueryTables portal={portal} />
       {isFull && (
         <Tooltip

@@ -161,6 +161,7 @@ export class TableNotes {
   }
 
   nameOf(column: ZibObject): string {
+    if (isDefinition(column) && !column.key?.length) return translate("Definition");
     if (column._id !== this.data?.tag._id) return titleOrUntitled(column);
     const name = this.isSimple
       ? column.key

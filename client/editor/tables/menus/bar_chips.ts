@@ -1,5 +1,5 @@
-import type { QueryGroup } from "#client/editor/query_builder/query_edits.ts";
-import { withoutMember } from "#client/editor/query_builder/query_edits.ts";
+import { wordsOfCondition } from "#client/editor/query_builder/filter_words.ts";
+import { asGroup, withoutMember } from "#client/editor/query_builder/query_edits.ts";
 import { SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -7,7 +7,6 @@ import { CloseIcon } from "#client/ui/icons/icons.ts";
 import type { TableBlock } from "../table_block.ts";
 import { make } from "../view/cell_drawing.ts";
 import { iconElement } from "../view/icon_element.ts";
-import { wordsOfCondition } from "./filter_words.ts";
 import { sortTable } from "./sorting.ts";
 import { storedFilter, writeFilter } from "./stored_filter.ts";
 
@@ -24,7 +23,7 @@ function chipsOfFilter(block: TableBlock, change: () => void): HTMLElement[] {
     const zib = notes.find(zibId);
     return zib && (notes.isColumn(zibId) ? notes.nameOf(zib) : zib.getKeyAsString());
   };
-  const root: QueryGroup = stored.exp === "And" ? stored : { exp: "And", exps: [stored] };
+  const root = asGroup(stored);
   return root.exps.map((condition, index) =>
     makeChip(wordsOfCondition(condition, nameOf) ?? translate("More conditions"), {
       change,

@@ -1,27 +1,16 @@
 import { dequal } from "dequal";
+import { filterOfPortal, textOfFilter } from "#client/editor/query_builder/portal_query.ts";
 import { withoutBlanks, withoutColumn } from "#client/editor/query_builder/query_edits.ts";
 import { setTableSort } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { SearchQuery } from "#client/records/search_query.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { makeZibMatchSearchQuery } from "#client/search/query/match_making.ts";
-import { parseQueryTextToSearchQuery, searchQueryToText } from "#client/search/query/query_text.ts";
-import { queryIsEmpty } from "#client/search/query/query_trees.ts";
 import type { TableBlock } from "../table_block.ts";
 
 /** Nothing for one that can't be read, so that a new one can take its place. */
-export const storedFilter = ({ notes }: TableBlock): SearchQuery | undefined => filterOf(notes.table);
-
-function filterOf(table: ZibObject | undefined): SearchQuery | undefined {
-  const { SearchPortal } = BuiltInPowerupCode;
-  const text = table?.getPowerupPropertyAsRichText(SearchPortal, PowerupSlotCodes.SearchPortal.Filter);
-  try {
-    return (text && parseQueryTextToSearchQuery(text)) || undefined;
-  } catch {
-    return undefined;
-  }
-}
+export const storedFilter = ({ notes }: TableBlock): SearchQuery | undefined =>
+  notes.table && filterOfPortal(notes.table);
 
 /** The rows follow at once. */
 export async function writeFilter(block: TableBlock, filter: SearchQuery): Promise<void> {
@@ -30,16 +19,13 @@ export async function writeFilter(block: TableBlock, filter: SearchQuery): Promi
   await block.runQuery();
 }
 
-/** An empty group is a filter too, though one that holds for all rows. */
-const textOfFilter = (filter: SearchQuery) => (queryIsEmpty(filter) ? [] : searchQueryToText(filter));
-
 /**
  * Before a column goes: no table of its tag filters or sorts by it any longer. Nobody could see why its rows are missing, or
  * can't be moved. To be called in a write.
  */
 export async function forgetColumn(tag: ZibObject, columnId: string): Promise<void> {
   for (const table of await tag.allSearchPortalsDisplayingThisTag()) {
-    const filter = filterOf(table);
+    const filter = filterOfPortal(table);
     const rest = filter && withoutColumn(filter, columnId);
     if (rest && !dequal(rest, filter)) await table.setSearchFilter(textOfFilter(rest));
     const sort = table[ZibFieldKeys.TABLE_SORT] ?? [];

@@ -1,6 +1,6 @@
-import { takesValue, wordIn, wordsOf } from "#client/editor/query_builder/condition_words.ts";
 import type { SearchQuery, SearchQueryExpression } from "#client/records/search_query.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { takesValue, wordIn, wordsOf } from "./condition_words.ts";
 
 /** How the notes that a condition names are called: columns, options and others. */
 export type NameOf = (zibId: string) => string | undefined;
