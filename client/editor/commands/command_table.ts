@@ -11,11 +11,14 @@ import {
   type Condition,
   cards,
   debugging,
+  inChosenPortal,
   inEditableDocument,
   inEditLater,
   inOutline,
   inPortal,
   inTableCell,
+  onCardText,
+  onFoldableRows,
   onLines,
   onLinesOrTableRow,
   onNotes,
@@ -135,8 +138,8 @@ const commands = {
     keywords: "blank fill gap deletion flashcards",
   }),
   clozeHint: command("Cloze Hint", InsertFlashcard, "ch", all(atCaret, cards), { keywords: "clue" }),
-  cardHint: command("Card Hint", InsertFlashcard, "hint", all(atCaret, cards), { keywords: "clue back multi-line" }),
-  frontHint: command("Front Hint", InsertFlashcard, "fh", all(atCaret, cards), { keywords: "clue question" }),
+  cardHint: command("Card Hint", InsertFlashcard, "hint", all(onCardText, cards), { keywords: "clue back multi-line" }),
+  frontHint: command("Front Hint", InsertFlashcard, "fh", all(onCardText, cards), { keywords: "clue question" }),
   reference: command("Reference", References, "ref", atCaret, {
     brings: "reference",
     keycode: "InsertZibReference",
@@ -181,7 +184,7 @@ const commands = {
     keycode: "InsertInlineCode",
     keywords: "monospace snippet",
   }),
-  audio: command("Audio", Recording, "au", atCaret, { keycode: "EmbedAudio", keywords: "sound recording voice" }),
+  audio: command("Audio", Recording, "au", atCaret, { keycode: "EmbedAudio", keywords: "sound recording" }),
   video: command("Video", Recording, "vid", atCaret, {
     brings: "picture",
     keycode: "EmbedVideo",
@@ -471,7 +474,7 @@ const commands = {
     "Remove Selection From Portal",
     HierarchyMove,
     "rsp",
-    all(onSelectedLines, inPortal),
+    all(onSelectedLines, inChosenPortal),
     { keywords: "hide" },
   ),
 
@@ -525,7 +528,7 @@ const commands = {
     keycode: "DeleteZib",
     keywords: "remove",
   }),
-  removeFromPortal: command("Remove From Portal", HierarchyMove, "rfp", all(onRows, inPortal), {
+  removeFromPortal: command("Remove From Portal", HierarchyMove, "rfp", all(onRows, inChosenPortal), {
     keycode: "HideZib",
     keywords: "hide",
   }),
@@ -620,12 +623,12 @@ const commands = {
     keycode: "ZoomOutOfZibInOtherPane",
     keywords: "parent up",
   }),
-  expand: command("Expand", HierarchyAdvanced, "exp", all(onLines, withChildren), {
+  expand: command("Expand", HierarchyAdvanced, "exp", onFoldableRows, {
     keycode: "Expand",
     keywords: "open unfold show",
     isFrequent: true,
   }),
-  collapse: command("Collapse", HierarchyAdvanced, "col", all(onLines, withChildren), {
+  collapse: command("Collapse", HierarchyAdvanced, "col", onFoldableRows, {
     keycode: "Collapse",
     keywords: "close fold hide",
     isFrequent: true,

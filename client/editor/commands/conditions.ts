@@ -1,11 +1,12 @@
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { isDefinition } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
-import { EditorNodeType } from "../outline/tree/editor_tree_node.ts";
+import { EditorNodeType, isFound } from "../outline/tree/editor_tree_node.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 
 /** When a command can be used. Keys ask too, so conditions answer from memory. */
@@ -49,6 +50,9 @@ const onTableRow: Condition = ({ isEditable, row }) => isEditable && row !== und
 export const outsideBacklinks: Condition = (lookup) => lookup.findZib(lookup.nodes[0]?.portalId) !== undefined;
 export const inPortal: Condition = (lookup) =>
   outsideBacklinks(lookup) && lookup.nodes[0].portalId !== lookup.outline?.tree.rootId;
+/** What a search lists, its next run lists again. */
+export const inChosenPortal: Condition = (lookup) => inPortal(lookup) && !isFoundBySearch(lookup);
+export const isFoundBySearch: Condition = ({ nodes, outline }) => nodes.some((node) => isFound(node, outline!.notes));
 export const belowFirstLevelOfPortal: Condition = (lookup) => {
   const above = lookup.nodes[0]?.parentNode;
   const isBelowItem = above?.nodeType === EditorNodeType.ZIB && above.parentNode?.nodeType === EditorNodeType.PORTAL;
@@ -63,9 +67,21 @@ export const withChildren: Condition = ({ nodes, outline }) =>
     // Where bullets are hidden, a heading stands for what follows it.
     return childrenNodes.length > 0 || hasChildren || (headingLevel !== undefined && hasNoBullet === true);
   });
+/** Selected tables and live lists can be folded too. */
+export const onFoldableRows: Condition = (lookup) => {
+  const { notes } = lookup.outline ?? {};
+  const isBlock = lookup.nodes.some(({ zibId, portalId }) => notes?.isFolded(zibId, portalId) !== undefined);
+  return (onLines(lookup) && withChildren(lookup)) || (onSelectedLines(lookup) && isBlock);
+};
 
 /** The caret is in the text of a cell. */
 export const inTableCell: Condition = (lookup) => atCaret(lookup) && lookup.outline?.focus.isInBlock === true;
+/** What is asked in a cell is a matter of its column. */
+export const onCardText: Condition = (lookup) => {
+  const column = lookup.findZib(lookup.place?.cell?.columnId);
+  const isAsked = !column?.getIsSlot() || isDefinition(column) || !!column[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN];
+  return atCaret(lookup) && isAsked;
+};
 /** A cell of a table is no line of its own: the table makes its cards. */
 export const outsideTableCells = some((zib) => !zib.getSlotThisRepresents()?.[ZibFieldKeys.FIELD_LOCATION], true);
 export const tagged = some((zib) => zib.typeParentIds().length > 0);

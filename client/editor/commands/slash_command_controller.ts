@@ -135,6 +135,8 @@ export function whyThereIsNoRoom(id: string, lookup: CommandLookup): string | un
   if (!place || !lookup.isEditable) return undefined;
   const { name: englishName, when } = rowOfCommand(id);
   const name = translate(englishName);
+  if (id === "removeFromPortal" && conditions.inPortal(lookup) && conditions.isFoundBySearch(lookup))
+    return translate("The search decides which notes stand here.");
   if (hasRoomFor(id, lookup)) {
     const isLine = !lookup.isInTitle && !conditions.inTableCell(lookup);
     return isLine || !needsLine.has(when)

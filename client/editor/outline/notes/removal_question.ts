@@ -4,7 +4,7 @@ import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
-import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
+import { PortalHiddenState, PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -86,13 +86,16 @@ async function questionAboutImpact(
   const askByNumber = async () => ((await confirmLargeRemoval(zibs, reason, below)) ? "remove" : undefined);
   if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
   const impact = await zibThatBlockDelete(zibs, rootId);
-  const isInPortal = (await getZibCollection(zibs[0].owner).findOneAsync(portalId))?.type === ZibType.PORTAL;
+  const portal = await getZibCollection(zibs[0].owner).findOneAsync(portalId);
+  const isInPortal = portal?.type === ZibType.PORTAL;
   // A portal or a list of backlinks only shows them. They would be missed at home.
   if (isInPortal || portalId !== rootId)
     impact.documents = [...new Set([...(await homesOf(zibs, tagId ?? rootId)), ...impact.documents])];
   const reasons = [...describe(impact), ...(await describeFiltered(zibs, rootId))];
   if (reasons.length === 0) return isLarge ? askByNumber : undefined;
-  const mayHide = !tagId || (await areSeenWithoutTag(zibs, tagId));
+  // A search would list them again.
+  const isChosen = portal?.[ZibFieldKeys.PORTAL_TYPE] !== PortalType.SEARCH_PORTAL;
+  const mayHide = tagId ? await areSeenWithoutTag(zibs, tagId) : isChosen;
   return () =>
     new Promise((resolve) => {
       const count = zibs.length + below;
