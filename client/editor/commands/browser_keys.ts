@@ -15,10 +15,12 @@ const WITH_BROWSER_MENU = "input, textarea, [contenteditable=true], a[href]";
 
 /** It offers to print the page or to view its source. Only on text it is of use: for spelling, copying and pasting. */
 export function keepBrowserMenuAway(): void {
-  addEventListener("contextmenu", (event) => {
+  const keepAway = (event: MouseEvent) => {
     const isOnText = event.target instanceof Element && event.target.closest(WITH_BROWSER_MENU);
     if (!isOnText && !isOnSelection(event)) event.preventDefault();
-  });
+  };
+  // Dialogs and menus let no event out.
+  addEventListener("contextmenu", keepAway, { capture: true });
   const pasteHere = async (inOneRow: boolean) => (await import("./field_paste.ts")).pasteIntoField(inOneRow);
   listenToHost("ipcListenOnPasteWithoutFormatting", () => void pasteHere(false));
   listenToHost("ipcListenOnPasteAllInOneBullet", () => void pasteHere(true));
