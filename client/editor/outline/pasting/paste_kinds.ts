@@ -25,8 +25,10 @@ export async function pasteAs(kind: PasteKind, outline: HierarchyEditorTreeContr
 /** The menu of the window has both kinds too. Answers a function that ends it. */
 export function listenToPasteMenu(outline: HierarchyEditorTreeController): () => void {
   const pasteHere = (kind: PasteKind) => {
-    // An outline keeps its place while somebody types into the search in front of it.
-    const isInField = document.activeElement?.matches("input, textarea");
+    // An outline keeps its place while somebody types into the search in front of it, or into a formula.
+    const { activeElement: field } = document;
+    const isOther = field instanceof HTMLElement && field.isContentEditable && field !== outline.focus.editor?.element;
+    const isInField = isOther || field?.matches("input, textarea");
     if (outline.focus.isInOutline && !isInField) void pasteAs(kind, outline);
   };
   const stopListening = [
