@@ -129,6 +129,17 @@ export class LineClipboard {
     const { parent, index } = this.placeAfter(target);
     const replaced = !isCleared && target !== tree.root && edits.isEmpty(target) ? target : undefined;
     edits.insertLines(parent, index, lines, { replaced, into, alongWith });
+    this.tellWhereAdded(target, this.parts.focus.focusedZibId);
+  }
+
+  /** What is put beside a line that was found, or refers to this document, lives where that does. */
+  tellWhereAdded(target: EditorTreeNode, addedId: string | undefined): void {
+    const { notes, tree, writes } = this.parts;
+    if (target.portalId === tree.rootId || !addedId) return;
+    void writes.whenIdle().then(async () => {
+      const { tellWhereAdded } = await import("./added_elsewhere.ts");
+      await tellWhereAdded(addedId, target, notes);
+    });
   }
 
   private get target(): EditorTreeNode | undefined {

@@ -34,6 +34,7 @@ export async function pasteCutLines(
     if (isReplaced) await notes.remove([target.zibId], target.portalId);
   };
   const showEnd = (last = zibIds.at(-1)!) => {
+    clipboard.tellWhereAdded(target, last);
     focus.focusOnZib(contextBelow(parent), last);
     if (isReplaced) tree.remove([target]);
   };
