@@ -7,16 +7,17 @@ import { fileImport } from "#client/ui/needs.ts";
 import { notices } from "../../line/needs.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 
-/** Films stand in lines, which it answers. What is to be read or heard becomes a source of the document. */
-export async function takeOtherFiles(outline: Outline, files: readonly File[]): Promise<RichText[]> {
-  const { knowledgeBaseId } = outline.notes;
-  const films = files.filter(isFilm);
-  const sources = files.filter((file) => !isFilm(file));
-  const zib = sources.length > 0 ? await getZibCollection(knowledgeBaseId).findOneAsync(outline.documentId) : undefined;
+/** Other files than pictures and films: what is to be read or heard becomes a source of the document. */
+export async function addSources(outline: Outline, sources: readonly File[]): Promise<void> {
+  const zib = await getZibCollection(outline.notes.knowledgeBaseId).findOneAsync(outline.documentId);
   // People may look at one line of a document alone.
   const document = (await zib?.getAncestorsAsync())?.findLast((ancestor) => ancestor.isTaggedAsDocument()) ?? zib;
-  if (sources.length > 0 && !document) notices().warn(translate("Files can't be added here."));
-  if (document) await fileImport().uploadFiles?.(sources, { context: "document", target: document });
+  if (!document) notices().warn(translate("Files can't be added here."));
+  else await fileImport().uploadFiles?.([...sources], { context: "document", target: document });
+}
+
+/** They stand in lines. */
+export function keepFilms(films: readonly File[], knowledgeBaseId: string): Promise<RichText[]> {
   return Promise.all(
     films.map(async (file): Promise<RichText> => {
       const extension = extensionOf(file.type) ?? file.name.split(".").at(-1);
@@ -24,5 +25,3 @@ export async function takeOtherFiles(outline: Outline, files: readonly File[]): 
     }),
   );
 }
-
-const isFilm = ({ type }: File) => type.startsWith("video/");

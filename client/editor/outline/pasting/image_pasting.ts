@@ -1,4 +1,5 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
@@ -76,10 +77,18 @@ export async function uploadFilesIntoZibs(
   void recordUsage("pasteImage");
   const pictures = files.filter(({ type }) => type.startsWith("image/"));
   const images = pictures.length > 0 ? await keepImageFiles(pictures) : [];
-  const others = files.filter((file) => !pictures.includes(file));
-  const films = others.length > 0 ? await (await import("./dropped_files.ts")).takeOtherFiles(outline, others) : [];
-  const lines = [...images.map((image) => [image]), ...films].map((key) => ({ key, children: [] }));
-  if (lines.length === 0) return;
+  const films = files.filter(({ type }) => type.startsWith("video/"));
+  const sources = files.filter((file) => !pictures.includes(file) && !films.includes(file));
+  const { addSources, keepFilms } = await import("./dropped_files.ts");
+  const texts = [...images.map((image) => [image]), ...(await keepFilms(films, outline.notes.knowledgeBaseId))];
+  await addLines(outline, texts, target);
+  // Their import may take long, or fail.
+  if (sources.length > 0) await addSources(outline, sources);
+}
+
+async function addLines(outline: Outline, keys: readonly RichText[], target: EditorTreeNode): Promise<void> {
+  if (keys.length === 0) return;
+  const lines = keys.map((key) => ({ key, children: [] }));
   const { clipboard, edits, texts, tree } = outline;
   // The user may have gone to another document meanwhile, or removed the line. They come at the end then.
   if (!outline.display || !tree.has(target)) {
