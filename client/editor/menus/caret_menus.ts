@@ -57,10 +57,13 @@ function noteMenu(
     lookup,
     search: new LookupSession<SearchHit>(
       (query) =>
-        query === "" ? recent.hits(knowledgeBaseId) : find(query, searchOptions).then(withOfferBeforePartialHits),
+        query === ""
+          ? recent.hits(knowledgeBaseId)
+          : find(query, searchOptions).then((hits) => withOfferBeforePartialHits(hits, choose === insertReference)),
       whenRecentWritingCanBeFound(knowledgeBaseId),
     ),
     toSuggestion: suggestionOfHit,
+    isNew: ({ type }) => type === "newZib",
     choose: choose(options),
   });
 }

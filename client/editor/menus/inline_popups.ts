@@ -63,8 +63,8 @@ class CaretPopup implements LookupPopup {
     return isForMenu;
   }
 
-  chooseNamed(name: string): void {
-    this.menu?.chooseNamed?.(name);
+  chooseNamed(name: string, closing: string): void {
+    this.menu?.chooseNamed?.(name, closing);
   }
 
   private open({ menuFor }: CaretMenus): void {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { ZibType } from "#client/records/stored_codes.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
 import { withOfferBeforePartialHits } from "./offer_to_create.ts";
 
@@ -14,4 +15,16 @@ test.for([
 ] as const)("only notes with all the words of %s stand before the offer to make it", ([text, order]) => {
   const hits = withOfferBeforePartialHits([...found, { type: "newZib", text }]);
   expect(hits.map((hit) => hit.text)).toEqual(order);
+});
+
+test("a name that stands within a sentence is offered as a new note before that, and behind a document with it", () => {
+  const guests = { type: "zib", text: "Guests: Rita Lang, Paul Kern", zibType: ZibType.DEFAULT_TYPE, path: [] };
+  const hits = [guests, { ...guests, text: "Rita Lang and sons" }, { ...guests, isDocument: true }] as never[];
+  const order = (text: string, isForReference: boolean) =>
+    withOfferBeforePartialHits([...hits, { type: "newZib", text }], isForReference).findIndex(
+      ({ type }) => type === "newZib",
+    );
+  expect([order("Rita Lang", true), order("Rita Lang", false), order("rita", true), order("Guests", true)]).toEqual([
+    2, 3, 3, 2,
+  ]);
 });

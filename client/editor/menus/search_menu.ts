@@ -19,6 +19,8 @@ interface SearchMenuOptions<Hit extends { text: string }> {
   lookup: InlineLookup;
   search: LookupSession<Hit>;
   toSuggestion(hit: Hit): Suggestion;
+  /** It offers to make what nobody has found. */
+  isNew?(hit: Hit): boolean;
   choose: Choice<Hit>;
 }
 
@@ -62,10 +64,18 @@ export class SearchMenu<Hit extends { text: string }> implements LookupPopup {
     return true;
   }
 
-  chooseNamed(name: string): void {
+  chooseNamed(name: string, closing: string): void {
     const wanted = name.trim().toLowerCase();
     this.options.search.setQuery(name);
-    this.choose(undefined, (hits) => hits.find(({ text }) => text.trim().toLowerCase() === wanted) ?? hits[0]);
+    const { shown } = this;
+    const isMeant = (hit: Hit) => hit.text.trim().toLowerCase() === wanted;
+    // In "a[[i]] = b" they are signs like any others, unless there is such a note.
+    if (shown?.isInWord) this.shown = { ...shown, query: name + closing };
+    this.choose(undefined, (hits) =>
+      shown?.isInWord
+        ? hits.find((hit) => isMeant(hit) && !this.options.isNew?.(hit))
+        : (hits.find(isMeant) ?? hits[0]),
+    );
   }
 
   private activate(index: number): void {

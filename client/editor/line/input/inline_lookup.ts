@@ -48,8 +48,8 @@ export interface LookupPopup {
   hasResults(): boolean | undefined;
   /** Offered every key first while it is open: arrows, Enter, Tab. */
   onKeyDown(event: KeyboardEvent): boolean;
-  /** The user has closed the name with a bracket, and means exactly this one. */
-  chooseNamed?(name: string): void;
+  /** The user has closed the name with a bracket, and means exactly this one. In other texts, `closing` stands behind it again. */
+  chooseNamed?(name: string, closing: string): void;
 }
 
 /** Read at every trigger, since the user may choose others at any time. */
@@ -285,7 +285,7 @@ export class InlineLookup implements LineEditorPlugin {
     const { query } = this.lookup(item);
     if (query.length < 2 || !query.endsWith(typed)) return false;
     makeDelete(this.line.core, -1);
-    this.popup.chooseNamed(query.slice(0, -1));
+    this.popup.chooseNamed(query.slice(0, -1), typed.repeat(2));
     return true;
   }
 
@@ -294,8 +294,9 @@ export class InlineLookup implements LineEditorPlugin {
     const item = this.openItem();
     if (!item || !this.open) return false;
     const { query } = this.lookup(item);
-    // "yes / no"
-    if (typed === " " && query === "" && item.workInProgressSlashCommand) {
+    // "yes / no", and a heading as Markdown has it.
+    const isHeading = this.open.typed === "##" && this.line.core.text[0] === item;
+    if (typed === " " && query === "" && (item.workInProgressSlashCommand || isHeading)) {
       this.cancel();
       return false;
     }
