@@ -23,10 +23,10 @@ export function followOnClick(host: HTMLElement, zibId: () => string): () => voi
   return () => listening.abort();
 }
 
-/** Whoever practises stays with the card, and sees the note beside it. */
+/** Whoever practises stays with the card, and sees the note beside it. With Control that is a look at it, also for a passage. */
 export async function followToNote(element: HTMLElement, zibId: () => string, event: MouseEvent): Promise<void> {
   await whenFound(zibId());
-  if (element.closest(".queue-card")) notePreview().show(element, zibId(), true);
+  if (element.closest(".queue-card")) notePreview().show(element, zibId(), !event.ctrlKey && !event.metaKey);
   else await openReferencedNote(zibId(), placeToOpen(event));
 }
 

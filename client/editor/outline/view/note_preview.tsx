@@ -2,6 +2,7 @@ import { type ReactElement, useEffect, useLayoutEffect, useRef, useState } from 
 import { createRoot, type Root } from "react-dom/client";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
@@ -18,7 +19,10 @@ const CLOSE_DELAY_MS = 200;
 let root: Root | undefined;
 
 export async function showReferencedNote(reference: HTMLElement, zibId: string, isPressed = false): Promise<void> {
-  if (isPressed && (await passagesBesideCards().show?.(zibId))) return;
+  if (isPressed && (await passagesBesideCards().show?.(zibId))) {
+    void recordUsage("clickReference");
+    return;
+  }
   const around = [...outlinesOnScreen].find(({ view }) => view.element.contains(reference));
   const { readOnly } = around?.controller ?? {};
   if (reference.matches(":hover")) showNotePreview(reference, zibId, { readOnly });
