@@ -55,6 +55,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const [chosen, setChosen] = useState<readonly string[]>(chosenByAll);
   const [, redraw] = useState(0);
   const list = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
   const parent = levels.at(-1)?.parent ?? column;
   const tag = cells.find(selectTagIdOf(column));
   const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
@@ -144,13 +145,21 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
       void cells.change("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
     });
   const showMenuOf = (option: ZibObject, button: Element) =>
-    showOptionMenu(cells, option, button, () => redraw((count) => count + 1));
+    showOptionMenu(cells, option, button, {
+      changed: () => redraw((count) => count + 1),
+      // What is typed next is made there.
+      addBelow: () => {
+        goIn(option);
+        field.current?.focus();
+      },
+    });
 
   return (
     <Popup anchor={anchor} onClose={onClose} aria-label={translate("Options")} className="max-h-[350px]">
       <div className="w-60">
         <div className="p-1.5">
           <TextField
+            ref={field}
             autoFocus
             aria-label={translate("Options")}
             placeholder={tag ? translate("Find or create a note") : translate("Find or create an option")}

@@ -10,7 +10,12 @@ import type { ChosenCells } from "../editing/chosen_cells.ts";
 import { colorEntries } from "./color_entries.ts";
 
 /** What is changed here holds in all cells that name the option. */
-export function showOptionMenu(cells: ChosenCells, option: ZibObject, anchor: Element, changed: () => void): void {
+export function showOptionMenu(
+  cells: ChosenCells,
+  option: ZibObject,
+  anchor: Element,
+  { changed, addBelow }: { changed(): void; addBelow?(): void },
+): void {
   const write = (name: string, body: () => Promise<unknown>) => void cells.change(name, body).then(changed);
   const rename = async () => {
     const before = option.getKeyAsString();
@@ -35,6 +40,7 @@ export function showOptionMenu(cells: ChosenCells, option: ZibObject, anchor: El
         write("colorOption", () => option.setHighlightColor(color && HighlightColorNumbers[color]));
       }),
     },
+    ...(addBelow ? [{ label: translate("New option below"), action: () => setTimeout(addBelow) }] : []),
     { label: translate("Open"), action: () => void option.goToZib() },
     "divider",
     { label: translate("Delete"), isDangerous: true, action: () => setTimeout(() => void remove()) },
