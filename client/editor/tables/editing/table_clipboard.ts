@@ -71,7 +71,8 @@ export class TableClipboard {
         event.preventDefault();
         const paste = readPaste(event.clipboardData);
         const copied = copiedCellsIn(paste);
-        if (!copied && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
+        const isForAll = this.block.selectedCells.flat().length > 1 && isPieceOfPage(paste);
+        if (!copied && !isForAll && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
         // Without a text there is nothing that could take the place of what stands there.
         const text = wordsOfCopiedLines(paste, this.block.outline.notes.knowledgeBaseId) ?? paste.text;
         if (copied || text) void this.paste(copied, text, waitingCut.find(paste.entries));
@@ -305,6 +306,13 @@ function holdsCells({ html, text }: LinePaste): boolean {
 function isMoreThanWords(paste: LinePaste): boolean {
   const isAddress = /^https?:\/\/\S+$/i.test(paste.text.trim());
   return isAddress || copiedNoteId(paste) !== undefined || (paste.html.trim() !== "" && !isTableAlone(paste.html));
+}
+
+/** A few words that were copied with their looks. All selected cells can have them. */
+function isPieceOfPage(paste: LinePaste): boolean {
+  const { entries, html, text } = paste;
+  const isOwn = entries[COPIED_LINES] !== undefined || copiedNoteId(paste) !== undefined;
+  return !isOwn && html.trim() !== "" && !/<(img|table)[\s>]/i.test(html) && /^[^\n\t]+$/.test(text.trim());
 }
 
 function copiedCellsIn({ entries }: LinePaste): CopiedCells | undefined {
