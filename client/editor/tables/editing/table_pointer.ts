@@ -159,8 +159,10 @@ export class TablePointer {
         for (const cell of cells)
           cell.classList.toggle("is-drop-beside", cell === under && target.columnId !== columnId);
         const room = view.scroller.getBoundingClientRect();
-        if (x > room.right - 50) view.scroller.scrollLeft += 12;
-        else if (x < room.left + 50) view.scroller.scrollLeft -= 12;
+        // A narrow table has a middle, too.
+        const reach = Math.min(100, room.width / 4);
+        const stepAt = (distance: number) => (distance > reach ? 0 : distance > 50 ? 12 : 18);
+        view.scroller.scrollLeft += stepAt(room.right - x) - stepAt(x - room.left);
         return false;
       },
       end: (isReleased) => {
