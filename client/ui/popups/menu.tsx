@@ -117,7 +117,10 @@ export function MenuPopup({
   const typed = useRef({ text: "", at: 0 });
   const hoverTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const [openSubmenu, setOpenSubmenu] = useState<{ option: MenuOption; anchor: Element }>();
-  const hasPictures = options.some((entry) => isOption(entry) && (entry.artwork || entry.isSelected !== undefined));
+  // A switch that is off needs no room for its mark, unless it gets that here.
+  const hasMark = ({ isSelected, isSwitch, preventTriggerCloseOnClick }: MenuOption) =>
+    isSelected || (isSelected === false && (!isSwitch || preventTriggerCloseOnClick));
+  const hasPictures = options.some((entry) => isOption(entry) && (entry.artwork || hasMark(entry)));
 
   useEffect(() => () => clearTimeout(hoverTimer.current), []);
 

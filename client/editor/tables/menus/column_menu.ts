@@ -22,10 +22,12 @@ import {
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { TagIcon, TextDocumentIcon } from "#client/ui/icons/icons.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { PopupAnchor } from "#client/ui/popups/placement.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { chooseTag as askForTag } from "../note_question.ts";
 import type { TableBlock } from "../table_block.ts";
 import { iconOfType } from "../view/type_icons.ts";
@@ -45,7 +47,10 @@ export function showColumnMenu(block: TableBlock, columnId: string, anchor: Popu
 
 /** A new column: its name, and then what it holds. */
 export async function setUpColumn(block: TableBlock, column: ZibObject): Promise<void> {
-  if (!(await renameColumn(block, column))) return;
+  const isHere = () => block.focus?.place.columnId === column._id;
+  // A table without rows has no cell to be in.
+  const wasHere = isHere();
+  if (!(await renameColumn(block, column)) || (wasHere && !isHere())) return;
   showMenu(headOf(block, column._id), [
     { heading: translate("Type") },
     ...typesOf(block, column),
@@ -61,7 +66,12 @@ function typesOf(block: TableBlock, column: ZibObject): MenuEntry[] {
   const isOffered = (each: FieldType) => each !== FieldType.DEFINITION || !others.some(isDefinition);
   const types = (Object.entries(columnKinds) as [FieldType, ColumnKind][]).flatMap(([each, { name }]): MenuEntry[] => {
     if (!name || !isOffered(each)) return [];
-    const action = () => void block.edits.write("setColumnType", () => setColumnType(column, each));
+    const action = async () => {
+      await block.edits.write("setColumnType", () => setColumnType(column, each));
+      // Definitions are those of the rows themselves.
+      if (each === FieldType.DEFINITION && type === FieldType.TEXT && (await cellsOfColumn(column)).some(isFilled))
+        toast.info(translate("The texts of this column are kept. They come back with the type “Text”."));
+    };
     const isSelected = each === type && !isNoteProperty(column);
     return [{ label: translate(name), artwork: iconOfType(each), isSelected, action }];
   });
@@ -156,11 +166,13 @@ function noteTypes(block: TableBlock, column: ZibObject): MenuEntry[] {
   return [
     {
       label: translate("Notes with a tag"),
+      artwork: TagIcon,
       isSelected: source === SelectSourceType.Relation,
       action: () => setTimeout(() => void chooseTag()),
     },
     {
       label: translate("Any notes"),
+      artwork: TextDocumentIcon,
       isSelected: source === SelectSourceType.AnyZib,
       action: () => void set({ source: SelectSourceType.AnyZib }),
     },
@@ -223,11 +235,12 @@ function shownWithCards({ edits, notes }: TableBlock, column: ZibObject): MenuEn
   return isNames ? entries : ["divider", ...entries];
 }
 
+const isFilled = (cell: ZibObject) => !!cell.value?.length || cell.isCellInListMode();
+
 /** Rows that this table does not show have values for it too. */
 async function removeColumn(block: TableBlock, column: ZibObject): Promise<void> {
   const cells = await cellsOfColumn(column);
   const shown = new Set(block.notes.rows);
-  const isFilled = (cell: ZibObject) => !!cell.value?.length || cell.isCellInListMode();
   const count = cells.filter((cell) => !shown.has(cell.parent ?? "") && isFilled(cell)).length;
   const question =
     count === 1
