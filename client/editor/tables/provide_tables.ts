@@ -1,5 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
+import { SlashMenuCategory } from "#client/editor/commands/slash_command.ts";
 import { listsInCells, outlineAdditions, outlineBlocks, pastedTables } from "#client/editor/outline/needs.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -30,6 +31,28 @@ export function provideTables(): void {
         run: (lookup) =>
           holdingKeys(async () => (await import("./editing/cell_to_list.ts")).turnFocusedCellIntoList(lookup)),
       },
+    },
+    newTemplate: {
+      row: {
+        name: "New Template",
+        category: SlashMenuCategory.References,
+        quickCode: "ntpl",
+        when: "onNotes",
+        keywords: "tag content begin",
+        description: "What notes with a tag begin with",
+      },
+      action: { opens: true, run: async (lookup) => (await import("./templates.ts")).makeTemplate(lookup) },
+    },
+    applyTemplate: {
+      row: {
+        name: "Apply Template",
+        category: SlashMenuCategory.References,
+        quickCode: "atpl",
+        when: "onNotes",
+        keywords: "tag content insert",
+        description: "Of a tag",
+      },
+      action: { opens: true, run: async (lookup) => (await import("./templates.ts")).applyTemplate(lookup) },
     },
     existingTable: { action: { opens: true, run: async (lookup) => (await load()).insertTableOfTag(lookup) } },
   });
