@@ -118,6 +118,7 @@ function Article({ article, courseId, FindBarPlace }: ArticleProps): ReactElemen
       focusId: [{ type: FocusContext.PublishedKnowledgeBase, key: article.articleVersion._id }],
       documentId: null,
       readOnly: true,
+      opensTodos: canSave,
       openZib: canSave ? (zibId, { shiftKey }) => !shiftKey && void take(zibId) : undefined,
     });
     setOutline(outline.controller);

@@ -53,6 +53,8 @@ export interface MountOutlineOptions extends ControllerOptions {
   onLeave?(direction: 1 | -1, left: number): boolean;
   /** A bullet was clicked. */
   openZib?(zibId: string, event: MouseEvent): void;
+  /** So does a click on the box of a to-do, which nobody can tick there. */
+  opensTodos?: boolean;
   onTreeChanged?(root: EditorTreeNode): void;
 }
 
@@ -495,7 +497,7 @@ export class MountedOutline implements OutlineDisplay {
     void clickBadge(event, node, this.controller, this.options.openZib);
     if (!event.target.closest(".outline-bullet")) return;
     const { focus, notes, texts, writes, readOnly } = this.controller;
-    if (notes.look(node.zibId, node.portalId).todo === undefined) {
+    if (this.options.opensTodos || notes.look(node.zibId, node.portalId).todo === undefined) {
       // The caret goes along into the title.
       focus.focusOn(node);
       this.options.openZib?.(node.zibId, event);
