@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useMemo } from "react";
+import { type ReactElement, useEffect, useMemo, useRef } from "react";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -8,7 +8,9 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
+import { isNewTab } from "#client/window/tabs/window_tabs.ts";
 import type { NoteSummary } from "./note_summaries.ts";
 
 const { alzIvadoRequestedFilter, alzIvadoSearchQuery } = FastSession;
@@ -32,6 +34,11 @@ export function NoteFilter({ notes, onFound }: NoteFilterProps): ReactElement {
     return names && ofKind.filter(({ number_id }) => words.every((word) => names.get(number_id)?.includes(word)));
   }, [notes, kind, names, isSearching, query]);
   useEffect(() => onFound(found), [found, onFound]);
+  const field = useRef<HTMLInputElement>(null);
+  const isNew = useReactive(() => isNewTab.get(), [], "isNewTab");
+  useEffect(() => {
+    if (isNew) field.current?.focus();
+  }, [isNew]);
   const kinds = Object.entries(namesOfKinds()) as [Kind, string][];
   // One that all of them have chooses nothing. Looking through thousands of notes must not hold up the keys.
   const choosing = useMemo(() => {
@@ -42,6 +49,7 @@ export function NoteFilter({ notes, onFound }: NoteFilterProps): ReactElement {
   return (
     <div className="flex gap-3">
       <TextField
+        ref={field}
         className="min-w-0 flex-1"
         icon={SidebarSearchIcon}
         aria-label={translate("Search by name")}

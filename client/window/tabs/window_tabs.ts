@@ -1,6 +1,9 @@
+import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
+import { holdingKeysUntilFocused } from "#client/ui/focus/held_keys.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { router } from "../routes/page_router.ts";
 import { PaneLayout } from "./pane_layout.ts";
@@ -99,9 +102,15 @@ const hasEverAddedNewTab = createSetting({
   defaultValue: false,
 });
 
+/** The next words are meant for the search among all notes, which stands there. Without notes there is none. */
+export const isNewTab = new ReactiveVar<boolean>(false, Object.is, "isNewTab");
+const LONGEST_OPENING_MS = 1000;
+
 export function openNewTab(): void {
   tabs.switchToTab(tabs.createTab());
   void hasEverAddedNewTab.set(true, NOT_FOR_UNDO);
+  isNewTab.set(true);
+  void holdingKeysUntilFocused(() => sleep(LONGEST_OPENING_MS)).then(() => isNewTab.set(false));
 }
 
 /** Reactive. */
