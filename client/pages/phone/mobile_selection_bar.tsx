@@ -51,6 +51,7 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
   };
   const isEmpty = count === 0;
   const isFixed = isEmpty || outline.readOnly;
+  const areApart = chosen.firstRun.length < chosen.highestNodes.length;
   return (
     <div
       role="toolbar"
@@ -64,7 +65,12 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
       <Tool icon={ScissorsIcon} label={translate("Cut")} isDisabled={isFixed} onPress={() => copy(true)} />
       <Tool icon={ArrowRightIcon} label={translate("Move")} isDisabled={isFixed} onPress={move} />
       <Tool icon={TrashIcon} label={translate("Delete")} isDisabled={isFixed} onPress={() => void remove()} />
-      <Tool icon={SidebarMoreIcon} label={translate("All commands")} isDisabled={isFixed} onPress={openCommands} />
+      <Tool
+        icon={SidebarMoreIcon}
+        label={translate("All commands")}
+        isDisabled={isFixed || areApart}
+        onPress={openCommands}
+      />
     </div>
   );
 }
