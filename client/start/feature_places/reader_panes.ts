@@ -24,7 +24,7 @@ import { closeRightSidebar } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
 import { findZib } from "#client/window/looks/note_look.ts";
-import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
+import { openEditorForSourcesOnSide, runPaneToggleAction } from "#client/window/panes/notes_pane.ts";
 import { focusLine, SIDE_PANE } from "#client/window/panes/pane_focus.ts";
 import { setSidebarDocument } from "#client/window/panes/side_document.ts";
 import { keepTypedKeys } from "#client/window/panes/typed_ahead.ts";
@@ -37,9 +37,14 @@ const END_OF_TEXT = 99_999;
 /** In pixels: for notes, a source and what helps with it. */
 const ROOM_FOR_THREE_COLUMNS = 1500;
 
-/** The pane of one that stood beside notes which have since made way for others. */
+/** Of panes with sources: the document for which each was opened. */
+const openedFor = new Map<string, string>();
+
+/** The pane of one that was opened beside notes which have since made way for others. */
 function sourceWithoutNotes(): string | undefined {
-  const isLeft = ({ zibId, prefix }: PaneDescriptor) => {
+  const isLeft = ({ paneId, zibId, prefix }: PaneDescriptor) => {
+    const documentId = openedFor.get(paneId);
+    if (!documentId || panes.findShowing(documentId)) return false;
     const zib = findZib(zibId);
     if (!zib || !sourceViews.viewOf(zib, prefix) || panes.findShowing(zibId, "editor")) return false;
     const notes = zib.documentsThisIsASourceOf();
@@ -52,6 +57,10 @@ function sourceWithoutNotes(): string | undefined {
 export function provideReaderPanes(): void {
   provide(notesBeside, {
     async show(source, line) {
+      const ofSource = panes.findShowing(source._id);
+      // There is no sidebar.
+      if (Env.mobile.mode.isPhone && ofSource && !panes.findShowing(source._id, "editor"))
+        await runPaneToggleAction(panes, { kind: "openEditorForSource", paneId: ofSource });
       const paneId = panes.findShowing(source._id, "editor") ?? SIDE_PANE;
       if (paneId === SIDE_PANE) setSidebarDocument(source._id);
       else panes.focus(paneId);
@@ -73,18 +82,24 @@ export function provideReaderPanes(): void {
       return paneId !== undefined;
     },
     openBeside(source, paneId, { isFirst, share }) {
+      const documentId = panes.panes.get(paneId)?.zibId;
       const left = sourceWithoutNotes();
+      if (left && documentId) openedFor.set(left, documentId);
       if (left) return void openDocument(source, { paneId: left });
       const opened = openDocument(source, { paneId, inNewPane: true, newPaneIsFirst: isFirst, isBesideAll: true });
+      if (opened && documentId) openedFor.set(opened, documentId);
       const split = opened && splitsAround(panes.tree, opened)[0]?.split;
       if (split) panes.resize(split, isFirst ? share : 100 - share);
       if (innerWidth < ROOM_FOR_THREE_COLUMNS) closeRightSidebar();
     },
     openIn: (source, paneId) => void openDocument(source, { paneId }),
     open(source, { inOtherPane, pairedWith }) {
+      const documentId = pairedWith?._id ?? panes.focusedPane?.zibId;
       const left = inOtherPane ? sourceWithoutNotes() : undefined;
-      if (left) openDocument(source, { paneId: left });
-      else openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined });
+      const opened = left
+        ? openDocument(source, { paneId: left })
+        : openDocument(source, { inNewPane: inOtherPane, isPaired: pairedWith !== undefined });
+      if (inOtherPane && opened && documentId) openedFor.set(opened, documentId);
     },
     sideOfEditor: () => openEditorForSourcesOnSide.getNonReactive(),
   });
