@@ -1,7 +1,10 @@
+import { dequal } from "dequal";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { outlinesOnScreen } from "#client/editor/outline/outlines_on_screen.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
+import { length, substring } from "#client/model/rich_text/positions.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
@@ -25,6 +28,8 @@ interface KeptCaret extends Caret {
   zibId: string;
   /** Of its line, which may be gone by the time when the keyboard comes back. */
   row?: number;
+  /** Of its line. In another pane, somebody may write before the caret. */
+  text?: RichText;
 }
 
 /** Gone with the pane, and when it shows something else. */
@@ -56,12 +61,22 @@ export function listenToCaret(listener: () => void): () => void {
 /** For as long as the pane shows this document. */
 export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" | "zibId">): () => void {
   const pathOfPane = focusIdOfPane(paneId);
-  const stop = listenToCaret(() => {
+  const follow = () => {
     const path = FocusManager.getFocusedElementId();
     if (!path || !FocusManager.isInFocusOrHasChildInFocus(pathOfPane)) return;
-    const row = outlineInFocus()?.focus.node?.row;
-    caretsByPane.set(paneId, { zibId, path, props: FocusManager.getFocusProps(), row });
-  });
+    const outline = outlineInFocus();
+    const row = outline?.focus.node?.row;
+    caretsByPane.set(paneId, {
+      zibId,
+      path,
+      props: FocusManager.getFocusProps(),
+      row,
+      text: outline && textAt(outline),
+    });
+  };
+  // It may be there before its document is.
+  follow();
+  const stop = listenToCaret(follow);
   return () => {
     stop();
     caretsByPane.delete(paneId);
@@ -86,8 +101,15 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const left = caretsByPane.get(paneId);
   if (left?.zibId === zibId) {
     FocusManager.takeFocus(left.path, left.props);
-    const focus = outlineInFocus()?.focus;
+    const outline = outlineInFocus();
+    const { focus } = outline ?? {};
     if (focus && !focus.node && left.row !== undefined) focus.focusNear(left.row);
+    else if (focus?.node && left.text) {
+      const [anchor, end] = [left.props?.anchor, left.props?.focus].map((offset) =>
+        offset === undefined ? undefined : offsetIn(textAt(outline!) ?? [], offset, left.text!),
+      );
+      if (anchor !== left.props?.anchor || end !== left.props?.focus) focus.focusOn(focus.node, anchor, end);
+    }
     return;
   }
   // What shows no outline takes the keyboard by itself.
@@ -101,6 +123,19 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const isThere = FocusManager.isInFocusOrHasChildInFocus(focusIdOfOutline(paneId));
   const isGone = pressed.aborted || (document.activeElement !== focusedBefore && isKeyboardElsewhere());
   if (outline?.display && !isThere && !isGone) enter(outline);
+}
+
+function textAt({ focus, texts }: HierarchyEditorTreeController): RichText | undefined {
+  return focus.node && !focus.isInBlock ? texts.richTextOf(focus.node.zibId) : undefined;
+}
+
+/** Where a caret belongs that stood there `before` something was written in front of it. */
+function offsetIn(now: RichText, offset: number, before: RichText): number {
+  const rest = length(before) - offset;
+  const isAsBefore = dequal(substring(now, 0, offset), substring(before, 0, offset));
+  return isAsBefore || !dequal(substring(now, length(now) - rest), substring(before, offset))
+    ? offset
+    : length(now) - rest;
 }
 
 function outlineInFocus(): HierarchyEditorTreeController | undefined {
