@@ -35,11 +35,7 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   return type === EditorNodeType.ZIB ? [copiedLine(zibId, children, reading)] : children;
 }
 
-export function copiedLine(
-  zibId: string,
-  children: CopiedLine[],
-  { notes, textOf, unread }: CopyReading,
-): CopiedLine {
+export function copiedLine(zibId: string, children: CopiedLine[], { notes, textOf, unread }: CopyReading): CopiedLine {
   const kind = { ...kindOfLook(notes.format(zibId)), ...notes.settings(zibId) };
   const whole = (text: RichText) => {
     if (!hasStrokesElsewhere(text)) return text;
