@@ -1,5 +1,6 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
+import { openLines } from "#client/model/lines/needs.ts";
 import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
@@ -521,6 +522,11 @@ test("a copied question keeps its options and the right one among them, and a ca
 });
 
 test("a copied drawing has its strokes also when its line has gone since, or comes from another knowledge base", async () => {
+  // No line is open.
+  const rewrite: ReturnType<typeof openLines>["rewrite"] = async (line, change) => {
+    await line.updateZibProperties(change({ key: line.key ?? [] }));
+  };
+  onTestFinished(provide(openLines, { ...openLines(), rewrite }));
   await zib("b").updateZibProperties({ key: ["b", { i: "r", imgId: "x", drawing: { items: [] } }] });
   await zib("c").updateZibProperties({ key: [{ i: "q", _id: "a" }] });
   const stroke = { _id: "s", type: "text", text: [{ i: "q" as const, _id: "a" }] };

@@ -13,7 +13,7 @@ export async function makeTemplate(lookup: CommandLookup): Promise<void> {
   await lookup.settle();
   const tags = await tagsOf(lookup);
   const anchor = lookup.textElement?.getBoundingClientRect();
-  const tag = tags.length === 1 ? tags[0] : anchor && (await chooseTag(anchor));
+  const tag = tags.length === 1 ? tags[0] : anchor && (await chooseTag(anchor, true));
   if (tag) await openNewTemplate(tag);
 }
 
