@@ -535,9 +535,10 @@ export class MountedOutline implements OutlineDisplay {
         copyZib(focus.node.zibId, richTextToString(texts.richTextOf(focus.node.zibId)), event.clipboardData);
       return;
     }
-    this.controller.clipboard.copy(selected, event.clipboardData, isCut && !this.controller.readOnly);
     const [first, ...others] = selected.filter((node) => !this.controller.edits.isEmpty(node));
-    if (others.length === 0 && !isCut) this.blocks.blockOf(first)?.copy(event.clipboardData);
+    const block = others.length === 0 && !isCut ? this.blocks.blockOf(first) : undefined;
+    const isMove = isCut && !this.controller.readOnly;
+    this.controller.clipboard.copy(selected, event.clipboardData, isMove, (data) => block?.copy(data));
   }
 
   private onPaste(event: ClipboardEvent): void {

@@ -3,6 +3,7 @@ import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { openCommandPalette } from "#client/editor/menus/command_palette.tsx";
 import { chosenLinesOf } from "#client/editor/outline/choosing/line_choosing.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { copyByEvent } from "#client/editor/outline/pasting/line_clipboard.ts";
 import { withScreens } from "#client/finder/lazy_screens.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -75,15 +76,7 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
   );
 }
 
-/** Only an event of the browser has a clipboard to write to. */
 function copyLines(outline: HierarchyEditorTreeController, isCut: boolean): void {
   const nodes = chosenLinesOf(outline).highestNodes;
-  const write = (event: ClipboardEvent) => {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    outline.clipboard.copy(nodes, event.clipboardData!, isCut);
-  };
-  document.addEventListener("copy", write, { capture: true, once: true });
-  document.execCommand("copy");
-  document.removeEventListener("copy", write, { capture: true });
+  copyByEvent((data) => outline.clipboard.copy(nodes, data, isCut));
 }

@@ -35,14 +35,21 @@ export class LineClipboard {
 
   constructor(readonly parts: OutlineParts & { edits: LineEdits; moves: LineMoves }) {}
 
-  copy(nodes: readonly EditorTreeNode[], data: DataTransfer, isCut = false): void {
+  /** `finish`: for what would rather be copied in a form of its own. */
+  copy(
+    nodes: readonly EditorTreeNode[],
+    data: DataTransfer,
+    isCut = false,
+    finish?: (data: DataTransfer) => void,
+  ): void {
     if (nodes.length === 0) return;
     const { notes, texts } = this.parts;
     const reading: CopyReading = { notes, textOf: (id) => texts.textOf(id), unread: [], portals: new Set() };
     const lines = nodes.map((node) => this.copiedLines([node], reading));
     const unread = this.isCopyingAgain ? [] : reading.unread;
     const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
-    if (unread.length > 0) void this.copyAgainWith(unread, isCut);
+    const again = (next: DataTransfer) => this.copy(nodes, next, isCut, finish);
+    if (unread.length > 0) void this.copyAgainWith(unread, again);
     if (isCut) {
       copied.cutId = generateId();
       const zibIds = nodes.map((node) => node.zibId);
@@ -57,6 +64,7 @@ export class LineClipboard {
     data.setData("text/plain", linesToText(lines.flat()));
     data.setData("text/html", copiedLinesToHtml(lines.flat()));
     if (unread.length === 0) copiedImages().copyAlong(data);
+    finish?.(data);
   }
 
   /** Answers whether the paste is the outline's. What turns out to be a piece of text goes to the caret. */
@@ -163,7 +171,7 @@ export class LineClipboard {
   }
 
   /** What is collapsed need not be in memory, and the browser wants the lines within the event. So it is asked for another. */
-  private async copyAgainWith(unread: readonly string[], isCut: boolean): Promise<void> {
+  private async copyAgainWith(unread: readonly string[], copy: (data: DataTransfer) => void): Promise<void> {
     if (this.isCopyingAgain) return;
     const { props } = this.parts.focus;
     this.isCopyingAgain = true;
@@ -171,7 +179,7 @@ export class LineClipboard {
       await holdingKeys(async () => {
         // What the first event has got reaches the clipboard when that is over.
         await Promise.all([this.parts.notes.loadAllBelow(unread), waitOneTick()]);
-        if (this.parts.focus.props === props) document.execCommand(isCut ? "cut" : "copy");
+        if (this.parts.focus.props === props) copyByEvent(copy);
       });
     } finally {
       this.isCopyingAgain = false;
@@ -190,6 +198,18 @@ export class LineClipboard {
       return type === EditorNodeType.ZIB ? copiedLine(zibId, children, reading) : children;
     });
   }
+}
+
+/** Only an event of the browser has a clipboard to write to. Nobody else hears of this one. */
+export function copyByEvent(copy: (data: DataTransfer) => void): void {
+  const write = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    copy(event.clipboardData!);
+  };
+  document.addEventListener("copy", write, { capture: true, once: true });
+  document.execCommand("copy");
+  document.removeEventListener("copy", write, { capture: true });
 }
 
 /** The editor inserts it next. What is typed behind it is a step of its own. */
