@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
@@ -362,6 +363,8 @@ async function leaveOut(zib: ZibObject, day: string): Promise<void> {
 
 async function remove(zib: ZibObject): Promise<void> {
   if (!(await isRemovalWanted(zib))) return;
+  // The last words of its title go with it.
+  await flushAllTextCaches();
   const options = { skipLargeDeletionConfirmation: true };
   await removeWithNotice(titleOrUntitled(zib), () => zib.remove(RemoveReason.DELETE_EVENT, options));
   await close();

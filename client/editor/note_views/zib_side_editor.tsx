@@ -1,9 +1,9 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
-import { openLines } from "#client/model/lines/needs.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { failures } from "#client/runtime/needs.ts";
 import type { LineEditor } from "../line/line_editor.ts";
+import { lineTexts } from "../line/needs.ts";
 import { RichTextEditor3 } from "../line/rich_text_editor3.tsx";
 import { ZibTextCache } from "../line/zib_text_cache.ts";
 import { getZibNotes } from "../outline/notes/zib_notes.ts";
@@ -60,10 +60,12 @@ export function ZibSideEditor({
       className={className}
       text={line.currentZibCache[side] ?? []}
       externalTextUpdateVersion={version}
-      // The caret may still stand in a line of the outline, which then takes the text too.
+      // It is written in the next pause, as one step for undo.
       setText={(typed) => {
         const written = side === "value" && RichTextStore.empty(typed) ? undefined : typed;
-        void openLines().rewrite(zib, (before) => ({ ...before, [side]: written }));
+        line.edit({ ...line.currentZibCache, [side]: written });
+        // The caret may still stand in a line of the outline, which then takes the text too.
+        lineTexts().triggerExternalTextUpdateVersion(zibId);
       }}
       contextZibId={zibId}
       keyOnlyMode={side === "key"}
