@@ -143,6 +143,8 @@ export function TodosPage(): ReactElement {
             <p className="px-2 py-2 text-ui zq-clr-content-tertiary">{translate("Nothing to do here")}</p>
           )}
           <TodoList
+            // Other rows have other heights.
+            key={`${view} ${document?._id} ${isGrouped}`}
             groups={shown}
             onToggled={(zibId) => view !== "completed" && setStaying((ids) => new Set(ids).add(zibId))}
           />
