@@ -1,5 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
+// They load right behind the first screen, and in real time.
+import "#client/model/zib/seldom_methods.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
