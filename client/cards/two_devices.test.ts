@@ -177,6 +177,7 @@ test(
         log.push(`on ${device.owner}`);
         for (let count = random(8); count >= 0; count--) {
           const before = await linesBelow(device);
+          const present = (await device.notes.findManyAsync([...made])).map(({ _id }) => _id);
           const root = (await device.notes.findOneAsync(rootId))!;
           const [one, other] = [0, 1].map(() => before[random(before.length)] ?? root);
           const edit = edits[random(edits.length)]!;
@@ -185,8 +186,9 @@ test(
             log.push(`${edit.toString().slice(0, 90).replace(/\s+/g, " ")}: ${one!._id}, ${other!._id}`);
             await edit(one!, other!, root);
           }
-          const after = new Set(await linesBelow(device));
-          for (const line of before) if (!after.has(line)) gone.add(line._id);
+          // Undo also takes back a line that stands below a removed one, and is out of sight until the other device has placed it.
+          const left = new Set((await device.notes.findManyAsync([...present])).map(({ _id }) => _id));
+          for (const id of present) if (!left.has(id)) gone.add(id);
         }
         if (random(3) > 0) {
           log.push("exchange");
