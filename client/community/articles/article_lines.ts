@@ -7,6 +7,7 @@ import { withOwnItems } from "#client/model/payloads/linked_drawings.ts";
 import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 
 /** Notes of a shared document with all below them, for the notes of whoever takes them over. */
 export async function linesToTake(owner: string, zibs: readonly ZibObject[]): Promise<CopiedLine[]> {
@@ -14,7 +15,8 @@ export async function linesToTake(owner: string, zibs: readonly ZibObject[]): Pr
   const ids = zibs.map(({ _id }) => _id);
   await notes.loadAllBelow(ids);
   const reading = { notes, textOf: (id: string) => notes.text(id), unread: [], portals: new Set<string>() };
-  const lines = ids.flatMap((id) => copiedWithAllBelow(id, reading));
+  const lines: CopiedLine[] = [];
+  await inSlices(ids, async (id) => lines.push(...copiedWithAllBelow(id, reading)));
   return linesFromElsewhere(lines, originOf(lines, owner)).map((line) => withDrawings(line, owner));
 }
 

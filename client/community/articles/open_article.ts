@@ -4,6 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import {
   createInMemorySettingsStores,
   unloadInMemoryKnowledgeBase,
@@ -30,7 +31,21 @@ export interface LoadedArticle {
 }
 
 /** By knowledge base. An article is also read while it is saved: its notes go with the last of those who have it open. */
-const opened = new Map<string, { readers: number; loading: Promise<void> }>();
+const opened = new Map<string, OpenedNotes>();
+
+interface OpenedNotes {
+  readers: number;
+  loading: Promise<void>;
+}
+
+function hold(knowledgeBaseId: string, notes: OpenedNotes): () => void {
+  notes.readers++;
+  return () => {
+    if (--notes.readers > 0) return;
+    opened.delete(knowledgeBaseId);
+    unloadInMemoryKnowledgeBase(knowledgeBaseId);
+  };
+}
 
 interface ArticleToLoad {
   articleId: string;
@@ -46,12 +61,7 @@ export async function loadArticle({ articleId, pageData }: ArticleToLoad): Promi
   const knowledgeBaseId = ARTICLE_KNOWLEDGE_BASE_PREFIX + articleVersion._id;
   const notes = opened.get(knowledgeBaseId) ?? { readers: 0, loading: openNotes(knowledgeBaseId, articleVersion) };
   opened.set(knowledgeBaseId, notes);
-  notes.readers++;
-  const close = () => {
-    if (--notes.readers > 0) return;
-    opened.delete(knowledgeBaseId);
-    unloadInMemoryKnowledgeBase(knowledgeBaseId);
-  };
+  const close = hold(knowledgeBaseId, notes);
   try {
     await notes.loading;
   } catch (error) {
@@ -83,11 +93,22 @@ export interface ArticleContent {
 }
 
 export async function contentOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib">): Promise<ArticleContent> {
-  const below = (await rootZib.childrenZibAsync()).filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
-  const lines = await linesToTake(rootZib.owner, below);
-  // The title stands above the text.
-  const shown = below.length > 0 ? below : [rootZib];
-  const options = { kessaroMarkdownFlavor: true, withCollapsed: true };
-  const texts = shown.map((zib) => zib.portalContext(rootZib._id).buildCopyMarkdown(options).text);
-  return { text: texts.join("\n"), lines };
+  const { owner } = rootZib;
+  const notes = opened.get(owner);
+  if (!notes) throw new Error("The article is closed");
+  // Half of it would pass for a new version.
+  const release = hold(owner, notes);
+  try {
+    const below = (await rootZib.childrenZibAsync()).filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+    const lines = await linesToTake(owner, below);
+    const options = { kessaroMarkdownFlavor: true, withCollapsed: true };
+    const texts: string[] = [];
+    // The title stands above the text.
+    await inSlices(below.length > 0 ? below : [rootZib], async (zib) => {
+      texts.push(zib.portalContext(rootZib._id).buildCopyMarkdown(options).text);
+    });
+    return { text: texts.join("\n"), lines };
+  } finally {
+    release();
+  }
 }
