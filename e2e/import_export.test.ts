@@ -100,10 +100,9 @@ test("nobody gets what was cut off from a picture or painted over, by a package 
     const html = await (await item!.getType("text/html")).text();
     return new DOMParser().parseFromString(html, "text/html").querySelector("img")?.src;
   };
-  let copied: string | undefined;
+  const looksOfCopied = async () => looksOf(page, (await page.evaluate(readCopied).catch(() => "")) || "data:,");
   // It is copied once more as soon as the picture is read.
-  await expect.poll(async () => (copied = await page.evaluate(readCopied).catch(() => ""))).toMatch(/^data:/);
-  expect(await looksOf(page, copied!)).toEqual(seenLooks);
+  await expect.poll(() => looksOfCopied().catch(() => undefined)).toEqual(seenLooks);
 
   await withNotes(page, ["Bank"], async (document) => {
     const [line] = await document!.childrenZibAsync();
