@@ -12,6 +12,7 @@ import type { MultipleChoiceCard } from "./practice/card/multiple_choice_card.ts
 import type { SetCard } from "./practice/card/set_card.ts";
 import type { SpacedRepetitionBase } from "./practice/card/spaced_repetition_base.ts";
 import type { QueueProps } from "./practice/controller/queue_props.ts";
+import type { CardCacheOptions } from "./practice/needs.ts";
 
 const { Deck, List, MultiLineCard, TypeInAnswer } = BuiltInPowerupCode;
 const { AGAIN, EASY, GOOD, HARD, TOO_EARLY, VIEWED_AS_LEECH } = RepetitionScore;
@@ -239,6 +240,7 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
   const { open } = await openPractice();
   const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
   const { toggleTableCardPractice } = await import("./practice/card/table_practice.ts");
+  const { cachedCard } = await import("./card_cache/cached_card.ts");
   const rows = ["France Paris Seine", "Italy Rome Tiber", "Austria Vienna Danube"].map((row) => row.split(" "));
   const table = await createSimpleTableFromRows(
     [{ cells: ["", "city", "river"], isHeader: true }, ...rows.map((cells) => ({ cells }))],
@@ -256,6 +258,10 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
     ["Rome", "Tiber"],
     ["Vienna", "Danube"],
   ]);
+  // Without a network a phone asks each for itself.
+  const kept = (await cachedCard(askedNow.item, { isBeautifulQueue: true } as CardCacheOptions))!;
+  const [row] = rows.find(([, ...cells]) => cells.includes(`${askedNow.item.q.value![0]}`))!;
+  expect([kept.frontHTML.includes(row!), kept.frontHTML.includes("city")]).toEqual([true, true]);
   const waiting = () => queue.allCardsInQueue().map(({ q }) => q.value![0]);
   await toggleTableCardPractice(askedNow.item, queue, "row");
   expect(waiting()).toEqual(asked.slice(2));

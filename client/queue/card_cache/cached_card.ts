@@ -1,9 +1,9 @@
 import { previewAnswers, type QueueCardData } from "#client/cards/answer_cards.ts";
 import { escapeHTML, toHTML } from "#client/model/rich_text/html.ts";
-import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
+import { loadReferencedZibs, toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { askedFaceOf } from "../practice/card/asked_face.ts";
-import { hiddenAncestorOf } from "../practice/card/card_hierarchy.ts";
+import { hiddenAncestorOf, subjectOf } from "../practice/card/card_hierarchy.ts";
 import { type CardFace, textDirectionOf } from "../practice/card/card_text.ts";
 import type { CardCacheOptions, NativeQueueCardCacheInfo } from "../practice/needs.ts";
 
@@ -17,16 +17,23 @@ export async function cachedCard(
   const { cardId, q } = item;
   const above = await q.getAncestorsAsync();
   const lines = await q.childrenZibAsync();
-  const isApart = [CardCluster, SuperPrivate, UploadedFile].some((code) => q.hasRecursivePowerup(code));
+  // A cell of a table is asked alone as well: its row is named above it.
+  const isOfTable = options.isBeautifulQueue && above.some((zib) => zib.hasPowerup(CardCluster) && zib.isTableView());
+  const isApart =
+    (q.hasRecursivePowerup(CardCluster) && !isOfTable) ||
+    [SuperPrivate, UploadedFile].some((code) => q.hasRecursivePowerup(code));
   const face = askedFaceOf(item);
   const asked = hiddenAncestorOf(item);
   const hasPicture = face.question.some(({ kind }) => kind === "picture");
   if (isApart || hasPicture || lines.some((line) => line.getIsCardItem())) return undefined;
 
   await loadReferencedZibs([...(q.key ?? []), ...(q.value ?? [])], q.owner);
-  const places = above
-    .filter(({ _id }) => _id !== q._id && _id !== asked?._id)
-    .map((zib) => zib.getKeyAsString().trim());
+  await above.at(-2)?.childrenZibAsync();
+  const row = isOfTable && !above.at(-2)?.getKeyAsString().trim() ? subjectOf(q) : undefined;
+  const places = [
+    ...above.filter(({ _id }) => _id !== q._id && _id !== asked?._id).map((zib) => zib.getKeyAsString().trim()),
+    toStringWithoutMedia(row ?? [], { knowledgeBaseId: q.owner }).trim(),
+  ];
   const document = (isRevealed: boolean) => {
     const path = `<p class="path">${escapeHTML(places.filter(Boolean).join(" › "))}</p>`;
     const body = `<main dir="${textDirectionOf(q.key ?? [])}">${path}${sideHTML(face, isRevealed, q.owner)}</main>`;

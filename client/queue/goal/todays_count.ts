@@ -66,6 +66,8 @@ function follow(knowledgeBaseId: string): void {
     const done = getPendingAnswers(knowledgeBaseId).flatMap(({ doneCardId }) => doneCardId ?? []);
     const known = answered.getNonReactive();
     if (done.some((id) => !known.includes(id))) answered.set([...new Set([...known, ...done])]);
+    // Also after one that could not be written.
+    recountSoon();
   }, "answeredSinceCount");
   const interval = setInterval(recountSoon, RECOUNT_INTERVAL_MS);
   stopFollowing = [

@@ -14,7 +14,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { CardOrder } from "#client/storage/tinygraph/queries/card_list.ts";
 import { askedFaceOf } from "../../practice/card/asked_face.ts";
-import { describedBy } from "../../practice/card/card_hierarchy.ts";
+import { subjectOf } from "../../practice/card/card_hierarchy.ts";
 import { plainLine, type QuestionPart } from "../../practice/card/card_text.ts";
 import { cardTypeName, dueWords, momentFromToday, priorityName } from "../../schedules/card_words.ts";
 import { AnswerCell, answerOf, EaseCell, QuestionCell } from "./card_cells.tsx";
@@ -58,8 +58,8 @@ const textOf = (text: RichText | null | undefined, { owner }: ZibObject) =>
 /** A column or a property alone doesn't say what is asked: "comer · English". */
 function frontOf({ cardType }: Card, zib: ZibObject): readonly QuestionPart[] {
   const { question } = askedFaceOf({ cardType, q: zib });
-  const described = cardType === BACKWARD_CARD_TYPE ? undefined : describedBy(zib);
-  return described ? [{ kind: "text", text: [...plainLine(described.key), " · "] }, ...question] : question;
+  const subject = cardType === BACKWARD_CARD_TYPE ? undefined : subjectOf(zib);
+  return subject?.length ? [{ kind: "text", text: [...plainLine(subject), " · "] }, ...question] : question;
 }
 
 const reviewsOf = (card: Card) => countGradedRepetitions(card).filtered;

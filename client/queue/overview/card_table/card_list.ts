@@ -144,8 +144,9 @@ async function inOrderOfValues(
     await Promise.all(
       documents.map(async (card) => {
         const zib = await card.getZibAsync();
-        // A value may name the line that the note describes.
-        await zib?.getAncestorsAsync();
+        // A value may name the line that the note tells something of, or the first cell of its row.
+        const above = await zib?.getAncestorsAsync();
+        if (zib?.getSlotThisRepresentsId()) await above?.at(-2)?.childrenZibAsync();
         if (zib) values.set(card[X_NUMBER_ID]!, readValue(card, zib));
       }),
     );

@@ -1,5 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import type { CardItem } from "../../queue_items.ts";
 
@@ -45,8 +46,15 @@ export function hiddenAncestorOf({ cardType, q }: CardOfNote): ZibObject | undef
   return cardType === BACKWARD_CARD_TYPE ? describedBy(q) : undefined;
 }
 
-/** The line that a descriptor tells something of; of a cell its row. Nothing without a name. */
-export function describedBy(q: ZibObject): ZibObject | undefined {
+/** What a note tells something of, in words: the line above a descriptor, or the row of a cell. A row without a name goes by its first cell. */
+export function subjectOf(q: ZibObject): RichText | undefined {
+  const row = q.getSlotThisRepresentsId() ? q.parentZib() : undefined;
+  if (!row?.isTextEmpty()) return (row ?? describedBy(q))?.key ?? undefined;
+  const first = row.childrenZibAsyncReactive().find((cell) => cell.getSlotThisRepresentsId());
+  return first?._id === q._id ? undefined : (first?.value ?? undefined);
+}
+
+function describedBy(q: ZibObject): ZibObject | undefined {
   if (!isDescriptor(q)) return undefined;
   const described = ancestorsOf(q).findLast((zib) => !isDescriptor(zib) && !shouldSkipRenderingQueueHierarchyZib(zib));
   return described?.isTextEmpty() ? undefined : described;
