@@ -667,6 +667,16 @@ test("after the day's new cards the user is asked about more, and whoever wants 
   await queue.queueLoader.refreshItems();
   expect([await next(), queue.currentCard]).toEqual([undefined, undefined]);
   await coreUserSettings.declinedExtraNewCardsDate.set("");
+  // Whoever wants none at all is not even asked.
+  await coreUserSettings.newCardsMode.set("excluded");
+  const none = open();
+  expect([await none.next(), none.queue.currentCard, await countTodaysCards("userA")]).toEqual([
+    undefined,
+    undefined,
+    0,
+  ]);
+  none.close();
+  await coreUserSettings.newCardsMode.set("mix");
   const again = open();
   await again.next();
   again.queue.answerAboutExtraCards(true);

@@ -98,7 +98,9 @@ type Day = typeof coreUserSettings.newCardsPracticedTodayDate;
 
 async function change(count: Count, day: Day, delta: number): Promise<void> {
   const today = getDateBucket();
-  const isOfToday = day.getNonReactive() === today;
-  if (!isOfToday) await day.set(today, NOT_FOR_UNDO);
-  await count.set((current) => Math.max(0, (isOfToday ? current : 0) + delta), NOT_FOR_UNDO);
+  if (day.getNonReactive() !== today) {
+    // Both at the same moment: the next answer may be counted before this one is written.
+    await Promise.all([count.set(0, NOT_FOR_UNDO), day.set(today, NOT_FOR_UNDO)]);
+  }
+  await count.set((current) => Math.max(0, current + delta), NOT_FOR_UNDO);
 }
