@@ -134,6 +134,17 @@ test("cards of an exam on some documents get free when its deck is deleted", asy
     await expect.poll(isListed).toBe(false);
   }
   await expect.poll(() => datesOf(topic)).toEqual(before);
+
+  const { fetchTrashPage } = await import("#client/model/trash/deleted_zibs.ts");
+  const { restoreDeletedZibs } = await import("#client/model/trash/restoring.ts");
+  await exams.flush();
+  const { deletedZib } = await fetchTrashPage("userA");
+  await restoreDeletedZibs(
+    deletedZib.filter(({ _id }) => _id === exam._id),
+    "userA",
+  );
+  await expect.poll(() => datesOf(topic)).toEqual(planned);
+  expect(isListed()).toBe(true);
 });
 
 test("cards without an answer can be part of the plan for new content, and stay so once they are learnt", async () => {
