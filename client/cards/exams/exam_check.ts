@@ -132,7 +132,9 @@ async function releaseStrayCards(decks: readonly ZibObject[], owner: string): Pr
   for (const slices = new TimeSlices(); ids.length > 0; await slices.pause()) {
     for (const { _id, learntFirstForExam } of await Cards(owner).findManyAsync(ids.splice(0, AT_ONCE))) {
       if (!learntFirstForExam) continue;
-      idsByExam.set(learntFirstForExam, [...(idsByExam.get(learntFirstForExam) ?? []), _id]);
+      const learntForIt = idsByExam.get(learntFirstForExam) ?? [];
+      learntForIt.push(_id);
+      idsByExam.set(learntFirstForExam, learntForIt);
     }
   }
   for (const [examId, learntForIt] of idsByExam) {
