@@ -4,7 +4,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { AnkiPackageReader } from "#client/import_export/anki/package_reader.ts";
-import { engineInNode, oldestPackage } from "#client/import_export/anki/test_packages.ts";
+import { engineInNode, membersOf, oldestPackage } from "#client/import_export/anki/test_packages.ts";
 import { Application } from "./application.ts";
 import { looksOf, seenLooks, writeCutPicture } from "./cut_picture.ts";
 import { soundFile } from "./microphone.ts";
@@ -192,6 +192,18 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   expect(await page.evaluate("references")).toBe(1);
   await page.locator(".outline-line").getByText("Water", { exact: true }).click();
   await page.locator(".outline-table-cell img").waitFor();
+});
+
+test("a row of a table goes out with what is written in it", async () => {
+  await writeDocument(page, "Books", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await page.locator(".outline-table-cell.is-active").waitFor();
+  await press(page, "dune", "Escape");
+  await writeDocument(page, "Loose", "a page on dune");
+  await withNotes(page, ["a page on dune", "dune"], (line, row) => line!.setParent(row!, 0));
+  const members = await membersOf(new Blob([await exportAs("MARKDOWN")]));
+  expect(members).toEqual(expect.arrayContaining(["Books.md", "Books/dune.md"]));
 });
 
 test("two files of one name are two sources, each with its own content", async () => {

@@ -317,7 +317,8 @@ function addressOfLinkZib(zibId: string, knowledgeBaseId: string): string | unde
 }
 
 async function namesOf(document: ZibObject): Promise<DocumentNames> {
-  const tags = (await document.typeParentZibAsync()).filter((tag) => !tag.isPowerup());
+  // That of a table may have no name.
+  const tags = (await document.typeParentZibAsync()).filter((tag) => !tag.isPowerup() && !tag.isTextEmpty());
   const textOf = (text: RichText | null | undefined) =>
     RichTextStore.toStringAsync(text, { knowledgeBaseId: document.owner, excludeImages: true });
   return {

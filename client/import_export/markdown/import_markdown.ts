@@ -157,6 +157,7 @@ export async function importMarkdownFiles(
       );
     // Links need to know of all places before the first line is written, and the lines of large folders don't fit into memory.
     for (const file of opened) {
+      signal?.throwIfAborted();
       const names = linkedNames.get(file.path);
       if (names) placesByPath.set(file.path, new LinePlaces(await readLines(file), names, file));
       await slices.pause();
