@@ -1,6 +1,7 @@
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
+import { growingRecordingId } from "../recording_on_screen.ts";
 import { type RecordingPhase, recordingPhaseFlags } from "./recording_phases.ts";
 
 export interface StoredSegment {
@@ -122,6 +123,11 @@ class RecordingSession {
     return useTrackerReactive(() => recordingPhaseFlags(this.phase.get()).isSessionActive, [this], name);
   }
 
+  private enter(phase: RecordingPhase): void {
+    this.phase.set(phase);
+    growingRecordingId.set(phase === "recording" ? this.getAudioRecordingDocumentId() : undefined);
+  }
+
   markStartingSegment(kind: "initial" | "resume", documents?: RecordingDocuments): void {
     if (kind === "resume") this.phaseBeforeResume = this.getPhase();
     if (documents) {
@@ -129,13 +135,13 @@ class RecordingSession {
       this.userNotesDocumentId.set(documents.userNotesDocumentId);
       this.lineId.set(documents.lineId);
     }
-    this.phase.set(kind === "initial" ? "starting" : "resuming");
+    this.enter(kind === "initial" ? "starting" : "resuming");
   }
 
   abortSegmentStart(kind: "initial" | "resume"): void {
     if (kind === "initial") this.resetRecordingSession();
     // The segment may have been stored meanwhile.
-    else this.phase.set(this.activeSegment ? this.phaseBeforeResume : "paused");
+    else this.enter(this.activeSegment ? this.phaseBeforeResume : "paused");
   }
 
   /** Sound comes in from now on. */
@@ -143,16 +149,16 @@ class RecordingSession {
     this.activeSegment = { fileName, startedAt: this.now() };
     this.frozenActiveSeconds = undefined;
     this.recordingTimelineSegments.set([...this.recordingTimelineSegments.getNonReactive(), { fileName, startTime }]);
-    this.phase.set("recording");
+    this.enter("recording");
     this.ticker ??= setInterval(() => this.refreshTime(), TICK_MS);
   }
 
   markPausing(): void {
-    this.phase.set("pausing");
+    this.enter("pausing");
   }
 
   markFinishing(): void {
-    this.phase.set("finishing");
+    this.enter("finishing");
   }
 
   /** The time of the segment stands still from here on, however long it takes to store it. */
@@ -209,7 +215,7 @@ class RecordingSession {
   }
 
   markPaused(): void {
-    this.phase.set("paused");
+    this.enter("paused");
   }
 
   finishSession(): void {
@@ -220,7 +226,7 @@ class RecordingSession {
     this.forgetActiveSegment();
     this.storedSegments = [];
     this.unwrittenSegments = [];
-    this.phase.set("idle");
+    this.enter("idle");
     this.elapsedSeconds.set(0);
     this.storedRevision.set(0);
     this.finishPending.set(false);

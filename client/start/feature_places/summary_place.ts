@@ -1,4 +1,4 @@
-import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
+import { growingRecordingId } from "#client/audio/recording_on_screen.ts";
 import { pagePictures, sourceOnScreen, sourceReading, summaryWindow } from "#client/learning/needs.ts";
 import { learnSummaryTutorSidebarState } from "#client/learning/reading/summary/summary_states.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -70,7 +70,7 @@ export function provideSummaryPlace(): void {
   provide(pagePictures, { open: openPagePictures });
   provide(sourceOnScreen, {
     current: currentSource,
-    isRecording: ({ _id }) => recorderDocumentId.get() === _id,
+    isRecording: ({ _id }) => growingRecordingId.get() === _id,
     async showSentence(source, sentence) {
       const { isSpoken } = await import("#client/learning/plan/source_text/source_places.ts");
       if (isSpoken(source)) return playSentence(source, sentence);
