@@ -36,7 +36,8 @@ export const sourceSummaries = service<{
   request(sourceId: string): void;
   /** Whether it gets a summary without being asked for. */
   shouldGenerate(source: ZibObject): Promise<boolean>;
-  sentencesOf(source: ZibObject): Promise<SourceSentences>;
+  /** `areCited`: by a summary, which counts them in the text as a model has repaired it. Else it is as the source has it. */
+  sentencesOf(source: ZibObject, options?: { areCited: boolean }): Promise<SourceSentences>;
   /**
    * Writes it, or takes the one that is kept. A failure rejects with an error whose `code` says what was wrong. Answers the hash under which
    * the summary is kept now.

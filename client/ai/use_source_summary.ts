@@ -82,16 +82,18 @@ export function useSourceSummary(): SourceSummaryView {
     newerHash.current = cachedHash;
   const latestRun = useRef(0);
 
+  // A model may have to read the whole source for that.
+  const areCited = isWanted || cachedHash !== undefined;
   const sentences = useAsync(
     async () => ({
       sourceId,
       sentences:
         zib &&
         (await sourceSummaries()
-          .sentencesOf(zib)
+          .sentencesOf(zib, { areCited })
           .catch(() => undefined)),
     }),
-    [sourceId],
+    [sourceId, areCited],
   );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each source

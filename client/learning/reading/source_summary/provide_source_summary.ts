@@ -39,12 +39,12 @@ export function provideSourceSummary(): void {
       const text = await (await import("./write_source_summary.ts")).storedWordsOfSource(source);
       return text.split(" ").length <= MOST_WORDS;
     },
-    async sentencesOf(source) {
-      const [{ wordsOfSource }, { numberSentences }] = await Promise.all([
+    async sentencesOf(source, { areCited } = { areCited: false }) {
+      const [{ storedWordsOfSource, wordsOfSource }, { numberSentences }] = await Promise.all([
         import("./write_source_summary.ts"),
         import("./cited_sentences.ts"),
       ]);
-      return numberSentences(await wordsOfSource(source));
+      return numberSentences(await (areCited ? wordsOfSource : storedWordsOfSource)(source));
     },
     write: async (source, run) => (await import("./write_source_summary.ts")).writeSourceSummary(source, run),
   });

@@ -11,6 +11,7 @@ import { sourceReading } from "../../needs.ts";
 import { isAiCallError, runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
 import { getFileTextForSourceFile, readWholePdf } from "../../plan/source_text/source_text.ts";
 import { VideoTextError } from "../../plan/source_text/video_transcript.ts";
+import { sourceRevisionOf } from "../../plan/state/source_revision.ts";
 import { numberSentences } from "./cited_sentences.ts";
 import { getCachedSourceSummary, storeSourceSummaryCache, UNSUMMARIZABLE } from "./summary_cache.ts";
 
@@ -18,9 +19,27 @@ import { getCachedSourceSummary, storeSourceSummaryCache, UNSUMMARIZABLE } from 
 export const storedWordsOfSource = (source: ZibObject): Promise<string> =>
   getFileTextForSourceFile(source, { htmlMode: "readable", includePageNumbers: false });
 
-export async function wordsOfSource(source: ZibObject): Promise<string> {
+/** The last PDF that was repaired: each page of it may be paid for. */
+let lastRepaired: { revision: string; words: Promise<string> } | undefined;
+
+/** As somebody reads them: a PDF may have other letters than it shows. */
+export function wordsOfSource(source: ZibObject): Promise<string> {
   const { repairTexts } = sourceReading();
   if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile) || !repairTexts) return storedWordsOfSource(source);
+  const revision = `${source._id}|${sourceRevisionOf(source)}`;
+  if (lastRepaired?.revision === revision) return lastRepaired.words;
+  const repaired = { revision, words: repairedWords(source, repairTexts) };
+  lastRepaired = repaired;
+  repaired.words.catch(() => {
+    if (lastRepaired === repaired) lastRepaired = undefined;
+  });
+  return repaired.words;
+}
+
+async function repairedWords(
+  source: ZibObject,
+  repairTexts: NonNullable<ReturnType<typeof sourceReading>["repairTexts"]>,
+): Promise<string> {
   const { pages } = await readWholePdf(source);
   const texts = await repairTexts(
     source,
