@@ -17,6 +17,12 @@ export interface LiveGap {
   endMs?: number;
 }
 
+/** Of the same file. Those that are over. */
+export const liveGaps = new ReactiveVar<readonly Required<LiveGap>[]>([], Object.is, "liveGaps");
+
+/** Nobody says much in a shorter one: connecting takes a moment. */
+const SHORTEST_GAP_MS = 3000;
+
 /** As the service sends it: its numbers begin anew with each connection. */
 export interface SentTurn {
   transcript: string;
@@ -59,8 +65,15 @@ export class LiveTurns {
     });
   }
 
-  /** Whether all of it was heard. Connecting takes a moment, in which nobody says much. */
-  isWhole(toleranceMs = 3000): boolean {
+  /** Worth being told of. */
+  get closedGaps(): Required<LiveGap>[] {
+    return this.gaps.flatMap(({ startMs, endMs = startMs }) =>
+      endMs - startMs > SHORTEST_GAP_MS ? { startMs, endMs } : [],
+    );
+  }
+
+  /** Whether all of it was heard. */
+  isWhole(toleranceMs = SHORTEST_GAP_MS): boolean {
     return this.gaps.every(({ startMs, endMs = Number.POSITIVE_INFINITY }) => endMs - startMs <= toleranceMs);
   }
 }

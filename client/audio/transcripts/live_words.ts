@@ -13,7 +13,7 @@ import { LectureRecordingSession as session } from "../recording/recording_sessi
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
 import { openListeningLine } from "./listening_line.ts";
 import { LiveOutliner, liveOutline, NO_OUTLINE } from "./live_outline.ts";
-import { LiveTurns, liveFileName, liveTurns } from "./live_turns.ts";
+import { LiveTurns, liveFileName, liveGaps, liveTurns } from "./live_turns.ts";
 import { plainBullets } from "./outline.ts";
 import { keepWords, markAsWritten, outlineOf } from "./written_words.ts";
 
@@ -35,6 +35,7 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const turns = new LiveTurns(Date.now());
   const end = new AbortController();
   liveTurns.set([]);
+  liveGaps.set([]);
   liveFileName.set(audioFileName);
   const outliner = new LiveOutliner(
     () => turns.all,
@@ -114,6 +115,7 @@ async function stayConnected(
         onReady() {
           attempt = 0;
           turns.connected(elapsed());
+          liveGaps.set(turns.closedGaps);
           session.liveTranscriptionStatus.set("ready");
           toast.dismiss(TOAST);
         },

@@ -49,8 +49,11 @@ export async function writeWords(audioFileName: string, words: WordsOfFile, know
   await keepHere(audioFileName, words, knowledgeBaseId);
   const { outlineWithTimestampsStep3, turns, ...others } = words;
   const write = (part: Part, text: string) => uploadRecordingMetadataFile(nameOf(audioFileName, part), text);
+  const plainWords = turns.map(({ transcript }) => transcript).join("\n");
   await Promise.all([
     write("turns", JSON.stringify({ turns })),
+    // For whoever reads the files without this application.
+    uploadRecordingMetadataFile(`${audioFileName}.raw_outline.txt`, plainWords),
     ...Object.entries(others).map(([part, text]) => write(part as Part, text)),
   ]);
   await write("outlineWithTimestampsStep3", outlineWithTimestampsStep3);

@@ -1,4 +1,4 @@
-import type { ReactElement } from "react";
+import { Fragment, type ReactElement } from "react";
 import { translate } from "#client/runtime/translate.ts";
 import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -7,7 +7,7 @@ import type { AudioPlayerController } from "../player/audio_player.ts";
 import { lengthOf } from "../player/timeline.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { liveOutline, NO_OUTLINE } from "../transcripts/live_outline.ts";
-import { liveFileName, liveTurns } from "../transcripts/live_turns.ts";
+import { type LiveGap, type LiveTurn, liveFileName, liveGaps, liveTurns } from "../transcripts/live_turns.ts";
 import { withTimes } from "../transcripts/outline.ts";
 import { Block } from "./transcript_block.tsx";
 import { blocksOf, type TranscriptView } from "./transcript_text.ts";
@@ -32,7 +32,7 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
     const index = player.timeline.findIndex(({ name }) => name === fileName);
     return lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
   };
-  const { isHeard, outline, sessionStart, start, turns } = useReactive(
+  const { gaps, isHeard, outline, sessionStart, start, turns } = useReactive(
     () => {
       const outline = view === "notes" ? liveOutline.get() : NO_OUTLINE;
       const isNew = ({ turn_order }: { turn_order: number }) => turn_order > outline.highestTurn;
@@ -45,6 +45,9 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
         sessionStart: startOf(LectureRecordingSession.recordingTimelineSegments.get()[0]?.fileName),
         outline: blocksOf(withTimes(outline.text, liveTurns.get()), start),
         turns: liveTurns.get().filter(isNew),
+        gaps: liveGaps
+          .get()
+          .filter(({ startMs }) => startMs >= lastTimeIn(liveTurns.get().filter((turn) => !isNew(turn)))),
       };
     },
     [view, player],
@@ -58,12 +61,28 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
         // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
         <Block key={index} block={block} />
       ))}
-      {turns.map(({ end_of_turn, transcript, turn_order, words }) => (
-        <p key={turn_order} className={`mb-3 flex ${end_of_turn ? "" : "zq-clr-content-secondary"}`}>
-          <Time seconds={start + (words[0]?.start ?? 0) / 1000} />
-          {transcript}
-        </p>
-      ))}
+      {turns.map((turn, n) => {
+        const { end_of_turn, transcript, turn_order } = turn;
+        const from = n === 0 ? Number.NEGATIVE_INFINITY : timeOf(turns[n - 1]!);
+        return (
+          <Fragment key={turn_order}>
+            {gaps
+              .filter(({ startMs }) => startMs >= from && startMs < timeOf(turn))
+              .map((gap) => (
+                <Gap key={gap.startMs} gap={gap} start={start} />
+              ))}
+            <p className={`mb-3 flex ${end_of_turn ? "" : "zq-clr-content-secondary"}`}>
+              <Time seconds={start + timeOf(turn) / 1000} />
+              {transcript}
+            </p>
+          </Fragment>
+        );
+      })}
+      {gaps
+        .filter(({ startMs }) => startMs >= lastTimeIn(turns))
+        .map((gap) => (
+          <Gap key={gap.startMs} gap={gap} start={start} />
+        ))}
       {(isHeard || isPausedUi) && (
         <p className="flex items-center zq-clr-content-tertiary">
           <Time seconds={sessionStart + elapsedSeconds} />
@@ -72,6 +91,20 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
         </p>
       )}
     </div>
+  );
+}
+
+const timeOf = ({ words }: LiveTurn): number => words[0]?.start ?? 0;
+const lastTimeIn = (turns: readonly LiveTurn[]): number => (turns.length > 0 ? timeOf(turns.at(-1)!) : 0);
+
+/** What nobody has listened to. It is written down once the file has ended. */
+function Gap({ gap: { endMs, startMs }, start }: { gap: Required<LiveGap>; start: number }): ReactElement {
+  const [from, to] = [startMs, endMs].map((ms) => formatRecordingClock(start + ms / 1000));
+  return (
+    <p className="mb-3 flex text-ui zq-clr-content-tertiary">
+      <Time seconds={start + startMs / 1000} />
+      {translate("Not written down yet: {{from}} to {{to}}", { from, to })}
+    </p>
   );
 }
 
