@@ -9,6 +9,7 @@ import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { webVideos } from "#client/ui/needs.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
+import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -84,6 +85,7 @@ export function provideReader(): void {
       },
     },
   });
+  addSettings({ pane: "Writing", load: async () => (await import("./reader_rows.ts")).readerSettings() });
   provide(webVideos, {
     noteOf: async (...video) => (await import("./sources/video_source.ts")).videoSourceOf(...video),
   });
