@@ -15,9 +15,16 @@ import { readPdfLessonState, summarizeSectionLearning } from "../../lessons/sect
 import { practiceSectionFlashcards } from "../../lessons/sections/practise_sections.ts";
 import { coursesOfSources } from "../../needs.ts";
 
+interface LearningOverviewProps {
+  source: ZibObject;
+  sections: readonly LearnPdfSection[];
+  /** The section that shows what can be done with it. */
+  openId?: string | null;
+}
+
 /** Above the sections of a source: its course, and how to go on where somebody has begun. */
-export function LearningOverview(props: { source: ZibObject; sections: readonly LearnPdfSection[] }): ReactElement {
-  const { source, sections } = props;
+export function LearningOverview(props: LearningOverviewProps): ReactElement {
+  const { openId, source, sections } = props;
   const lessons = useReactive(
     () => readPdfLessonState(source.childrenZibAsyncReactive()),
     [source],
@@ -25,16 +32,20 @@ export function LearningOverview(props: { source: ZibObject; sections: readonly 
   );
   const practice = useAsyncAction(() => practiceSectionFlashcards(source, sections, lessons));
   const learning = summarizeSectionLearning(sections, lessons);
+  const toResume =
+    learning.kind !== "learned" && learning.started && learning.resume.sectionId !== openId
+      ? learning.resume
+      : undefined;
   const hasCards = sections.some(({ flashcardsDocZibId }) => flashcardsDocZibId);
   return (
     <div className="mb-4 flex flex-col gap-2 empty:hidden">
       <NextLearnSyllabusStrip source={source} studiedAt={lastStudyOf(sections)} />
-      {(hasCards || (learning.kind !== "learned" && learning.started)) && (
+      {(hasCards || toResume) && (
         <div className="flex flex-wrap gap-2">
-          {learning.kind !== "learned" && learning.started && (
-            <Button onClick={() => void openLessonSection(source, learning.resume)}>
+          {toResume && (
+            <Button onClick={() => void openLessonSection(source, toResume)}>
               <span className="max-w-[220px] truncate">
-                {translate("Continue “{{title}}”", { title: learning.resume.title })}
+                {translate("Continue “{{title}}”", { title: toResume.title })}
               </span>
             </Button>
           )}
@@ -142,7 +153,7 @@ export function SectionMasteryChip({ mastery }: { mastery: SectionMastery }): Re
         aria-label={translate("{{percent, number}}% of this section mastered", { percent })}
         className="flex items-center gap-2 text-sm tabular-nums zq-clr-content-secondary"
       >
-        <span className="flex h-1.5 w-16 overflow-hidden rounded-full zq-clr-background-tertiary">
+        <span className="flex h-1.5 w-16 overflow-hidden rounded-full bg-(--border-strong)">
           <span className="bg-(--hue-green)" style={{ width: `${percent}%` }} />
           <span className="bg-(--hue-orange)" style={{ width: `${(100 * review) / Math.max(1, total)}%` }} />
         </span>

@@ -84,7 +84,7 @@ export function PlanView({ source, state, sections, exams, canUseAi, run }: Plan
         />
         <StatTile title={translate("Topics mastered")} count={mastered} total={total} />
       </div>
-      <LearningOverview source={source} sections={wanted} />
+      <LearningOverview source={source} sections={wanted} openId={openId} />
       {total > 0 && mastered === total && <MasteredCard />}
       {canUseAi && hasOwnQuestions(state.classification) && <OwnQuestions source={source} />}
       {chaptersOfPlan(sections, state.chapters).map((chapter) => (

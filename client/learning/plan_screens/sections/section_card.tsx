@@ -219,8 +219,26 @@ function SectionNotices({ source, section, actions, progress, canUseAi }: RowPro
     topics.length === 1
       ? translate("Needs Attention: {{topic}}", { topic: titleOf(topics[0]!.topic) })
       : translate("{{count, number}} Topics Need Attention", { count: topics.length });
+  const more = [
+    ...(source.hasPowerup(BuiltInPowerupCode.UploadedFile)
+      ? [
+          {
+            label: translate("Read {{sourceType}} Pages On These Topics", { sourceType: nameOfSourceKind(source) }),
+            action: () => void actions.readPagesAbout(topics),
+          },
+        ]
+      : []),
+    { label: translate("Skip Topics"), action: () => void actions.skip(topics) },
+  ];
   return (
-    <Warning title={title}>
+    <Warning
+      title={title}
+      menu={
+        <Menu placement="bottom-end" options={more}>
+          <IconButton icon={SidebarMoreIcon} label={translate("More")} />
+        </Menu>
+      }
+    >
       {topics.length > 1 && (
         <ul className="list-disc ps-4">
           {topics.map(({ path, topic }) => (
@@ -228,33 +246,26 @@ function SectionNotices({ source, section, actions, progress, canUseAi }: RowPro
           ))}
         </ul>
       )}
-      <div className="flex flex-wrap gap-2">
-        {canUseAi && (
-          <>
-            <Button onClick={() => void actions.readAbout(topics)}>{translate("Read 2-Minute Summary")}</Button>
-            <Button
-              onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" }, "LearnPDFPageClickedTargetedQuiz")}
-            >
-              {translate("More Quiz Questions")}
-            </Button>
-          </>
-        )}
-        {source.hasPowerup(BuiltInPowerupCode.UploadedFile) && (
-          <Button kind="quiet" onClick={() => void actions.readPagesAbout(topics)}>
-            {translate("Read {{sourceType}} Pages On These Topics", { sourceType: nameOfSourceKind(source) })}
+      {canUseAi && (
+        <div className="flex flex-wrap gap-2">
+          <Button onClick={() => void actions.readAbout(topics)}>{translate("Read 2-Minute Summary")}</Button>
+          <Button
+            onClick={() => void actions.takeQuiz({ coverage: "unfinished_only" }, "LearnPDFPageClickedTargetedQuiz")}
+          >
+            {translate("More Quiz Questions")}
           </Button>
-        )}
-        <Button kind="quiet" onClick={() => void actions.skip(topics)}>
-          {translate("Skip Topics")}
-        </Button>
-      </div>
+        </div>
+      )}
     </Warning>
   );
 }
 
-const Warning = ({ title, children }: { title: string; children: ReactNode }) => (
+const Warning = ({ title, menu, children }: { title: string; menu?: ReactNode; children: ReactNode }) => (
   <section className="mb-2 flex flex-col gap-2 rounded-sm bg-(--danger-soft) p-3 text-ui">
-    <h3 className="font-semibold text-(--danger)">{title}</h3>
+    <div className="flex items-center gap-2">
+      <h3 className="min-w-0 flex-1 font-semibold text-(--danger)">{title}</h3>
+      {menu}
+    </div>
     {children}
   </section>
 );
@@ -410,6 +421,7 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
       {canUseAi && (
         <Button
           kind={isQuizBegun ? "quiet" : kind}
+          isInLine={!isQuizBegun && kind === "quiet"}
           onClick={() => void actions.setUpQuiz(isQuizBegun || isDone ? { cacheBust: true } : {})}
         >
           {isQuizBegun ? translate("Make New Quiz") : isDone ? translate("Make Another Quiz") : translate("Quiz Me")}
@@ -423,6 +435,9 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
   const isRecommended = progress.recommended === "read";
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
   const [place] = section.pageNumbers ?? [];
+  const hasLesson = canUseAi && isInteractiveLearnOn() && isPdf;
+  const hasPages = isPdf || !canUseAi;
+  const hasSound = !!place && isSpoken(source);
   const notes = useReactive(
     () => source.childrenZibAsyncReactive().find((child) => child.getKeyAsString() === section.title),
     [source, section.title],
@@ -435,24 +450,29 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
       isDone={!!section.progress.didOpenRead}
       isRecommended={isRecommended}
     >
-      {canUseAi && isInteractiveLearnOn() && isPdf && (
-        <Button kind="quiet" onClick={() => void actions.openLesson()}>
+      {hasLesson && (
+        <Button kind="quiet" isInLine={!isRecommended} onClick={() => void actions.openLesson()}>
           {translate("Interactive Learn")}
         </Button>
       )}
-      {(isPdf || !canUseAi) && (
-        <Button kind={isRecommended && !canUseAi ? "primary" : "quiet"} onClick={() => void actions.readPages()}>
+      {hasPages && (
+        <Button
+          kind={isRecommended && !canUseAi ? "primary" : "quiet"}
+          isInLine={!isRecommended && !hasLesson}
+          onClick={() => void actions.readPages()}
+        >
           {translate("Read {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
         </Button>
       )}
-      {place && isSpoken(source) && (
-        <Button kind="quiet" onClick={() => void actions.readSource()}>
-          {translate("Play From {{time}}", { time: nameOfPlace(source, place)! })}
+      {hasSound && (
+        <Button kind="quiet" isInLine={!isRecommended && !hasPages} onClick={() => void actions.readSource()}>
+          {translate("Play From {{time}}", { time: nameOfPlace(source, place!)! })}
         </Button>
       )}
       {canUseAi && (
         <Button
           kind={isRecommended ? "primary" : "quiet"}
+          isInLine={!isRecommended && !hasPages && !hasSound}
           className={isRecommended ? "@max-[460px]:order-first" : ""}
           onClick={() => void actions.readSummary()}
         >

@@ -165,14 +165,17 @@ function ExamResults({ actions, attempt, contents, end, exam, leftOut, ...state 
           actions.goOnToNewQuestions();
         }}
         recap={
-          state.isSession && (
-            <SessionRecap
-              {...{ examId: attempt.examId, exam, questions, score, topics: recapTopics }}
-              masteryCard={<SectionMastery summary={progress.summary} isOfOne={section !== undefined} />}
-              onMoreQuestions={actions.goOnToNewQuestions}
-              onDone={state.onClose}
-            />
-          )
+          state.isSession
+            ? (hasMain) => (
+                <SessionRecap
+                  {...{ examId: attempt.examId, exam, questions, score, topics: recapTopics }}
+                  isMain={!hasMain}
+                  masteryCard={<SectionMastery summary={progress.summary} isOfOne={section !== undefined} />}
+                  onMoreQuestions={actions.goOnToNewQuestions}
+                  onDone={state.onClose}
+                />
+              )
+            : undefined
         }
       />
     </>

@@ -45,8 +45,8 @@ interface PracticeExamResultsScreenProps {
   onWriteRest(): void;
   /** What was done about the last question, and can be undone. */
   notice?: ReactNode;
-  /** What a guided quiz says in place of the changes in topics. */
-  recap?: ReactNode;
+  /** What a guided quiz says in place of the changes in topics. `hasMain`: something above it is to be done first. */
+  recap?(hasMain: boolean): ReactNode;
 }
 
 export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps): ReactElement {
@@ -72,6 +72,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
   const isWhole = !unwrittenQuestionsOf(exam);
   const showsNextSection = isAllCorrect && isWhole && nextSection && isReady;
   const showsFocusedSummary = !showsNextSection && isReady && section && !isAllCorrect;
+  const hasMain = !!(showsFocusedSummary || showsNextSection);
   return (
     <Page>
       <div className="flex items-center gap-8">
@@ -115,8 +116,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
         )}
         {(remaining > 0 || props.onTryMoreQuestions) && (
           <Button
-            kind={showsFocusedSummary || showsNextSection ? "outline" : "primary"}
-            size="large"
+            kind={hasMain || props.recap ? "outline" : "primary"}
             onClick={remaining > 0 ? props.onResumeTest : props.onTryMoreQuestions}
           >
             {remaining === 0
@@ -126,11 +126,15 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
                 : translate("Resume Test ({{count,number}} more questions)", { count: remaining })}
           </Button>
         )}
-        <Button kind="quiet" size="large" onClick={props.onClose}>
+        <Button
+          kind="quiet"
+          isInLine={!showsFocusedSummary && remaining === 0 && !props.onTryMoreQuestions}
+          onClick={props.onClose}
+        >
           {section ? translate("Back To Sections") : translate("Back")}
         </Button>
       </div>
-      {props.recap}
+      {props.recap?.(hasMain)}
       {!props.recap && progressUpdateState !== "idle" && (
         <ResultsLearningProgress
           isLoading={progressUpdateState === "loading"}

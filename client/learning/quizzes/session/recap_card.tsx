@@ -13,7 +13,11 @@ interface SessionQuizRecapCardProps {
   allCorrect: boolean;
   mastered: readonly { name: string; fixedOnFollowUp: boolean }[];
   missed: readonly string[];
+  /** Its first button is what is to be done next. */
+  isMain: boolean;
   masteryCard?: ReactNode;
+  /** More buttons. */
+  children?: ReactNode;
   onTargetedLesson?(): Promise<void>;
   onAnotherQuiz?(): Promise<void>;
   anotherQuizLabel?: string;
@@ -26,7 +30,7 @@ const count = (label: string, handler: () => void) => trackClick("quiz", "Sessio
 
 /** How the quiz went by topics, and what to do next. */
 export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactElement {
-  const { mastered, missed, onAnotherQuiz, onTargetedLesson, tooShort, zibbyLine } = props;
+  const { isMain, mastered, missed, onAnotherQuiz, onTargetedLesson, tooShort, zibbyLine } = props;
   const isWaiting = zibbyLine === undefined && !tooShort;
   const [running, setRunning] = useState<"quiz" | "lesson">();
   const isRunning = useRef(false);
@@ -83,11 +87,10 @@ export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactEle
       {onTargetedLesson && (
         <h3 className="mt-6 font-semibold text-ui">{translate("Next: practice what you missed")}</h3>
       )}
-      <div className="mt-3 flex flex-wrap gap-2">
+      <div className="mt-3 flex flex-wrap gap-2 empty:hidden">
         {onAnotherQuiz && (
           <Button
-            kind="primary"
-            size="large"
+            kind={isMain ? "primary" : "outline"}
             startEnhancer={props.anotherQuizLabel ? undefined : ExamPadFilledIcon}
             isLoading={running === "quiz"}
             disabled={running === "lesson"}
@@ -98,8 +101,7 @@ export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactEle
         )}
         {onTargetedLesson && (
           <Button
-            kind={onAnotherQuiz ? "outline" : "primary"}
-            size="large"
+            kind={isMain && !onAnotherQuiz ? "primary" : "outline"}
             startEnhancer={WhiteboardIcon}
             isLoading={running === "lesson"}
             disabled={running === "quiz"}
@@ -108,8 +110,9 @@ export function SessionQuizRecapCard(props: SessionQuizRecapCardProps): ReactEle
             {translate("Do targeted tutoring session")}
           </Button>
         )}
+        {props.children}
         {!props.hideDone && (
-          <Button kind="quiet" size="large" onClick={count("Session Quiz Done", props.onDone)}>
+          <Button kind="quiet" onClick={count("Session Quiz Done", props.onDone)}>
             {props.doneLabel}
           </Button>
         )}

@@ -28,6 +28,8 @@ interface SessionRecapProps {
   questions: readonly NormalizedExamQuestion[];
   score: ExamScore;
   topics: QuizTopics;
+  /** Its first button is what is to be done next. */
+  isMain: boolean;
   masteryCard?: ReactNode;
   /** Questions were added to this quiz. */
   onMoreQuestions(): void;
@@ -101,25 +103,25 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
     }
   };
   return (
-    <>
-      <SessionQuizRecapCard
-        zibbyLine={line}
-        tooShort={isTooShortForRecap(score)}
-        allCorrect={score.totalQuestions > 0 && score.correctCount === score.totalQuestions}
-        mastered={byTopic.filter((topic) => !topic.missed)}
-        missed={missedTopics.map(({ name }) => name)}
-        masteryCard={props.masteryCard}
-        onAnotherQuiz={hasTutor ? askMore : undefined}
-        onTargetedLesson={hasLesson && missedTopics.length > 0 ? learnMissed : undefined}
-        hideDone
-        onDone={props.onDone}
-        doneLabel={translate("Done")}
-      />
+    <SessionQuizRecapCard
+      isMain={props.isMain}
+      zibbyLine={line}
+      tooShort={isTooShortForRecap(score)}
+      allCorrect={score.totalQuestions > 0 && score.correctCount === score.totalQuestions}
+      mastered={byTopic.filter((topic) => !topic.missed)}
+      missed={missedTopics.map(({ name }) => name)}
+      masteryCard={props.masteryCard}
+      onAnotherQuiz={hasTutor ? askMore : undefined}
+      onTargetedLesson={hasLesson && missedTopics.length > 0 ? learnMissed : undefined}
+      hideDone
+      onDone={props.onDone}
+      doneLabel={translate("Done")}
+    >
       {missed.length > 0 && (
-        <Button className="mt-3" startEnhancer={AddFlashcardsIcon} onClick={() => void saveCards()}>
+        <Button startEnhancer={AddFlashcardsIcon} onClick={() => void saveCards()}>
           {translate("Make flashcards of what I missed")}
         </Button>
       )}
-    </>
+    </SessionQuizRecapCard>
   );
 }
