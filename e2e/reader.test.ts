@@ -340,7 +340,7 @@ test("an article is read without its site, and nothing in it runs", async () => 
   site.closeAllConnections();
   site.close();
 
-  await page.reload();
+  await reload(page);
   await mark.waitFor();
   // A formula that was drawn, and has no source.
   await article.getByText("It costs E = 2.").waitFor();
