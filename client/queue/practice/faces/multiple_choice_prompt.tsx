@@ -40,9 +40,7 @@ export function MultipleChoicePrompt({ card }: { card: MultipleChoiceCard }): Re
   );
   const box = useRef<HTMLDivElement>(null);
   const isAnyMarked = useMarkedQuestion(card, box);
-  // Otherwise it would lie on the first option.
-  const isBeside =
-    isMissing && !Env.mobile.mode.isPhone && (box.current?.getBoundingClientRect().left ?? 0) > ROOM_BESIDE;
+  const isBeside = isMissing && hasRoomBeside(box.current);
   return (
     <div ref={box} className="queue-answer mt-[18px]" data-queue-prevents-tap-reveal>
       {!card.hasOneAnswer && (
@@ -164,6 +162,13 @@ function questionAbove(options: HTMLElement): Element | null | undefined {
   const tested = options.closest("[data-being-tested]");
   if (!tested) return options.closest("[data-queue-card]")?.querySelector(".queue-question");
   return [...tested.querySelectorAll(".queue-text")].find((text) => !options.contains(text));
+}
+
+/** Otherwise the tooltip would lie on the first option, or on what stands beside practice. */
+function hasRoomBeside(options: HTMLElement | null): boolean {
+  const page = options?.closest("[data-queue-scroller]");
+  if (!options || !page || Env.mobile.mode.isPhone) return false;
+  return options.getBoundingClientRect().left - page.getBoundingClientRect().left > ROOM_BESIDE;
 }
 
 const isMissing = (help: HelpText | undefined): boolean => !help || !!help.hasFailed;
