@@ -1,4 +1,5 @@
 import dayjs from "dayjs";
+import type { AiUsage } from "#client/ai_calls/calls/ai_call.ts";
 import type { AiCallDebugRecord } from "#client/ai_calls/calls/call_records.ts";
 
 const jsonOf = (value: unknown) => JSON.stringify(value, null, 2);
@@ -28,10 +29,13 @@ function formatCall(record: AiCallDebugRecord, place: string): string {
     fromCache && "From cache: true",
     requestType && `Request type: ${requestType}`,
     aiCallId && `AI call ID: ${aiCallId} (attempt ${aiCallAttempt})`,
+    record.usage && tokensText(record.usage),
+    record.usage && costText(record.usage),
     !isWhole && `Status:    ${outcome.status}`,
   ];
   const sections: [title: string, text: string | undefined][] = [
     ["Parameters", jsonOf(payload)],
+    ["Input Messages", record.promptText],
     ["Thinking", record.thinking],
     ["Error", outcome.status === "error" ? errorText(outcome) : undefined],
     [isWhole ? "Response" : "Partial Response", typeof response === "string" ? response : jsonOf(response)],
@@ -40,6 +44,21 @@ function formatCall(record: AiCallDebugRecord, place: string): string {
     text === undefined || text === "" ? [] : ["", `--- ${title} ---`, text],
   );
   return [...lines.filter((line) => typeof line === "string" && line !== ""), ...written].join("\n");
+}
+
+function tokensText({ completion_tokens: written, prompt_tokens: read }: AiUsage): string | undefined {
+  if (!read && !written) return undefined;
+  const { cached = 0, uncached = 0 } = read ?? {};
+  const { content = 0, reasoning = 0 } = written ?? {};
+  return `Tokens:    ${cached + uncached} in (${cached} cached), ${content + reasoning} out (${reasoning} thinking)`;
+}
+
+const MILLICENTS_IN_DOLLAR = 100_000;
+
+function costText({ cost_breakdown: cost }: AiUsage): string | undefined {
+  if (!cost) return undefined;
+  const millicents = cost.inputCostInMillicents + cost.outputCostInMillicents + cost.thinkingCostInMillicents;
+  return `Cost:      $${(millicents / MILLICENTS_IN_DOLLAR).toFixed(4)}`;
 }
 
 function errorText(outcome: Extract<AiCallDebugRecord["outcome"], { status: "error" }>): string {

@@ -1,8 +1,10 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { type AiCallDebugRecord, aiCallRecords } from "#client/ai_calls/calls/call_records.ts";
+import { type AiCallDebugRecord, addToAiCallRecord, aiCallRecords } from "#client/ai_calls/calls/call_records.ts";
 import { aiCallStubs } from "#client/ai_calls/calls/call_stubs.ts";
+import { messageOf } from "#client/runtime/values/message_of.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { hasRight } from "#client/settings/account/accounts.ts";
+import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { CloseIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -37,9 +39,16 @@ export function AiCallsView(): ReactElement {
             Stub…
           </Button>
           {hasRight("ADMIN_AI") && hasRight("ADMIN_AI_PROMPT_TEXT") && (
-            <Button size="small" className="ms-1 mt-1" onClick={() => void pageInside().openInAiConsole?.(record)}>
-              Open in console
-            </Button>
+            <>
+              <Button size="small" className="ms-1 mt-1" onClick={() => void pageInside().openInAiConsole?.(record)}>
+                Open in console
+              </Button>
+              {record.promptText === undefined && (
+                <Button size="small" className="ms-1 mt-1" onClick={() => void addSentMessages(record)}>
+                  Sent messages
+                </Button>
+              )}
+            </>
           )}
           <pre className="mt-1 whitespace-pre-wrap text-xs [overflow-wrap:anywhere]">
             {formatAiCallsAsText([record])}
@@ -48,6 +57,19 @@ export function AiCallsView(): ReactElement {
       ))}
     </>
   );
+}
+
+async function addSentMessages({ number, payload, promptName }: AiCallDebugRecord): Promise<void> {
+  try {
+    const data = { promptName, payload };
+    const sent = await callServerApi<Record<string, unknown>>("/ai/get_text_prompt", { method: "POST", data });
+    const texts = [sent.prompt, sent.payload].map((text) =>
+      typeof text === "string" ? text : JSON.stringify(text, null, 2),
+    );
+    addToAiCallRecord(number, { promptText: texts.filter(Boolean).join("\n\n") });
+  } catch (error) {
+    toast.error(messageOf(error));
+  }
 }
 
 function Stubs(): ReactElement | null {

@@ -2,6 +2,7 @@ import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import type { AiUsage } from "./ai_call.ts";
 import type { AiCallError } from "./ai_call_error.ts";
 
 /** One call of AI, as developers look into it. */
@@ -17,6 +18,9 @@ export interface AiCallDebugRecord {
   aiCallId?: string;
   aiCallAttempt?: number;
   payload: Record<string, unknown>;
+  /** The messages that the model got. Only the backend knows them: they are here once staff have asked for them. */
+  promptText?: string;
+  usage?: AiUsage;
   /** What the model thought before it answered. */
   thinking?: string;
   response: unknown;
@@ -68,6 +72,13 @@ function recordForPanel(call: NewRecord): (changes: Partial<AiCallDebugRecord>) 
     aiCallRecords.set(aiCallRecords.getNonReactive().map((each) => (each === record ? next : each)));
     record = next;
   };
+}
+
+/** Adds what was found out later. */
+export function addToAiCallRecord(number: number, found: Pick<AiCallDebugRecord, "promptText">): void {
+  aiCallRecords.set(
+    aiCallRecords.getNonReactive().map((each) => (each.number === number ? { ...each, ...found } : each)),
+  );
 }
 
 /** Pictures within the arguments would fill any log. */

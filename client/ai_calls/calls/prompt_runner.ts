@@ -70,7 +70,7 @@ export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptRepl
       if (aiCallAttempt > 1) await waitForRetry(call, aiCallAttempt, record);
       const reply = await runOnce(call, identity, progress);
       const { fromCache, usage } = reply;
-      recordEnd({ fromCache, model: usage?.model ?? "", outcome: { status: "success" } });
+      recordEnd({ fromCache, usage, model: usage?.model ?? "", outcome: { status: "success" } });
       FastSession.isAIRateLimited.set(false);
       return reply;
     } catch (thrown) {
