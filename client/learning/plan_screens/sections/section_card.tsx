@@ -7,7 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { isInteractiveLearnOn } from "#client/settings/experiments/feature_switches.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
-import { Button, IconButton } from "#client/ui/controls/button.tsx";
+import { Button, type ButtonProps, IconButton } from "#client/ui/controls/button.tsx";
 import { ProgressBar } from "#client/ui/controls/progress_bar.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -290,10 +290,15 @@ function ActivityRow({ icon: Sign, title, detail, isDone, isRecommended, childre
         {isRecommended && <RecommendedNextBadge />}
         {detail && <span className="block text-sm zq-clr-content-secondary">{detail}</span>}
       </div>
-      <div className="flex flex-wrap items-center gap-1 @max-[460px]:w-full @max-[460px]:ps-8">{children}</div>
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1 @max-[460px]:w-full @max-[460px]:ps-8">
+        {children}
+      </div>
     </div>
   );
 }
+
+/** Quiet ones may begin any line: their words stand below those above. */
+const ActivityButton = (props: ButtonProps) => <Button isInLine={props.kind === "quiet"} {...props} />;
 
 const RecommendedNextBadge = () => (
   <span className="ms-2 whitespace-nowrap rounded-xs px-1.5 font-semibold text-xs/[18px] zq-clr-background-accent zq-clr-content-accent">
@@ -328,15 +333,15 @@ function FlashcardsRow({
   if (existing.length > 0 && !isWriting) {
     return (
       <ActivityRow {...row} isDone={false}>
-        <Button kind={kind} onClick={() => void actions.practiseExisting(existing)}>
+        <ActivityButton kind={kind} onClick={() => void actions.practiseExisting(existing)}>
           {existing.length === 1
             ? translate("Use 1 Existing Card")
             : translate("Use {{count, number}} Existing Cards", { count: existing.length })}
-        </Button>
+        </ActivityButton>
         {canUseAi && (
-          <Button kind="quiet" onClick={() => void actions.practise()}>
+          <ActivityButton kind="quiet" onClick={() => void actions.practise()}>
             {translate("Generate New AI Cards")}
-          </Button>
+          </ActivityButton>
         )}
       </ActivityRow>
     );
@@ -360,13 +365,13 @@ function FlashcardsRow({
               : undefined
         }
       >
-        <Button
+        <ActivityButton
           kind={kind}
           isLoading={isWriting}
           onClick={() => void (isDeleted ? actions.writeCardsAnew() : actions.practise())}
         >
           {isDeleted ? translate("Regenerate") : translate("Generate Cards")}
-        </Button>
+        </ActivityButton>
       </ActivityRow>
     );
   }
@@ -382,9 +387,9 @@ function FlashcardsRow({
   return (
     <ActivityRow {...row} isDone={isDone} detail={detail}>
       <IconButton icon={RenameIcon} label={translate("Edit Cards")} onClick={() => void actions.editCards()} />
-      <Button kind={isDone ? "quiet" : kind} onClick={() => void actions.practise()}>
+      <ActivityButton kind={isDone ? "quiet" : kind} onClick={() => void actions.practise()}>
         {label}
-      </Button>
+      </ActivityButton>
     </ActivityRow>
   );
 }
@@ -414,18 +419,17 @@ function QuizRow({ actions, progress, canUseAi, quiz }: RowProps & { quiz?: Quiz
       isRecommended={isRecommended}
     >
       {isQuizBegun && (
-        <Button kind={kind} onClick={() => void actions.resumeQuiz(quiz!.practiceExamId)}>
+        <ActivityButton kind={kind} onClick={() => void actions.resumeQuiz(quiz!.practiceExamId)}>
           {translate("Resume Quiz")}
-        </Button>
+        </ActivityButton>
       )}
       {canUseAi && (
-        <Button
+        <ActivityButton
           kind={isQuizBegun ? "quiet" : kind}
-          isInLine={!isQuizBegun && kind === "quiet"}
           onClick={() => void actions.setUpQuiz(isQuizBegun || isDone ? { cacheBust: true } : {})}
         >
           {isQuizBegun ? translate("Make New Quiz") : isDone ? translate("Make Another Quiz") : translate("Quiz Me")}
-        </Button>
+        </ActivityButton>
       )}
     </ActivityRow>
   );
@@ -435,9 +439,6 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
   const isRecommended = progress.recommended === "read";
   const isPdf = source.hasPowerup(BuiltInPowerupCode.UploadedFile);
   const [place] = section.pageNumbers ?? [];
-  const hasLesson = canUseAi && isInteractiveLearnOn() && isPdf;
-  const hasPages = isPdf || !canUseAi;
-  const hasSound = !!place && isSpoken(source);
   const notes = useReactive(
     () => source.childrenZibAsyncReactive().find((child) => child.getKeyAsString() === section.title),
     [source, section.title],
@@ -450,39 +451,37 @@ function ReadRow({ source, section, actions, progress, canUseAi }: RowProps): Re
       isDone={!!section.progress.didOpenRead}
       isRecommended={isRecommended}
     >
-      {hasLesson && (
-        <Button kind="quiet" isInLine={!isRecommended} onClick={() => void actions.openLesson()}>
+      {canUseAi && isInteractiveLearnOn() && isPdf && (
+        <ActivityButton kind="quiet" onClick={() => void actions.openLesson()}>
           {translate("Interactive Learn")}
-        </Button>
+        </ActivityButton>
       )}
-      {hasPages && (
-        <Button
+      {(isPdf || !canUseAi) && (
+        <ActivityButton
           kind={isRecommended && !canUseAi ? "primary" : "quiet"}
-          isInLine={!isRecommended && !hasLesson}
           onClick={() => void actions.readPages()}
         >
           {translate("Read {{sourceType}}", { sourceType: nameOfSourceKind(source) })}
-        </Button>
+        </ActivityButton>
       )}
-      {hasSound && (
-        <Button kind="quiet" isInLine={!isRecommended && !hasPages} onClick={() => void actions.readSource()}>
-          {translate("Play From {{time}}", { time: nameOfPlace(source, place!)! })}
-        </Button>
+      {place && isSpoken(source) && (
+        <ActivityButton kind="quiet" onClick={() => void actions.readSource()}>
+          {translate("Play From {{time}}", { time: nameOfPlace(source, place)! })}
+        </ActivityButton>
       )}
       {canUseAi && (
-        <Button
+        <ActivityButton
           kind={isRecommended ? "primary" : "quiet"}
-          isInLine={!isRecommended && !hasPages && !hasSound}
           className={isRecommended ? "@max-[460px]:order-first" : ""}
           onClick={() => void actions.readSummary()}
         >
           {translate("Read Summary")}
-        </Button>
+        </ActivityButton>
       )}
       {notes && (
-        <Button kind="quiet" onClick={() => void notes.zoomIntoZib()}>
+        <ActivityButton kind="quiet" onClick={() => void notes.zoomIntoZib()}>
           {translate("Edit Notes")}
-        </Button>
+        </ActivityButton>
       )}
     </ActivityRow>
   );

@@ -128,7 +128,8 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
         )}
         <Button
           kind="quiet"
-          isInLine={!showsFocusedSummary && remaining === 0 && !props.onTryMoreQuestions}
+          // With the room before its words, the row would be too long.
+          className="-ms-2"
           onClick={props.onClose}
         >
           {section ? translate("Back To Sections") : translate("Back")}
