@@ -90,13 +90,16 @@ test("300 edits are taken back to the beginning, and made again", async () => {
 
   const atFirst = await stored();
   undoHistory.clear();
+  const begun: unknown[] = [];
   for (let i = 0; i < 300; i++) {
     if (outline.nodesAsList.length < 10) outline.edits.insertZibAtBeginning();
     const node = outline.nodesAsList[1 + random(outline.nodesAsList.length - 1)];
     outline.focus.focusOn(node, random(8));
-    edits[random(edits.length)](node.zibId);
+    begun.push(edits[random(edits.length)](node.zibId));
     if (random(3) === 0) await outline.sync.whenDone();
   }
+  // Lines go only when it is known that nobody has to be asked. Keys wait for that, and so for undo.
+  await Promise.all(begun);
   const afterAll = await stored();
   while (undoHistory.canUndo.getNonReactive()) await outline.undo();
   expect(await stored()).toEqual(atFirst);
