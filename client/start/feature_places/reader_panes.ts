@@ -24,7 +24,7 @@ import { closeRightSidebar } from "#client/ui/registries/right_sidebar_tabs.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
 import { findZib } from "#client/window/looks/note_look.ts";
-import { openEditorForSourcesOnSide, runPaneToggleAction } from "#client/window/panes/notes_pane.ts";
+import { openEditorForSourcesOnSide } from "#client/window/panes/notes_pane.ts";
 import { focusLine, SIDE_PANE } from "#client/window/panes/pane_focus.ts";
 import { setSidebarDocument } from "#client/window/panes/side_document.ts";
 import { keepTypedKeys } from "#client/window/panes/typed_ahead.ts";
@@ -57,10 +57,10 @@ function sourceWithoutNotes(): string | undefined {
 export function provideReaderPanes(): void {
   provide(notesBeside, {
     async show(source, line) {
-      const ofSource = panes.findShowing(source._id);
-      // There is no sidebar.
-      if (Env.mobile.mode.isPhone && ofSource && !panes.findShowing(source._id, "editor"))
-        await runPaneToggleAction(panes, { kind: "openEditorForSource", paneId: ofSource });
+      const besideId = panes.findShowing(source._id);
+      // There is no sidebar: they come below the source.
+      if (Env.mobile.mode.isPhone && besideId && !panes.findShowing(source._id, "editor"))
+        openDocument(source, { prefix: "editor", paneId: besideId, inNewPane: true, isPaired: true });
       const paneId = panes.findShowing(source._id, "editor") ?? SIDE_PANE;
       if (paneId === SIDE_PANE) setSidebarDocument(source._id);
       else panes.focus(paneId);
