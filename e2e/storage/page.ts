@@ -1,4 +1,5 @@
 import { becomeOnlyWindow } from "#client/storage/browser/only_window.ts";
+import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getFirstDatabaseErrorInfo } from "#client/storage/jobs/database_error.ts";
 import { getNumOpenTabs } from "#client/storage/locks/client_id.ts";
 import { SharedLock } from "#client/storage/locks/shared_lock.ts";
@@ -39,6 +40,7 @@ export const storage = {
   keepWaitingChanges,
   notes,
   refusedDatabases,
+  setCurrentKnowledgeBaseId,
   setSqliteServerState,
   sql,
   tabWriteSharedLock,

@@ -1,6 +1,7 @@
-import { mkdirSync, rmdirSync, rmSync } from "node:fs";
+import { mkdirSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { NEW_DATABASE_FILE } from "#libs/shared/sqlite_wire.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { StorageBrowser } from "./storage_browser.ts";
 
@@ -357,6 +358,44 @@ test("a change that the database always refuses holds back no other, and stays k
     return JSON.stringify(reading.result);
   });
   expect(kept).toContain("refused");
+});
+
+test("a knowledge base whose folder is taken away stops its own window only, and has all words when it is back", async () => {
+  // There the server looks for the folders that people have chosen.
+  await server.query("kessaro-browser", "CREATE TABLE IF NOT EXISTS local_stored_data (doc TEXT)");
+  const folder = path.join(server.homeFolder, "kessaro", "kessaro-local-stick");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(folder, NEW_DATABASE_FILE), "");
+  const insert = async ([owner, _id]: string[]) => {
+    await storage.notes.lookup(owner).insert({ _id });
+  };
+  const store = () => storage.waitUntilChangesAreStored("test");
+  const [onStick, other] = [await browser.openWindow(), await browser.openWindow()];
+  for (const [window, owner] of [
+    [onStick, "local-stick"],
+    [other, "kb16"],
+  ] as const) {
+    await window.evaluate((id) => storage.setCurrentKnowledgeBaseId(id), owner);
+    await window.evaluate(insert, [owner, "before"]);
+    await window.evaluate(store);
+  }
+  renameSync(folder, `${folder}-away`);
+  await onStick.evaluate(insert, ["local-stick", "typed"]);
+  const errorOf = (window: typeof other) =>
+    window.evaluate(() => storage.getFirstDatabaseErrorInfo().firstDatabaseErrorKind);
+  await expect.poll(() => errorOf(onStick), { timeout: 20_000 }).toBe("worker_restart");
+  await other.evaluate(insert, ["kb16", "after"]);
+  await other.evaluate(store);
+  expect(await errorOf(other)).toBe("unknown");
+  expect(await server.query("kessaro-kb16", "SELECT _id FROM notes ORDER BY _id")).toHaveLength(2);
+
+  await onStick.evaluate(() => storage.keepUnstoredChanges());
+  renameSync(`${folder}-away`, folder);
+  await onStick.reload();
+  await browser.tellOfServer(onStick);
+  await onStick.evaluate(() => storage.notes.lookup("local-stick").hasInitialized.waitUntilTrue());
+  const stored = () => server.query("kessaro-local-stick", "SELECT _id FROM notes ORDER BY _id");
+  await expect.poll(stored).toEqual([{ _id: "before" }, { _id: "typed" }]);
 });
 
 test("while the disk is full, edits wait in the windows, which know why; they are stored once there is room", async () => {

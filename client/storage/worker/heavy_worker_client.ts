@@ -4,6 +4,10 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { withLaunchFacts } from "#libs/shared/launch_facts.ts";
+import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
+import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
+import { getKnowledgeBaseIdFromDatabaseName } from "../ids/database_name.ts";
+import { isLocalKnowledgeBase, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
 import { hasDatabaseError, setDatabaseError } from "../jobs/database_error.ts";
 import { isAnyWorkerAlive } from "../locks/client_id.ts";
 import { isWorker, useHeavyWorker } from "../locks/storage_mode.ts";
@@ -55,6 +59,8 @@ const heavyWorkerInitFlag = new WaitableFlag("heavyWorkerInitFlag", isWorker || 
 /** Told with each worker that this window gets to serve it, the first one too. */
 export const heavyWorkerReadyEvent = new EventHub<void>("heavyWorkerReady");
 export const heavyWorkerEndedEvent = new EventHub<void>("heavyWorkerEnded");
+/** A worker has ended because it found the notes of this knowledge base missing, which this window does not show. */
+export const notesMissingEvent = new EventHub<KnowledgeBaseId>("notesMissing");
 
 let heavyWorkerClient: HeavyWorkerClient | undefined;
 
@@ -185,9 +191,24 @@ class RestartLimit {
     // By that an import is taken back.
     if (source === "import") return true;
     const isSilent = source === undefined;
+    if (!isSilent && this.areShownNotesMissing()) return this.giveUp();
     this.ends = [...this.ends.filter(({ time }) => Date.now() - time < 60_000), { time: Date.now(), isSilent }];
     const numSilent = this.ends.filter((end) => end.isSilent).length;
     if (this.ends.length - numSilent <= MAX_RESTARTS_A_MINUTE && numSilent <= MAX_SILENT_RESTARTS_A_MINUTE) return true;
+    return this.giveUp();
+  }
+
+  /** Their disk may have been taken away. The next worker gets nothing more to write to it, and other windows go on. */
+  private areShownNotesMissing(): boolean {
+    const { message, databaseName } = this.reason;
+    if (!databaseName || ![FOLDER_MISSING, FILE_MISSING].some((words) => message.includes(words))) return false;
+    const owner = getKnowledgeBaseIdFromDatabaseName(databaseName);
+    if (owner === currentKnowledgeBaseId()) return true;
+    if (isLocalKnowledgeBase(owner)) notesMissingEvent.dispatchEvent(owner);
+    return false;
+  }
+
+  private giveUp(): false {
     const { message, restartSource, databaseName } = this.reason;
     setDatabaseError(`Need to restart tab. ${message}`, databaseName, undefined, {
       workerRestartSource: restartSource,

@@ -38,6 +38,11 @@ export async function keepChanges(all: MadeChanges[], heldBy?: string): Promise<
   await forget(stored);
 }
 
+/** For a knowledge base whose disk was taken away. This page has nothing more to do with it. */
+export async function leaveChanges(owner: KnowledgeBaseId, madeChanges: MadeChanges[]): Promise<void> {
+  await store.put({ key: `${owner} ${thisPage} ${Date.now()}`, madeChanges });
+}
+
 /** All of it is stored after all. */
 export const forgetOwnKeptChanges = () => forget(keysOfThisPage);
 

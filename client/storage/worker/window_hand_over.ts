@@ -4,6 +4,7 @@ import type { Database } from "../documents/database.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
 import { inBackground } from "../documents/in_background.ts";
 import type { MadeChanges } from "../documents/made_changes.ts";
+import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { hasDatabaseError } from "../jobs/database_error.ts";
 import { clientId, ownLockName } from "../locks/client_id.ts";
 import { surroundings } from "../locks/needs.ts";
@@ -19,8 +20,9 @@ import {
   getHeavyWorker,
   heavyWorkerEndedEvent,
   heavyWorkerReadyEvent,
+  notesMissingEvent,
 } from "./heavy_worker_client.ts";
-import { forgetOwnKeptChanges, keepChanges, takeKeptChanges } from "./kept_changes.ts";
+import { forgetOwnKeptChanges, keepChanges, leaveChanges, takeKeptChanges } from "./kept_changes.ts";
 import { WorkerGoneError } from "./link/shared_worker_client_linker.ts";
 import { onlyWindow, refusedChanges } from "./needs.ts";
 import { type StoredBatch, storedWindowBatch, type WindowBatch } from "./window_batches.ts";
@@ -159,7 +161,20 @@ export function startHandOvers(): void {
     // All at once: else this window would be told of each state in between, and show older texts for a moment.
     if (unstored.length > 0) void send([...unstored], { isLate: true });
   });
+  notesMissingEvent.addListener(leaveToBrowser);
   Tracker.autorun(() => forgetStored(storedWindowBatch.get()), "storedWindowBatch");
+}
+
+/** Each new worker would fail with them. */
+function leaveToBrowser(owner: KnowledgeBaseId): void {
+  const isOfIt = ({ knowledgeBaseId }: MadeChanges) => knowledgeBaseId === owner;
+  const left = unstored.flatMap(({ madeChanges }) => madeChanges.filter(isOfIt));
+  for (const handOver of unstored) {
+    handOver.madeChanges = handOver.madeChanges.filter((changes) => !isOfIt(changes));
+    if (handOver.madeChanges.length === 0) handOver.settle.resolve();
+  }
+  unstored = unstored.filter(({ madeChanges }) => madeChanges.length > 0);
+  if (left.length > 0) leaveChanges(owner, left).catch(captureException);
 }
 
 class HandOver {
