@@ -92,6 +92,18 @@ test("an Anki package that goes out holds the cards with their pictures", async 
   expect(await reader.archive.readMedia(picture)).toEqual(new Uint8Array(Buffer.from(PICTURE, "base64")));
 });
 
+test("a row of a table goes out with what is written in it", async () => {
+  await writeDocument(page, "Books", "/t");
+  await page.getByText("Table", { exact: true }).first().waitFor();
+  await press(page, "Enter");
+  await page.locator(".outline-table-cell.is-active").waitFor();
+  await press(page, "dune", "Escape");
+  await writeDocument(page, "Loose", "a page on dune");
+  await withNotes(page, ["a page on dune", "dune"], (line, row) => line!.setParent(row!, 0));
+  const members = await membersOf(new Blob([await exportAs("MARKDOWN")]));
+  expect(members).toEqual(expect.arrayContaining(["Books.md", "Books/dune.md"]));
+});
+
 test("nobody gets what was cut off from a picture or painted over, by a package or a copied line", async () => {
   await writeCutPicture(page, "Bank");
   await press(page, "Control+a", "Control+a", "Control+c");
@@ -192,18 +204,6 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   expect(await page.evaluate("references")).toBe(1);
   await page.locator(".outline-line").getByText("Water", { exact: true }).click();
   await page.locator(".outline-table-cell img").waitFor();
-});
-
-test("a row of a table goes out with what is written in it", async () => {
-  await writeDocument(page, "Books", "/t");
-  await page.getByText("Table", { exact: true }).first().waitFor();
-  await press(page, "Enter");
-  await page.locator(".outline-table-cell.is-active").waitFor();
-  await press(page, "dune", "Escape");
-  await writeDocument(page, "Loose", "a page on dune");
-  await withNotes(page, ["a page on dune", "dune"], (line, row) => line!.setParent(row!, 0));
-  const members = await membersOf(new Blob([await exportAs("MARKDOWN")]));
-  expect(members).toEqual(expect.arrayContaining(["Books.md", "Books/dune.md"]));
 });
 
 test("two files of one name are two sources, each with its own content", async () => {
