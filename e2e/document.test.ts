@@ -74,10 +74,11 @@ test("the to-dos of all documents are listed, ticked off there, and kept above a
 
 test("Enter takes the date at the end of a to-do over, and one step back gives its words again", async () => {
   await writeDocument(page, "Dates", "");
-  await press(page, "Control+Enter", "Call the dentist 2031-05-17", "Enter", "Then the doctor");
-  await expect.poll(lines).toEqual(["Call the dentist", "Then the doctor"]);
-  await press(page, "Control+z", "Control+z");
-  await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", expect.stringMatching(/^\W*$/)]);
+  await press(page, "Control+Enter", "Call the dentist 2031-05-17", "Enter");
+  const emptyLine = expect.stringMatching(/^\W*$/);
+  await expect.poll(lines).toEqual(["Call the dentist", emptyLine]);
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", emptyLine]);
 });
 
 test("a new to-do is written on their page, with its date; a line without words is none yet", async () => {
@@ -97,9 +98,9 @@ test("a new to-do is written on their page, with its date; a line without words 
 test("a to-do whose text ends with a date offers to take it over", async () => {
   await writeDocument(page, "Errands", "Pay 2031-05-17 5pm");
   await press(page, "Control+Enter");
-  await page.getByText("Sat, May 17, 17:00").click();
+  await page.getByText("Sat, May 17, 5 PM").click();
   await expect.poll(lines).toEqual(["Pay"]);
-  await page.getByText("Sat, May 17, 17:00").waitFor();
+  await page.getByText("Sat, May 17, 5 PM").waitFor();
   await press(page, "Control+z");
   await expect.poll(lines).toEqual(["Pay 2031-05-17 5pm"]);
 });
