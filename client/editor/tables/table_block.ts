@@ -364,7 +364,10 @@ export class TableBlock implements OutlineBlock {
     const isOther = () => !isSamePlace(this.live?.options.place, place) || this.isList(place) !== this.isInList;
     if (this.live && (!focus.isTyping || isOther())) this.endTyping();
     void this.writingOfNewList(place)?.then(() => this.refreshSoon());
+    const isInLine = this.outline.focus.isInInnerOutline;
     if (focus.isTyping && !this.live) this.goLive(place);
+    // It has opened by itself, as soon as the cell had lines.
+    else if (hasMoved && this.live instanceof LiveList && !isInLine) this.live.takeCaret(this.placeInList);
     const { range } = this;
     const { chosenRows } = this;
     view.showSelected(grid, range, place, chosenRows);
@@ -442,6 +445,11 @@ export class TableBlock implements OutlineBlock {
     return isHere && !notes.listAt(place) ? live.writing : undefined;
   }
 
+  /** Where the caret is to go in the lines of the cell. */
+  private get placeInList(): NonNullable<TypeOptions["inList"]> {
+    return (this.outline.focus.props?.inList as TypeOptions["inList"]) ?? {};
+  }
+
   private get isInList(): boolean {
     return this.live instanceof LiveList;
   }
@@ -457,7 +465,7 @@ export class TableBlock implements OutlineBlock {
       place,
       element,
       cellId: this.notes.listAt(place)!._id,
-      ...(this.outline.focus.props?.inList as TypeOptions["inList"]),
+      ...this.placeInList,
       typed: this.typedForList,
       onLeave: (direction) => this.keys.leaveList(direction, place),
       onJoin: () => this.edits.turnListIntoText(place),

@@ -56,7 +56,12 @@ export class LiveList {
     });
     const { signal } = this.listening;
     this.host.addEventListener("keydown", (event) => this.onKeyDown(event), { signal, capture: true });
-    void holdingKeys(() => this.open());
+    this.takeCaret(options);
+  }
+
+  /** Hold on to the keys: they are meant for the line. */
+  takeCaret(place: Pick<LiveListOptions, "lineId" | "isAtStart" | "typed">): void {
+    void holdingKeys(() => this.open(place));
   }
 
   dispose(): void {
@@ -66,14 +71,13 @@ export class LiveList {
   }
 
   /** The lines that were there before stay until those of the outline are. */
-  private async open(): Promise<void> {
+  private async open({ lineId, isAtStart, typed }: Parameters<LiveList["takeCaret"]>[0]): Promise<void> {
     const { controller, opened } = this.mounted;
     await opened;
     await controller.grower.whenDone();
     if (this.listening.signal.aborted) return;
     for (const line of this.options.element.querySelectorAll(":scope > .outline-table-list-line")) line.remove();
     this.host.classList.remove("is-opening");
-    const { lineId, isAtStart, typed } = this.options;
     // Undo may have led to one of them already.
     if (controller.focus.isInOutline) return;
     const [wanted] = controller.tree.nodesOf(lineId);
