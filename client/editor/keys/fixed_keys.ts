@@ -15,6 +15,7 @@ export const fixedShortcuts = {
   ZoomReset: { name: "Actual Size", keys: ["mod+0"] },
   NewWindow: { name: "New Window", keys: ["mod+shift+n"] },
   Reload: { name: "Reload", keys: ["mod+r"] },
+  NextRegion: { name: "Next Part of the Window", keys: ["f6"] },
 } as const;
 export type FixedShortcutId = keyof typeof fixedShortcuts;
 
