@@ -75,7 +75,8 @@ export class PictureMaker {
       const { left, top } = placeOf(vertex);
       return left >= 0 && top >= 0 && left <= view.width && top <= view.height;
     });
-    for (const vertex of inView) {
+    // No name would have room beside all of thousands.
+    for (const vertex of inView.subarray(0, MOST_LABELS)) {
       const { left, top } = placeOf(vertex);
       const dot = radius(vertex) / ratio;
       // Its own name begins right beside it.
