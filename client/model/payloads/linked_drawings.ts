@@ -50,13 +50,6 @@ function numbered(picture: Picture, items: DrawingItem[]): DrawingItem[] {
   return items.map((item) => (item.zIndex === undefined ? { ...item, zIndex: ++last } : item));
 }
 
-/** For who can't reach the Zibs on which its items lie: holds them itself. From memory. */
-export function withOwnItems<Element extends Picture>(owner: string, picture: Element): Element {
-  const { itemZibIds = [], ...stored } = drawingOf(picture);
-  if (itemZibIds.length === 0) return picture;
-  return { ...picture, [fieldOf(picture)]: { ...stored, items: numbered(picture, loadedItemsOf(owner, picture)) } };
-}
-
 /**
  * A drawing that came along with copied words, or moved on to another line with them, still names the Zibs below the line
  * where it was. It gets its own here: before somebody draws on it, which would change the other one too, and before those go
