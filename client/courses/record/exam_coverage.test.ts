@@ -4,7 +4,7 @@ import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { createLecture } from "./course_writes.ts";
+import { createLecture, moveFileToLecture } from "./course_writes.ts";
 import { setExamCoverageRange, syncCourseExamLectureRanges } from "./exam_coverage.ts";
 
 const changed = vi.hoisted(() => vi.fn());
@@ -32,4 +32,13 @@ test("an exam follows the lectures of its course until somebody has put somethin
   // What was just taken off a lecture is nobody's choice.
   await syncCourseExamLectureRanges(course, summary);
   expect(changed).toHaveBeenCalledTimes(2);
+  // Nor is the file of a lecture that is gone.
+  const slides = await createChildZib(course, { key: ["Slides"] });
+  await moveFileToLecture(slides, undefined, first);
+  await exam.setSources([first, second]);
+  await syncCourseExamLectureRanges(course);
+  await exam.setSources([first, second, slides]);
+  await first.remove("test");
+  await syncCourseExamLectureRanges(course);
+  expect(changed).toHaveBeenLastCalledWith(exam, [second], { pauseUndoRedo: true });
 });

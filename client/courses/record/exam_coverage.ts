@@ -1,9 +1,11 @@
+import { dequal } from "dequal";
 import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { classTodosOf } from "../schedule/class_todos.ts";
 import { dayOfLecture } from "./course_items.ts";
 
@@ -11,6 +13,8 @@ import { dayOfLecture } from "./course_items.ts";
 export interface ExamCoverageRange {
   start: { type: "course_start" } | { type: "date"; date: string } | { type: "after_exam"; examZibId: string };
   end: { type: "exam_date" } | { type: "date"; date: string };
+  /** What was put on the exam for it: lectures, and files that may have lost theirs since. */
+  coveredIds?: readonly string[];
 }
 
 const { Exam, Lecture } = BuiltInPowerupCode;
@@ -49,10 +53,15 @@ export function syncCourseExamLectureRanges(course: ZibObject, moved?: ZibObject
         day <= (end.type === "date" ? end.date : examDay);
       const covered = lectures.filter(({ day }) => isCovered(day)).map(({ zib }) => zib);
       const toldBy = classTodosOf(course).todos.find(({ examZibId }) => examZibId === exam._id)?.sources ?? [];
-      const known = new Set([...materials, moved?._id, ...toldBy.map(({ zibId }) => zibId)]);
+      const known = new Set([
+        ...materials,
+        moved?._id,
+        ...(range.coveredIds ?? []),
+        ...toldBy.map(({ zibId }) => zibId),
+      ]);
       const present = await exam.getSourcesAsync();
       // Exams whose documents were chosen in an earlier version have no mark for that.
-      if (present.every(({ _id }) => known.has(_id))) await coverLectures(exam, covered, present);
+      if (present.every(({ _id }) => known.has(_id))) await coverLectures(exam, range, covered, present);
     }
   });
 }
@@ -62,15 +71,22 @@ const filesOf = (lecture: ZibObject) =>
 
 async function coverLectures(
   exam: ZibObject,
+  range: ExamCoverageRange,
   lectures: readonly ZibObject[],
   present: readonly ZibObject[],
 ): Promise<void> {
   const files = await getZibCollection(exam.owner).findManyAsync([...new Set(lectures.flatMap(filesOf))]);
   const wanted = [...lectures, ...files];
+  if (wanted.length === 0) return;
   const wantedIds = new Set(wanted.map(({ _id }) => _id));
-  if (wanted.length === 0 || (present.length === wantedIds.size && present.every(({ _id }) => wantedIds.has(_id))))
-    return;
-  await changeExamDocuments(exam, wanted, { pauseUndoRedo: true });
+  const isCovered = present.length === wantedIds.size && present.every(({ _id }) => wantedIds.has(_id));
+  if (!isCovered) await changeExamDocuments(exam, wanted, { pauseUndoRedo: true });
+  const coveredIds = [...wantedIds];
+  if (!dequal(range.coveredIds, coveredIds)) {
+    await writeGuarantee("examCoverage", { pauseUndoRedo: true }, () =>
+      setExamCoverageRange(exam, { ...range, coveredIds }),
+    );
+  }
   const [date, config] = [exam.getExamDate(), exam.getExamConfig()];
-  if (date && config) await setExamDateForDeck(exam, date, config, "exam_content_changed");
+  if (!isCovered && date && config) await setExamDateForDeck(exam, date, config, "exam_content_changed");
 }
