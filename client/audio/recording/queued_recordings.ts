@@ -1,6 +1,6 @@
 import { fileKept, isFileThere } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
+import { ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
   getUploadStatusMessage,
@@ -18,16 +18,19 @@ import { failProcessing, setRecordingProcessingState } from "../transcripts/proc
 import { recordingOf } from "./open_recording.ts";
 import { isPrivateRecording } from "./private_recordings.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
-import { type QueuedRecording, recordingQueue } from "./recording_queue.ts";
+import { type QueuedRecording, recordingLock, recordingQueue } from "./recording_queue.ts";
 import { LectureRecordingSession } from "./recording_session.ts";
 import { openStoredSound } from "./sound_file.ts";
 
 /** Brings to the server what it does not have yet, and has written down what the user wants to read. Without a connection later. */
-export async function finishQueuedRecordings(): Promise<void> {
+export const finishQueuedRecordings = (): Promise<void> => finishQueue(ONE_MINUTE_MS);
+
+/** `pauseMs`: until it is tried again where the server gives no answer. */
+async function finishQueue(pauseMs: number): Promise<void> {
   const failures = await uploadAllQueuedAudioRecordings();
   if (isBackendInReach()) {
-    if ([...failures.values()].some(({ isWithoutAnswer }) => isWithoutAnswer)) finishSoon();
-    return writeDownQueuedRecordings();
+    if ([...failures.values()].some(({ isWithoutAnswer }) => isWithoutAnswer)) finishLater(pauseMs);
+    return writeDownQueuedRecordings(pauseMs);
   }
   const waiting = (await listOfThisKnowledgeBase()).filter((entry) => entry.uploadReady);
   for (const { audioRecordingDocumentId: id, shouldAutoTranscribe } of waiting) {
@@ -40,10 +43,18 @@ export async function finishQueuedRecordings(): Promise<void> {
 
 let nextTry: ReturnType<typeof setTimeout> | undefined;
 
-/** The server gives no answer, though this computer has a network: nothing tells when that is over. */
-function finishSoon(): void {
+/**
+ * The server gives no answer, though this computer has a network: nothing tells when that is over. A connection may also break off
+ * in each long upload, so the pauses grow.
+ */
+function finishLater(pauseMs: number): void {
   clearTimeout(nextTry);
-  nextTry = setTimeout(() => inBackground(finishQueuedRecordings()), ONE_MINUTE_MS);
+  const tryAgain = async () => {
+    // What another window records is its own to finish.
+    if (await recordingLock.anyTabHoldingLock()) finishLater(pauseMs);
+    else await finishQueue(Math.min(2 * pauseMs, ONE_HOUR_MS));
+  };
+  nextTry = setTimeout(() => inBackground(tryAgain()), pauseMs);
 }
 
 const hadNoAnswer = (error: unknown): boolean =>
@@ -139,7 +150,7 @@ async function uploadRecording(entry: QueuedRecording): Promise<void> {
   else await recordingQueue.remove(audioFileName);
 }
 
-async function writeDownQueuedRecordings(): Promise<void> {
+async function writeDownQueuedRecordings(pauseMs: number): Promise<void> {
   const findWaiting = async () => (await listOfThisKnowledgeBase()).filter((entry) => entry.isUploaded);
   const recordingIds = new Set((await findWaiting()).map((entry) => entry.audioRecordingDocumentId));
   for (const id of recordingIds) {
@@ -156,7 +167,7 @@ async function writeDownQueuedRecordings(): Promise<void> {
         reportAudioError("post-transcription", error, { recordingDocumentId: id }, isBackendInReach());
         if (isBackendInReach() && !hadNoAnswer(error)) return;
         for (const entry of entries) await recordingQueue.put(entry);
-        if (isBackendInReach()) finishSoon();
+        if (isBackendInReach()) finishLater(pauseMs);
         else void finishQueuedRecordings();
       }
     });
