@@ -362,7 +362,10 @@ export class TableBlock implements OutlineBlock {
     }
     const wasLive = this.live;
     const isOther = () => !isSamePlace(this.live?.options.place, place) || this.isList(place) !== this.isInList;
-    if (this.live && (!focus.isTyping || isOther())) this.endTyping();
+    // The list has opened by itself, before the caret was sent to one of its lines.
+    const { isInInnerOutline, props } = this.outline.focus;
+    const isSentToLine = hasMoved && this.isInList && !isInInnerOutline && props?.inList !== undefined;
+    if (this.live && (!focus.isTyping || isSentToLine || isOther())) this.endTyping();
     void this.writingOfNewList(place)?.then(() => this.refreshSoon());
     const isInLine = this.outline.focus.isInInnerOutline;
     if (focus.isTyping && !this.live) this.goLive(place);
