@@ -1,9 +1,13 @@
 import { pictureEditors, type SeenImage } from "#client/editor/images/needs.ts";
+import { nameByContent } from "#client/model/files/file_types.ts";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { isRecord } from "#client/runtime/values/records.ts";
-import { sha256Hex } from "#client/runtime/values/sha256.ts";
+import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+
+/** Each image is in memory as a whole. */
+const NOTES_AT_ONCE = 4;
 
 /**
  * Notes to publish, with a file of its own for each image that is cropped or drawn on: readers get no part that is not seen. The
@@ -11,7 +15,7 @@ import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/back
  */
 export async function withSeenImages(notes: readonly object[], owner: string): Promise<object[]> {
   const drawnIn = new Set<unknown>();
-  const seen = await Promise.all(notes.map((note) => asSeen(note, owner, drawnIn)));
+  const seen = await someAtOnce(NOTES_AT_ONCE, notes, (note) => asSeen(note, owner, drawnIn));
   return (seen as { _id: string }[]).filter(({ _id }) => !drawnIn.has(_id));
 }
 
@@ -47,8 +51,5 @@ async function seenImageOf(image: ImageElement, owner: string): Promise<SeenImag
   }
 }
 
-/** Named by what is in it, so that the next version doesn't send it again. */
-async function upload(file: Blob, knowledgeBaseId: string): Promise<string> {
-  const fileName = `${await sha256Hex(await file.arrayBuffer())}.png`;
-  return uploadFile(UploadRoute.Upload, file, { fileName, knowledgeBaseId });
-}
+const upload = async (file: Blob, knowledgeBaseId: string): Promise<string> =>
+  uploadFile(UploadRoute.Upload, file, { fileName: await nameByContent(file), knowledgeBaseId });

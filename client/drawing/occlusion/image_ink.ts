@@ -75,7 +75,8 @@ export async function seenImage(image: ImageElement, knowledgeBaseId: string): P
   const ink = await inkOfPicture(image, knowledgeBaseId, { part });
   if (!ink && !cropOf(image)) return undefined;
   const whole = boundsOfImage(image);
-  const picture = await loadPicture(await addressWithData(image.url, knowledgeBaseId));
+  const address = await addressWithData(image.url, knowledgeBaseId);
+  const picture = await loadPicture(address);
   const [across, down] = [
     (picture.naturalWidth || whole.width) / whole.width,
     (picture.naturalHeight || whole.height) / whole.height,
@@ -88,7 +89,9 @@ export async function seenImage(image: ImageElement, knowledgeBaseId: string): P
     const strokes = await loadPicture(`data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}`);
     context.drawImage(strokes, 0, 0, part.width, part.height);
   }
-  return { file: await canvas.convertToBlob({ type: "image/png" }), image: asSeenPart(image) };
+  // As a PNG, a photo would be many times as large.
+  const type = address.startsWith("data:image/jpeg") ? "image/jpeg" : "image/png";
+  return { file: await canvas.convertToBlob({ type, quality: 0.92 }), image: asSeenPart(image) };
 }
 
 async function loadPicture(address: string): Promise<HTMLImageElement> {

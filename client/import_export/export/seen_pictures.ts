@@ -1,4 +1,5 @@
 import { pictureEditors } from "#client/editor/images/needs.ts";
+import { extensionOf } from "#client/model/files/file_types.ts";
 import type { ImageElement, RichTextItem } from "#client/records/rich_text.ts";
 import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import type { ArchiveFile } from "./archive_file.ts";
@@ -13,7 +14,7 @@ export function imagesAsSeen(archive: ArchiveFile, knowledgeBaseId: string): AsS
   const make = async (image: ImageElement): Promise<RichTextItem> => {
     try {
       const seen = await (await pictureEditors().ink?.())?.seenImage(image, knowledgeBaseId);
-      return seen ? { ...seen.image, url: await archive.keepFile(seen.file, "png") } : image;
+      return seen ? { ...seen.image, url: await archive.keepFile(seen.file, extensionOf(seen.file.type)!) } : image;
     } catch (error) {
       console.warn("A picture was left out of an export", error);
       return image.title ?? "";

@@ -1,3 +1,5 @@
+import { sha256Hex } from "#client/runtime/values/sha256.ts";
+
 /** Of each type the first extension is the one that new files get. */
 const extensionsByType: Record<string, string[]> = {
   "image/png": ["png"],
@@ -26,6 +28,11 @@ const extensionsByType: Record<string, string[]> = {
 export function extensionOf(type: string): string | undefined {
   const [essence] = type.split(";", 1) as [string];
   return extensionsByType[essence.trim().toLowerCase()]?.[0];
+}
+
+/** For an upload of what was made of other files: sent again, it has the same address. */
+export async function nameByContent(file: Blob): Promise<string> {
+  return `${await sha256Hex(await file.arrayBuffer())}.${extensionOf(file.type)}`;
 }
 
 /** Empty when we don't know it. */
