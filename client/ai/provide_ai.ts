@@ -2,7 +2,9 @@ import { isAnyPrivate, mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { backWriting, imageReading, pastedQuestions } from "#client/editor/line/needs.ts";
 import { outlineAdditions } from "#client/editor/outline/needs.ts";
+import { picturesOf } from "#client/model/payloads/pictures.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { tableAutofill } from "#client/model/tags/needs.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -25,7 +27,11 @@ export function provideAi(): void {
     async readImage(url, zibId, run) {
       const { convertImageToText } = await import("./cards/read_image.ts");
       const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
-      return zib && convertImageToText(url, { about: [zib], signal: run?.signal }, run?.onMessage);
+      if (!zib) return undefined;
+      const image = picturesOf(zib)
+        .filter(isRichTextImageItem)
+        .find((each) => each.url === url);
+      return convertImageToText(image ?? { url }, { about: [zib], signal: run?.signal }, run?.onMessage);
     },
   });
   provide(pastedQuestions, {

@@ -1,3 +1,4 @@
+import { seenImages } from "#client/ai_calls/needs.ts";
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { itemDrawings } from "#client/editor/line/needs.ts";
@@ -42,6 +43,9 @@ export function provideDrawing(): void {
   });
   addSettings({ pane: "Writing", load: async () => (await import("./drawing_settings.ts")).drawingSettings() });
   provide(itemDrawings, { ...itemDrawings(), [RichTextElementKind.DRAWING]: drawInlineDrawing });
+  provide(seenImages, {
+    fileOf: async (...image) => (await (await import("./occlusion/image_ink.ts")).seenImage(...image))?.file,
+  });
   provide(pictureEditors, {
     drawCovers(host, image, gone) {
       // Most images have none, and need no code for it.

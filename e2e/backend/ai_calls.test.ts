@@ -166,7 +166,7 @@ test("of a private note nothing is sent, and nobody is told", async () => {
   await expect(run.runUntilDone()).rejects.toMatchObject({ code: "feature-disabled" });
   const { addressOfImageForAi, sendFile } = await import("#client/ai_calls/calls/sent_files.ts");
   expect(await sendFile(new Blob(["a scan"]), about, { fileName: "scan.pdf" })).toBeUndefined();
-  expect(await addressOfImageForAi("data:image/png;base64,AAAA", about)).toBeUndefined();
+  expect(await addressOfImageForAi({ url: "data:image/png;base64,AAAA" }, about)).toBeUndefined();
   expect(backend.calls()).toHaveLength(before);
   expect(tell).not.toHaveBeenCalled();
 });

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
+import { looksOf, seenLooks, writeCutPicture } from "../cut_picture.ts";
 import { pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
@@ -8,6 +9,7 @@ import { TestBackend } from "./test_backend.ts";
 
 // What every window offers on its console.
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
+declare const drawingCanvas: import("#client/drawing/canvas/controller.ts").DrawingCanvasController;
 
 let backend: TestBackend;
 let application: Application;
@@ -141,6 +143,28 @@ test("a card that was forgotten too often gets other words when somebody accepts
   await page.getByRole("button", { name: "Accept" }).click();
   await page.locator("aside").getByText("circles").click();
   await page.locator("main .outline-line", { hasText: "What has the DNA?" }).getByText("the nucleus").waitFor();
+  await page.locator("main .outline-line", { hasText: "The area is" }).click();
+  await press(page, "End");
+});
+
+test("AI gets no part of a picture that is cut off or painted over, and finds labels where they are seen", async () => {
+  const label = { x: 0.25, y: 0.25, width: 0.5, height: 0.5, text: "nucleus" };
+  backend.reply("detect_text_blocks", JSON.stringify([label]));
+  await writeCutPicture(page, "Sketch");
+  const line = page.locator("main .outline-line", { hasText: "Sketch line" });
+  await line.locator(".line-image img").hover();
+  await line.getByRole("button", { name: "Image", exact: true }).click();
+  await page.getByText("Make Image Occlusion Flashcards").click();
+  await page.getByRole("button", { name: "Cover all labels" }).click();
+  const covers = () =>
+    page.evaluate(() => drawingCanvas.store.getItemsArray().flatMap((item) => (item.occlusionCard ? item.x : [])));
+  // With some room around the label. The seen part is 80 wide.
+  await expect.poll(covers).toEqual([16]);
+  const [{ body }] = backend.calls("detect_text_blocks");
+  const sent = Buffer.from(await (await fetch(body.args.url)).arrayBuffer()).toString("base64");
+  expect(await looksOf(page, `data:image/png;base64,${sent}`)).toEqual(seenLooks);
+  await press(page, "Escape");
+  await page.locator("aside").getByText("circles").click();
   await page.locator("main .outline-line", { hasText: "The area is" }).click();
   await press(page, "End");
 });

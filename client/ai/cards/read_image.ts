@@ -1,17 +1,17 @@
 import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { type PromptCall, runAIPromptCallWithFallback } from "#client/ai_calls/calls/prompt_runner.ts";
-import { addressOfImageForAi } from "#client/ai_calls/calls/sent_files.ts";
+import { addressOfImageForAi, type ImageForAi } from "#client/ai_calls/calls/sent_files.ts";
 import { extractTaggedSections } from "#client/ai_calls/replies/tagged_sections.ts";
 
 type ReadCall = Pick<PromptCall, "about" | "signal" | "errorHandlers">;
 
 /** What stands in a picture of a note, as HTML. Nothing when it has no text. `onText` gets it as it comes. */
 export async function convertImageToText(
-  url: string,
+  image: ImageForAi,
   call: ReadCall,
   onText?: (html: string) => void,
 ): Promise<string | undefined> {
-  const address = await addressOfImageForAi(url, call.about, call.signal);
+  const address = await addressOfImageForAi(image, call.about, call.signal);
   if (!address) throw new Error("The server cannot see this picture.");
   const { output, wasCut } = await runAIPromptCallWithFallback({
     ...{ errorHandlers: silentAiErrors, ...call },

@@ -1,5 +1,5 @@
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
-import { addressOfImageForAi, knowledgeBaseOf } from "#client/ai_calls/calls/sent_files.ts";
+import { addressOfImageForAi, knowledgeBaseOf, seenFileOf } from "#client/ai_calls/calls/sent_files.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
@@ -33,7 +33,7 @@ export async function sendImages(
   if (images.length === 0) return { section, imageUrls: [] };
   type Sent = { url?: string; words?: string };
   const found = await someAtOnce(SENT_AT_ONCE, images.slice(0, MOST_IMAGES), async (image): Promise<Sent> => {
-    const url = await addressOfImageForAi(image.url, about, signal);
+    const url = await addressOfImageForAi(image, about, signal);
     const sent = url ? { url } : { words: await wordsIn(image, knowledgeBaseOf(about)) };
     signal.throwIfAborted();
     return sent;
@@ -52,10 +52,11 @@ export async function sendImages(
   return { section: { ...section, text: written, images: sent }, imageUrls };
 }
 
-async function wordsIn({ url }: ImageElement, owner: string): Promise<string> {
+async function wordsIn(image: ImageElement, owner: string): Promise<string> {
   try {
     const { convertSingleImageToText } = await import("#client/search/images/image_text.ts");
-    return (await convertSingleImageToText(await readStoredFile(url, owner))).replace(/\s+/g, " ").trim();
+    const file = (await seenFileOf(image, owner)) ?? (await readStoredFile(image.url, owner));
+    return (await convertSingleImageToText(file)).replace(/\s+/g, " ").trim();
   } catch (error) {
     console.warn("A picture could not be read", error);
     return "";

@@ -29,7 +29,7 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
         if (isNamedUrl(url)) return askToRead(url);
         return makeToolErrorResult("Only read images that the user, a note or a source has shown.");
       }
-      const html = await convertImageToText(url, { about: "no note", signal });
+      const html = await convertImageToText({ url }, { about: "no note", signal });
       return html ? { result: { ok: true, text: html } } : makeToolErrorResult("There is no text in this image.");
     },
     sourceTexts: ({ text }) => [text],
@@ -108,7 +108,7 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
 /** What a page shows, also where the file has no words of its own. */
 async function readPicture(pdf: ZibObject, page: number, signal: AbortSignal): Promise<string> {
   const picture = await pdfPages().draw(pdf, page, PICTURE_WIDTH, PICTURE_HEIGHT);
-  const html = picture && (await convertImageToText(picture, { about: [pdf], signal }));
+  const html = picture && (await convertImageToText({ url: picture }, { about: [pdf], signal }));
   return `PAGE ${page}:\n${html || "(no text)"}`;
 }
 

@@ -1,8 +1,11 @@
+import { nameByContent } from "#client/model/files/file_types.ts";
 import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
+import { seenImages } from "../needs.ts";
 import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
 
 /** Why files of these notes may not go to the backend, where AI would read them. Nothing where they may. */
@@ -34,19 +37,30 @@ export async function sendFile(
   return uploadFile(route, file, { ...names, knowledgeBaseId: knowledgeBaseOf(about) }, signal);
 }
 
+/** Of one that is in no note, such as a drawn page, there is only an address. */
+export type ImageForAi = Pick<ImageElement, "url"> & Partial<ImageElement>;
+
+/** Nothing for an image that is shown as it is. */
+export async function seenFileOf(image: ImageForAi, knowledgeBaseId: string): Promise<Blob | undefined> {
+  return image.drawingData || image.drawing ? seenImages().fileOf(image as ImageElement, knowledgeBaseId) : undefined;
+}
+
 /**
- * The address under which the backend finds an image of a note. Images lie on this computer, and are sent there first. Nothing when that
- * fails, or when the image may not leave this computer: the call then goes without it.
+ * The address under which the backend finds what is seen of an image of a note. Images lie on this computer, and are sent there first.
+ * Nothing when that fails, or when the image may not leave this computer: the call then goes without it.
  */
 export async function addressOfImageForAi(
-  url: string,
+  image: ImageForAi,
   about: AboutNotes,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const isDrawnNow = url.startsWith("data:image/");
-  const fileName = isDrawnNow ? `picture-${crypto.randomUUID()}` : nameOfStoredFile(url);
-  if (fileName === undefined) return /^https?:\/\//i.test(url) ? url : undefined;
+  const { url } = image;
   try {
+    const seen = await seenFileOf(image, knowledgeBaseOf(about));
+    if (seen) return await sendFile(seen, about, { fileName: await nameByContent(seen), signal });
+    const isDrawnNow = url.startsWith("data:image/");
+    const fileName = isDrawnNow ? `picture-${crypto.randomUUID()}` : nameOfStoredFile(url);
+    if (fileName === undefined) return /^https?:\/\//i.test(url) ? url : undefined;
     const file = isDrawnNow ? await (await fetch(url)).blob() : await readStoredFile(url, knowledgeBaseOf(about));
     return await sendFile(file, about, { fileName, signal });
   } catch (error) {

@@ -64,7 +64,7 @@ export async function buildGradingPayload(request: GradingRequest) {
   const options = { knowledgeBaseId, replaceImagesWithOCRText: true, excludePins: true, hidesZib };
   const question = await toStringAsync(questionText, options);
   return {
-    questionImageUrl: questionText.find(isRichTextImageItem)?.url,
+    questionImage: questionText.find(isRichTextImageItem),
     payload: {
       correct_answer: request.correctAnswer,
       student_answer: request.studentAnswer,
@@ -91,8 +91,8 @@ export async function gradeAnswerWithAI(call: GradeCall): Promise<GradeResult> {
 
 /** Shows the grader the image of the question too, where there is one. */
 export async function gradeAnswerWithImage(call: GradeCall): Promise<GradeResult> {
-  const { payload, questionImageUrl } = await buildGradingPayload(call);
-  const url = questionImageUrl && (await addressOfImageForAi(questionImageUrl, [call.contextZib], call.signal));
+  const { payload, questionImage } = await buildGradingPayload(call);
+  const url = questionImage && (await addressOfImageForAi(questionImage, [call.contextZib], call.signal));
   if (!url) return grade(call, { promptName: "grade_answer", args: payload, aiArea: "Image" });
   const { correct_answer, student_answer, context, languageSpec } = payload;
   const args = { correct_answer, question_image_url: url, student_answer, context, languageSpec };

@@ -14,34 +14,27 @@ import { SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import type { ShapeItem } from "../items/drawing_item.ts";
-import type { DrawingBounds } from "../items/pages.ts";
-import { type Box, doBoxesMeet, roundCoordinate } from "../items/points.ts";
+import { doBoxesMeet, roundCoordinate } from "../items/points.ts";
+import { seenPartOf } from "./areas.ts";
 import { type DetectedTextBlock, readDetectedText } from "./detected_text.ts";
 
 interface CoverWordsProps {
   controller: DrawingCanvasController;
   zib: ZibObject;
-  image: ImageElement;
-  bounds: Extract<DrawingBounds, { type: "fixed" }>;
-  /** What is cropped away asks for no card. */
-  getSeenPart(): Box;
+  /** As it is stored by then: what is cropped away asks for no card. */
+  getImage(): ImageElement;
 }
 
 /** Covers every label of the picture at once. Only there with AI. */
-export function CoverWordsButton({
-  controller,
-  getSeenPart,
-  zib,
-  image,
-  bounds,
-}: CoverWordsProps): ReactElement | null {
+export function CoverWordsButton({ controller, getImage, zib }: CoverWordsProps): ReactElement | null {
   const [isAsking, setAsking] = useState(false);
   const isOffered = useReactive(() => mayUseAi([zib], AiFeature.ImageOcclusion), [zib], "coverWords");
   if (!isOffered) return null;
   const cover = async () => {
     setAsking(true);
     try {
-      const url = await addressOfImageForAi(image.url, [zib]);
+      const image = getImage();
+      const url = await addressOfImageForAi(image, [zib]);
       if (!url) throw new Error("The server cannot see this picture.");
       const { output } = await runAIPromptCallAsync({
         promptName: "detect_text_blocks",
@@ -50,8 +43,13 @@ export function CoverWordsButton({
         aiArea: "Image",
         about: [zib],
       });
-      const seen = readDetectedText(output, bounds).filter((block) => doBoxesMeet(block, getSeenPart()));
-      const numAdded = addCovers(controller, seen);
+      const part = seenPartOf(image);
+      const found = readDetectedText(output, part).map((block) => ({
+        ...block,
+        x: part.x + block.x,
+        y: part.y + block.y,
+      }));
+      const numAdded = addCovers(controller, found);
       if (numAdded === 0) toast.info(translate("No text was found here."));
     } catch (error) {
       console.warn("The words of a picture could not be found", error);

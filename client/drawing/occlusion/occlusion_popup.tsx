@@ -125,10 +125,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
             {usesCards && <CoversBeside controller={controller} picture={{ x: 0, y: 0, ...bounds }} />}
             {usesCards && (
               <div className="absolute right-4 bottom-3">
-                <CoverWordsButton
-                  {...{ controller, zib, image, bounds }}
-                  getSeenPart={() => seenPartOf(imageOf(zib, imgId) ?? image)}
-                />
+                <CoverWordsButton {...{ controller, zib }} getImage={() => imageOf(zib, imgId) ?? image} />
               </div>
             )}
           </>
