@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { BlobReader, type FileEntry, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { AnkiPackageReader } from "#client/import_export/anki/package_reader.ts";
 import { engineInNode, membersOf, oldestPackage } from "#client/import_export/anki/test_packages.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { Application } from "./application.ts";
 import { looksOf, seenLooks, writeCutPicture } from "./cut_picture.ts";
 import { soundFile } from "./microphone.ts";
@@ -48,10 +50,11 @@ async function importFile(name: string, content: Buffer): Promise<void> {
   await page.locator("[data-test=import-start]").click();
 }
 
-async function exportAs(format: string): Promise<Buffer<ArrayBuffer>> {
+async function exportAs(format: string, { onlyDocument = false } = {}): Promise<Buffer<ArrayBuffer>> {
   const saved = path.join(folder, "saved.zib");
   rmSync(saved, { force: true });
   await runCommand("Export");
+  if (onlyDocument) await page.getByRole("radio", { name: "Only" }).click();
   await page.locator(`[data-test=export-${format}]`).click();
   await page.locator("[data-test=export-start]").click();
   await expect.poll(() => existsSync(saved)).toBe(true);
@@ -132,6 +135,21 @@ test("nobody gets what was cut off from a picture or painted over, by a package 
   const name = /Bank line<img src="([^"]+)/.exec(faces)![1]!;
   const png = Buffer.from((await archive!.readMedia(name))!).toString("base64");
   expect(await looksOf(page, `data:image/png;base64,${png}`)).toEqual(seenLooks);
+});
+
+test("the backup of one document has pictures without what was cut off, in their places", async () => {
+  const picture = (await page.locator("main .line-image img").first().getAttribute("src"))!;
+  const content = Buffer.from(picture.split(",")[1], "base64");
+  writeFileSync(path.join(notesFolderIn(application.homeFolder), "files", "cut.png"), content);
+  await withNotes(page, ["Bank"], async (document) => {
+    const [line] = await document!.childrenZibAsync();
+    const [words, image] = line!.key!;
+    await line!.update({ key: [words, { ...(image as ImageElement), url: "%LOCAL_FILE%cut.png" }] });
+  });
+  const archive = new ZipReader(new BlobReader(new Blob([await exportAs("JSON", { onlyDocument: true })])));
+  const file = (await archive.getEntries()).find(({ filename }) => filename === "files/cut.png") as FileEntry;
+  const png = Buffer.from(await file.getData(new Uint8ArrayWriter())).toString("base64");
+  expect(await looksOf(page, `data:image/png;base64,${png}`)).toEqual({ proportion: 2, colors: ["clear", "red"] });
 });
 
 test("a backup takes the place of everything, and what was there is set aside, from where it can be added again", async () => {

@@ -75,8 +75,7 @@ export async function seenImage(image: ImageElement, knowledgeBaseId: string): P
   const ink = await inkOfPicture(image, knowledgeBaseId, { part });
   if (!ink && !cropOf(image)) return undefined;
   const whole = boundsOfImage(image);
-  const address = await addressWithData(image.url, knowledgeBaseId);
-  const picture = await loadPicture(address);
+  const { picture, type } = await readImage(image, knowledgeBaseId);
   const [across, down] = [
     (picture.naturalWidth || whole.width) / whole.width,
     (picture.naturalHeight || whole.height) / whole.height,
@@ -89,9 +88,30 @@ export async function seenImage(image: ImageElement, knowledgeBaseId: string): P
     const strokes = await loadPicture(`data:image/svg+xml;charset=utf-8,${encodeURIComponent(ink)}`);
     context.drawImage(strokes, 0, 0, part.width, part.height);
   }
+  return { file: await canvas.convertToBlob({ type, quality: QUALITY }), image: asSeenPart(image) };
+}
+
+export async function withoutCutParts(images: readonly ImageElement[], knowledgeBaseId: string): Promise<Blob> {
+  const { picture, type } = await readImage(images[0]!, knowledgeBaseId);
+  const canvas = new OffscreenCanvas(picture.naturalWidth, picture.naturalHeight);
+  const context = canvas.getContext("2d")!;
+  for (const image of images) {
+    const [whole, part] = [boundsOfImage(image), seenPartOf(image)];
+    const [across, down] = [canvas.width / whole.width, canvas.height / whole.height];
+    context.rect(part.x * across, part.y * down, part.width * across, part.height * down);
+  }
+  context.clip();
+  context.drawImage(picture, 0, 0);
+  return canvas.convertToBlob({ type, quality: QUALITY });
+}
+
+const QUALITY = 0.92;
+
+async function readImage({ url }: ImageElement, knowledgeBaseId: string) {
+  const address = await addressWithData(url, knowledgeBaseId);
   // As a PNG, a photo would be many times as large.
   const type = address.startsWith("data:image/jpeg") ? "image/jpeg" : "image/png";
-  return { file: await canvas.convertToBlob({ type, quality: 0.92 }), image: asSeenPart(image) };
+  return { picture: await loadPicture(address), type };
 }
 
 async function loadPicture(address: string): Promise<HTMLImageElement> {

@@ -54,6 +54,8 @@ export interface PictureInk {
   inkOfPicture(picture: Picture, knowledgeBaseId: string): Promise<string>;
   /** Nothing for an image that is shown as it is. Fails when its file can't be read. */
   seenImage(image: ImageElement, knowledgeBaseId: string): Promise<SeenImage | undefined>;
+  /** One file that is shown as these images: in its own size, and blank where none of them shows it. Fails when it can't be read. */
+  withoutCutParts(images: readonly ImageElement[], knowledgeBaseId: string): Promise<Blob>;
 }
 
 /** Where pictures of a line are drawn on. Without it, drawings only show. */

@@ -23,6 +23,7 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { toast } from "#client/ui/popups/toast.ts";
 import { ArchiveFile } from "../export/archive_file.ts";
 import { getExportFileBaseName, nameOfKnowledgeBase } from "../export/export_names.ts";
+import { CutImages } from "./cut_images.ts";
 import { fileNamesIn, filesNamedBy, soundFilesOf } from "./named_files.ts";
 import { onlyName } from "./named_notes.ts";
 
@@ -59,6 +60,7 @@ export async function writeJsonBackup({
     await waitUntilChangesAreStored("Export");
     const files = new Set<string>();
     const words = new Set<string>();
+    const cutImages = new CutImages();
     const head = stripText
       ? { exportDate: new Date().toISOString(), exportVersion: EXPORT_VERSION, documentZibToExportId: document?._id }
       : headOf(knowledgeBaseId, document);
@@ -74,7 +76,7 @@ export async function writeJsonBackup({
         "quanta",
         zibs.map(({ _id }) => _id),
       );
-      await write("zib", withoutPrivateParts(stored, isOnlyNamed));
+      await write("zib", withoutPrivateParts(stored, isOnlyNamed, cutImages));
       await write("cards", cardsOf(zibs.filter(({ _id }) => !isOnlyNamed(_id))));
     } else {
       await write("zib", pagesOf(knowledgeBaseId, "quanta"));
@@ -95,7 +97,7 @@ export async function writeJsonBackup({
         missing.push(name);
         continue;
       }
-      archive.addFile(`files/${name}`, address);
+      archive.addFile(`files/${name}`, (await cutImages.blankedFile(name, archive, knowledgeBaseId)) ?? address);
       // The pictures of a stored article are named nowhere else. The loop comes to them too.
       if (!name.endsWith(".html")) continue;
       const article = await (await readStoredFile(address, knowledgeBaseId)).text();
@@ -131,13 +133,14 @@ async function collectExportZibs(document: ZibObject) {
   return { zibs: [...zibs.values()], isOnlyNamed: (id: string) => handled.get(id) === "name" };
 }
 
-/** A named note may be somebody's phone number, and what was erased from a canvas a password. */
+/** A named note may be somebody's phone number, and what was erased from a canvas or cut off from an image a password. */
 async function* withoutPrivateParts(
   pages: AsyncIterable<StoredDocument[]>,
   isOnlyNamed: (id: string) => boolean,
+  cutImages: CutImages,
 ): AsyncGenerator<StoredDocument[]> {
   for await (const page of pages)
-    yield page.map((each) => (isOnlyNamed(each._id) ? onlyName(each) : withoutErasedItems(each)));
+    yield cutImages.lookIn(page.map((each) => (isOnlyNamed(each._id) ? onlyName(each) : withoutErasedItems(each))));
 }
 
 async function* withoutTexts(pages: AsyncIterable<StoredDocument[]>, name: string): AsyncGenerator<StoredDocument[]> {
