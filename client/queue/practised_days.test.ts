@@ -169,6 +169,9 @@ test("after the day's new cards the user is asked about more, and whoever wants 
   await again.next();
   again.queue.answerAboutExtraCards(true);
   expect((await again.next())?.item.q.key).toBeDefined();
+  await write("f", "answer");
+  await coreUserSettings.newCardsPerDay.set(9);
+  await expect.poll(() => countTodaysCards("userA")).toBe(4);
 });
 
 test("an exam that is left for today is no part of the day, and earns nothing by itself", async () => {

@@ -29,8 +29,9 @@ export function getDayLimits(owner?: string): DayLimits {
   const wanted = extraCardsWantedToday.get();
   const leftOf = (sort: keyof DayLimits, perDay: number) => {
     if (isSwitchedOff(sort)) return 0;
-    const extra = wanted?.day === getDateBucket() ? wanted[sort] : undefined;
-    return Math.max(0, (extra ?? (hasDeclinedExtraCards(sort) ? 0 : perDay)) - done[sort]);
+    const extra = (wanted?.day === getDateBucket() && wanted[sort]) || 0;
+    // The limit of a day may have been raised since.
+    return Math.max(0, Math.max(extra, hasDeclinedExtraCards(sort) ? 0 : perDay) - done[sort]);
   };
   return { fresh: leftOf("fresh", newCardsPerDay.get({ owner })), stale: leftOf("stale", staleCardsPerDay.get()) };
 }
