@@ -67,7 +67,6 @@ export async function todaysCards(
   options: TodaysCardsOptions = {},
 ): Promise<TodaysCards> {
   const { idsToIgnore = [], skippedExamIds, skippedPriorities } = options;
-  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
   const day = await openDay(owner, skippedExamIds);
   const ofExam = skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(day, idsToIgnore);
@@ -111,6 +110,7 @@ interface Day {
 }
 
 async function openDay(owner: string, skippedExamIds: readonly string[] = [], withExamsLeft = false): Promise<Day> {
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
   const graph = await getTinyGraphAsync(owner);
   const exams = await getUpcomingExamDecks(owner);
   const rules = Tracker.nonreactive((): RulesOfToday => {
