@@ -180,8 +180,10 @@ test("on a bad line, a text counts as another device's only when it is, and then
       return [];
     },
   };
-  const [here, there] = [await open(0), await open(1)];
-  const [mine, theirs] = [here.notes("texts", options), there.notes("texts", options)];
+  let here = await open(0);
+  const there = await open(1);
+  let mine = here.notes("texts", options);
+  const theirs = there.notes("texts", options);
   await mine.insert({ _id: "a", title: "0" });
   for (const device of [here, there]) await device.syncAll();
 
@@ -200,6 +202,21 @@ test("on a bad line, a text counts as another device's only when it is, and then
     await mine.update("a", { $set: { title: `${i}, corrected` } });
     await synced;
   }
+  await here.syncAll();
+  let isTaken = false;
+  backend.trouble = ({ sent }) => {
+    isTaken ||= sent > 0;
+    return sent > 0 ? "silenceAfter" : undefined;
+  };
+  await mine.update("a", { $set: { title: "clos" } });
+  here.syncAll().catch(() => {});
+  await vi.waitFor(() => expect(isTaken).toBe(true));
+  await mine.update("a", { $set: { title: "closed meanwhile" } });
+  await here.flush();
+  here.kill();
+  backend.trouble = () => undefined;
+  here = await open(0);
+  mine = here.notes("texts", options);
   await here.syncAll();
   expect(unheard).toEqual([]);
 

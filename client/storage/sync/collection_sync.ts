@@ -14,6 +14,7 @@ import { JobCategory } from "../jobs/job_categories.ts";
 import { MessageError } from "../jobs/message_error.ts";
 import { runJob } from "../jobs/run_job.ts";
 import type { TransactionItem } from "../local_store/client_database_store.ts";
+import { getKeyValueStoreValue, setKeyValueStoreValue } from "../local_store/key_value_store.ts";
 import { getExclusiveWriteLockConsumerTimestamp } from "../locks/exclusive_moment.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { StagedChanges } from "./staged_changes.ts";
@@ -72,11 +73,15 @@ export class CollectionSync implements ServerSyncModule {
    * texts unseen.
    */
   private fetchesFirst = false;
-  /** When the texts were written that were sent since everything was here. They may come back, and are nobody else's. */
-  private readonly sentTextTimes = new Set<number>();
+  /**
+   * When the texts were written that were sent since everything was here. They may come back, also after a restart, and are
+   * nobody else's.
+   */
+  private sentTextTimes?: Set<number>;
   private clockTimer?: ReturnType<typeof setTimeout>;
   private phase = { name: "", since: 0 };
   private readonly displayId: string;
+  private readonly sentTextsKey: string;
 
   constructor(
     readonly collection: ClientCollection,
@@ -86,6 +91,7 @@ export class CollectionSync implements ServerSyncModule {
   ) {
     const { collectionName, owner } = collection;
     this.displayId = `${owner}:${collectionName}`;
+    this.sentTextsKey = `sentTextTimes.${collectionName}`;
     this.catchUpLock = new WaitableFlag(`ensureServerSyncedUpToCurrentTimestampFlag.${collectionName}`);
     this.afterEditFlag = new WaitableFlag(`isCurrentlySyncingFlag.${collectionName}_${owner}`);
     this.staged = new StagedChanges(collection);
@@ -99,8 +105,10 @@ export class CollectionSync implements ServerSyncModule {
   /** Runs exchanges until everything up to that time was sent and nothing more is waiting there. */
   async ensureServerSyncedUpToCurrentTimestamp(time: number, options: CatchUpOptions): Promise<void> {
     await this.catchUpLock.withLock(async () => {
-      await this.collection.syncState.ensureLoaded();
+      const { owner, syncState } = this.collection;
+      await syncState.ensureLoaded();
       await this.staged.createTable();
+      this.sentTextTimes ??= new Set(JSON.parse((await getKeyValueStoreValue(owner, this.sentTextsKey)) ?? "[]"));
       // What came before the last restart goes in before anything new is sent.
       await this.applyStagedChanges();
       const { lastSync } = this.syncData;
@@ -183,8 +191,7 @@ export class CollectionSync implements ServerSyncModule {
   private async exchange(time: number, { dontSendDiffsOnlyFetch }: CatchUpOptions): Promise<SyncResponse> {
     const { collectionName, owner } = this.collection;
     const upload = dontSendDiffsOnlyFetch ? this.emptyUpload() : await this.readNextUpload(time);
-    for (const { doc } of upload.documents)
-      for (const field of this.collection.options.sharedTexts ?? []) this.sentTextTimes.add(timeOfField(doc, field));
+    await this.noteSentTexts(upload);
     const syncRequestId = generateId();
     const isLoggingOut = TabSyncedSession.loggingOut.getNonReactive();
     const request = makeSyncRequest(owner, this.syncData, upload.documents, syncRequestId, isLoggingOut);
@@ -203,6 +210,14 @@ export class CollectionSync implements ServerSyncModule {
     await this.handleSyncResponse(response, upload);
     if (["timeout", "error", "canceledOnReFocus"].includes(response.status)) this.fetchesFirst = true;
     return response;
+  }
+
+  private async noteSentTexts({ documents }: Upload): Promise<void> {
+    const { options, owner } = this.collection;
+    const { sharedTexts = [] } = options;
+    if (documents.length === 0 || sharedTexts.length === 0) return;
+    for (const { doc } of documents) for (const field of sharedTexts) this.sentTextTimes!.add(timeOfField(doc, field));
+    await setKeyValueStoreValue(owner, this.sentTextsKey, JSON.stringify([...this.sentTextTimes!]));
   }
 
   /**
@@ -283,7 +298,7 @@ export class CollectionSync implements ServerSyncModule {
     if (!this.syncData.hasStagedChangesToApply && !this.syncData.isApplyingStagedChanges) return;
     this.setSyncState("dl.Applying changes");
     syncState.set({ ...this.syncData, isApplyingStagedChanges: true });
-    await this.staged.applyAll({ lastSync, textTimes: this.sentTextTimes });
+    await this.staged.applyAll({ lastSync, textTimes: this.sentTextTimes! });
     syncState.set({
       ...this.syncData,
       isApplyingStagedChanges: false,
