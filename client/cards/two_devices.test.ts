@@ -265,11 +265,11 @@ test("what is written in a document that another device has deleted is kept, and
 });
 
 test.each([
-  ["the one that comes back online", 1],
-  ["the other one", 0],
+  ["the one that comes back online", 1, "The hart pumps blood. It has four"],
+  ["the other one", 0, "Private note”"],
 ])(
   "of two devices that write in one line, the later text stays, and the other is in the trash: %s is later",
-  async (_, later) => {
+  async (_, later, named) => {
     const { devices, exchangeAll } = await openDevices();
     const { createZib } = await import("#client/model/zib/new_zib.ts");
     const { toasts } = await import("#client/model/needs.ts");
@@ -282,7 +282,8 @@ test.each([
       await sleep(2);
       await notes.update(id, { $set: { [KEY]: [text] } });
     };
-    await createZib(home.owner, { _id: id, [KEY]: ["The hart pumps blood"] });
+    const line = await createZib(home.owner, { _id: id, [KEY]: ["The hart pumps blood"] });
+    if (!later) await line.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
     await exchangeAll();
     await write(home, "The hart pumps blood, always");
     await exchangeAll();
@@ -300,7 +301,7 @@ test.each([
     const inTrash = `SELECT doc FROM deleted_quanta WHERE doc ->> 'parent' = '${id}'`;
     const trash = await server.query(`kessaro-${train.owner}`, inTrash);
     expect(trash.map(({ doc }) => JSON.parse(doc as string).key)).toEqual([[texts[1 - later]]]);
-    expect(messages).toHaveLength(1);
+    expect(messages).toEqual([expect.stringContaining(`“${named}`)]);
 
     // Who goes on writing alone hears no more of it.
     await write(train, "The heart");

@@ -34,7 +34,9 @@ export async function keepInTrash(
       // The back of a card says little without its front.
       const document = { ...makeNewZibDocument(collection.owner), [KEY]: zib.key, ...fields, [PARENT]: zib._id };
       const line = await collection.insert(document, NOT_FOR_UNDO);
-      kept.push(zib.getKeyAsString() || line.getKeyAsString());
+      // Whoever looks at the screen at that moment may not be meant to read it.
+      const isPrivate = zib.getHasAncestorWithPrivatePowerup();
+      kept.push(isPrivate ? translate("Private note") : zib.getKeyAsString() || line.getKeyAsString());
       await collection.removeMany(
         [{ _id: line._id, set: { [DELETION_REASON]: RemoveReason.EDITOR_REMOVE_TEXT } }],
         NOT_FOR_UNDO,
