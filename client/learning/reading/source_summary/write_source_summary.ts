@@ -28,23 +28,25 @@ export function wordsOfSource(source: ZibObject): Promise<string> {
   if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile) || !repairTexts) return storedWordsOfSource(source);
   const revision = `${source._id}|${sourceRevisionOf(source)}`;
   if (lastRepaired?.revision === revision) return lastRepaired.words;
-  const repaired = { revision, words: repairedWords(source, repairTexts) };
-  lastRepaired = repaired;
-  repaired.words.catch(() => {
+  const forget = () => {
     if (lastRepaired === repaired) lastRepaired = undefined;
-  });
+  };
+  const repaired = { revision, words: repairedWords(source, repairTexts, forget) };
+  lastRepaired = repaired;
+  repaired.words.catch(forget);
   return repaired.words;
 }
 
 async function repairedWords(
   source: ZibObject,
   repairTexts: NonNullable<ReturnType<typeof sourceReading>["repairTexts"]>,
+  onFailure: () => void,
 ): Promise<string> {
   const { pages } = await readWholePdf(source);
-  const texts = await repairTexts(
-    source,
-    pages.map(({ text }) => text),
-  );
+  const given = pages.map(({ text }) => text);
+  const texts = await repairTexts(source, given);
+  // No model could be asked, or it has found nothing. The next time it may.
+  if (texts === given || texts.length === 0) onFailure();
   return texts.filter(Boolean).join("\n\n");
 }
 
