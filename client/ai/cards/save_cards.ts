@@ -266,7 +266,8 @@ export async function saveCardOfConcept({ ownConcept, note, ...card }: ConceptCa
   const { parent, after } = ownConcept ? { parent: ownConcept } : await placeOfCardOn(note!);
   const last = after ?? (await parent.childrenZibAsync()).at(-1);
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
-  await writeGuarantee("saveCardOfConcept", () =>
-    createLines(getZibNotes(parent.owner), ownConcept ? line!.children : [line!], place),
+  const lines = ownConcept ? line!.children : [line!];
+  await writeGuarantee("saveCardOfConcept", async () =>
+    addOrigins(lines, await createLines(getZibNotes(parent.owner), lines, place)),
   );
 }
