@@ -250,24 +250,28 @@ test("what was learnt elsewhere with notes that are here comes in, and an older 
   const plan = { learn_pdf_generation: { sectionOrder: ["s"], updatedAt: 4 } };
   const holder = (learn_pdf_sections: object) => own(card, { parent: city, learn_pdf_sections });
   const before = await backupOf({
-    zib: [own(country), own(city), holder({ s: section({ didQuiz: true }, 3), gone: null })],
-    cards: [cardOf(`${country}.f`, [3, 4], { takenBack: [6] })],
+    zib: [own(country), own(city, { value: ["x"] }), holder({ s: section({ didQuiz: true }, 3), gone: null })],
+    cards: [
+      cardOf(`${country}.f`, [3, 4], { takenBack: [6] }),
+      cardOf(`${city}.f`, [], { zibId: city, takenBack: [3] }),
+    ],
   });
   const elsewhere = await backupOf({
     zib: [own(country), own(city, plan), holder({ s: section({ didOpenRead: true }, 5), gone: section({}, 2) })],
-    cards: [cardOf(`${country}.f`, [3, 5, 6])],
+    cards: [cardOf(`${country}.f`, [3, 5, 6]), cardOf(`${city}.f`, [3], { zibId: city })],
   });
   await backups.replaceWithBackup(before, owner);
   const learnt = async () => {
     const [source, sections] = await Promise.all([city, card].map((id) => zibs().findOneAsync(id)));
+    const practised = await cards.Cards(owner).findManyAsync([`${country}.f`, `${city}.f`]);
     return {
-      dates: (await cards.Cards(owner).findOneAsync(`${country}.f`))!.history.map(({ date }) => date),
+      dates: practised.map((card) => card.history.map(({ date }) => date)),
       plan: source!.learn_pdf_generation?.sectionOrder,
       progress: (sections!.learn_pdf_sections as any).s.progress,
       gone: (sections!.learn_pdf_sections as any).gone?.sectionId,
     };
   };
-  const all = { dates: [3, 4, 5], plan: ["s"], progress: { didOpenRead: true, didQuiz: true }, gone: undefined };
+  const all = { dates: [[3, 4, 5], []], plan: ["s"], progress: { didOpenRead: true, didQuiz: true }, gone: undefined };
   expect(await backups.mergeBackup(elsewhere, owner)).toMatchObject({ added: 0, practised: 1 });
   expect(await learnt()).toEqual(all);
   for (const older of [before, elsewhere]) {

@@ -227,7 +227,7 @@ async function merge(
     for await (const batch of backup.documents("cards.json")) {
       // New ones take over the whole card.
       const here = await Cards(knowledgeBaseId).findManyAsync(answeredOf(batch).map(({ _id }) => _id));
-      practised += here.filter(({ h }) => !h?.length).length;
+      practised += here.filter(({ h, takenBack }) => !h?.length && !takenBack?.length).length;
       const cards = (batch as CardDocument[]).flatMap((card) => {
         const zibId = ids.get(card.zibId);
         return zibId ? translatedCard(card, zibId, idOfCard(zibId, card.cardType), idOf) : [];

@@ -1,5 +1,6 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
+import { withAnswersOf } from "#client/cards/card/unheard_answers.ts";
 import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { findNamedNotes } from "#client/editor/clipboard/named_notes.ts";
@@ -145,7 +146,8 @@ export class ImportWriter {
     const zib = await getZibCollection(this.knowledgeBaseId).findOneAsync(card.zibId);
     if (!zib) return;
     const own: Card | undefined = (await allCardsOf(zib)).find(({ cardType }) => cardType === card.cardType);
-    if (own && (own.h?.length || !card.h?.length)) return;
+    // Answers that were taken back stay so.
+    if (own && (own.h?.length || !withAnswersOf(own, card.h ?? []))) return;
     const { _id, ...fields } = card;
     const cards = Cards(this.knowledgeBaseId);
     if (own) await own.update(fields, { dontAddToUndoRedo: true });
