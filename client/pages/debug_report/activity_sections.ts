@@ -9,14 +9,19 @@ import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 /* What the program is busy with: names and states, never a text. */
 
 export function upgrading(owner: KnowledgeBaseId): DebugLines {
-  const { numZibToUpgrade, progress } = TabSyncedSession.runningMigration;
+  const { migrationPageProgress, powerupMigrationPageProgress, runningMigration } = TabSyncedSession;
+  const { numZibToUpgrade, progress } = runningMigration;
   const isDone = UserDataStore.hasRunGlobalMigrationUpToVersion(GLOBAL_UPGRADE_VERSION).getNonReactive({ owner });
   return [
     `Global Version: ${GLOBAL_UPGRADE_VERSION}`,
+    // Each device does it for itself.
+    "Should upgrade on device: true",
     `Done Upgrading=${isDone}`,
     `LoadedLocalUserDataStore=${storesLoadState.hasLoaded({ stores: [SettingSyncType.LocalKB] })}`,
     `LoadedAllUserDataStore=${storesLoadState.hasLoaded()}`,
     `Zib: ${progress.get() ?? 0} / ${numZibToUpgrade.get() ?? 0}`,
+    `TG Migration: ${migrationPageProgress.get()}`,
+    `Powerup Migration: ${powerupMigrationPageProgress.get()}`,
   ];
 }
 
