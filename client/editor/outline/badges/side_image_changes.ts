@@ -1,6 +1,7 @@
 import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { changePicture, imageSlotOfImagePowerup, placeOfImage } from "#client/model/payloads/pictures.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
@@ -55,6 +56,12 @@ export async function chooseSideImage(
   if (/^https?:/i.test(image.url)) void keepSideImage(outline, zibId, image);
 }
 
+/** The same picture may stand in the line as well. */
+const numSameInText = ({ key, value }: ZibObject, { imgId, url }: ImageElement): number =>
+  [...(key ?? []), ...(value ?? [])].filter(
+    (item) => isRichTextImageItem(item) && item.url === url && item.imgId === imgId,
+  ).length;
+
 /** One from the web is shown from there at first. */
 async function keepSideImage(
   outline: HierarchyEditorTreeController,
@@ -65,7 +72,7 @@ async function keepSideImage(
   if (!url) return;
   await writeGuarantee("keepSideImage", { pauseUndoRedo: true }, async () => {
     const zib = findZib(outline, zibId);
-    const place = zib && placeOfImage(zib, image);
+    const place = zib && placeOfImage(zib, image, numSameInText(zib, image));
     if (place) await changePicture(zib, place, () => ({ url }));
   });
 }
@@ -101,12 +108,13 @@ export function showSideImageMenu(
       const zib = findZib(outline, zibId);
       if (zib) await change(zib);
     });
+  const zib = findZib(outline, zibId);
   // A menu may have been opened at a point.
   const { x = 0, y = 0 } = anchor && "x" in anchor ? anchor : {};
   const place = anchor && "getBoundingClientRect" in anchor ? anchor.getBoundingClientRect() : new DOMRect(x, y);
   const replace = () => setTimeout(() => void chooseSideImage(outline, zibId, place));
   const changes = [
-    ...drawingOn(zibId, image),
+    ...drawingOn(zibId, image, { numSameBefore: zib && numSameInText(zib, image) }),
     ...conversionOf(zibId, image),
     "divider" as const,
     { label: translate("Replace Image"), artwork: ImageTwoIcon, action: replace },
