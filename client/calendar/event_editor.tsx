@@ -72,9 +72,14 @@ function NewEvent({ course, day, time }: NewEventProps): ReactElement {
   const given = { title: "", day, startTime, endTime, recurrence: "None" as Recurrence, until: "" };
   const kept = useKeptFields(["event", course?._id].filter(Boolean).join("."), { ...given, begunAt: "" });
   const begunAt = `${day} ${startTime}`;
+  // One that was given up before it had a name is nothing to go on with.
+  const [isNew, setNew] = useState(() => kept.fields.title.trim() === "");
   const isHere = !kept.fields.begunAt || kept.fields.begunAt === begunAt;
-  const fields = isHere ? kept.fields : { ...kept.fields, day, startTime, endTime };
-  const set = (changed: Partial<typeof given>) => kept.set({ ...fields, ...changed, begunAt });
+  const fields = isNew ? given : isHere ? kept.fields : { ...kept.fields, day, startTime, endTime };
+  const set = (changed: Partial<typeof given>) => {
+    kept.set({ ...fields, ...changed, begunAt });
+    setNew(false);
+  };
   const add = async (chosen: EventFields) => {
     await writeGuarantee("createCalendarEvent", async () => {
       const event = await createCalendarEvent({
