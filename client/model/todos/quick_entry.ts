@@ -39,11 +39,14 @@ const wordsBefore: Readonly<Record<string, { start: RegExp; due: RegExp; others:
       /^(?:jede[nmrs]?|de[mnrs]|die|das|eine[mnrs]?|ein|nächste[nmrs]?|letzte[nmrs]?|vorige[nmrs]?|zu|zur|von|vom|über|mit|ohne|bei|beim|nach|seit|während|zwischen|wie|als|und|oder|aber|wenn|weil|ist|war|mein|unser)$/i,
   },
 };
-/** Languages without a list: mostly, small words have few letters. But "every" has more. */
+/** Languages without a list: mostly, small words have few letters. But "every", "for" and "before" have more. */
 const SMALL_WORD =
-  /^(?:\p{Ll}{1,3}|chaque|cada|ogni|elke|iedere|hver|varje|joka|setiap|κάθε|każd\p{L}*|každ\p{L}*|кажд\p{L}*|кож\p{L}*)$/u;
+  /^(?:\p{Ll}{1,3}|para|hasta|pour|avant|voor|till|före|untuk|sebelum|entro|chaque|cada|ogni|elke|iedere|hver|varje|joka|setiap|κάθε|każd\p{L}*|každ\p{L}*|кажд\p{L}*|кож\p{L}*)$/u;
 const NAMED_DAY =
   /(?:^|\s)(?:ash|black|blue|cyber|easter|fat|giving|good|holy|maundy|palm|shrove|super|whit) \w{3,6}day$/i;
+/** Where the name of a day is another word: a morning in German, Dutch and Spanish, the environment, weeks, the second chapter, a market. */
+const OTHER_WORD =
+  /\S\s+Morgen$|\s(?:(?:am|deze) morgen|esta mañana|\p{L}+[ая]я среда|(?:akhir|tiga|empat|lima|enam|beberapa) minggu|(?:chương|phần) thứ \p{L}+|hedef pazar)$/u;
 
 /**
  * "Pay the rent tomorrow 5pm !1", "Revise from Monday". Only the end counts: within a sentence a day is part of what it says.
@@ -131,7 +134,7 @@ function takeTime(text: string): { rest: string; time: string } | undefined {
 
 /** A day that is over is what the text is about. */
 function takeDay(text: string, now: Date): { rest: string; date: Date } | undefined {
-  if (NAMED_DAY.test(text)) return undefined;
+  if (NAMED_DAY.test(text) || OTHER_WORD.test(text)) return undefined;
   const reading = {
     meant: "coming",
     today: now,

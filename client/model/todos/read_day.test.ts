@@ -92,6 +92,24 @@ test.each([
   expect(texts.split(", ").map((text) => read(text))).toEqual([friday, inApril, ...days, friday]);
 });
 
+test.each("ar cs da de el es fi fr he hi id it ja ko nb nl pl pt-br ru sv tr uk vi zh-cn".split(" "))(
+  "a whole date as it is written in %s",
+  (locale) => {
+    speak(locale);
+    const written = new Intl.DateTimeFormat(locale, { dateStyle: "long" }).format(new Date(2027, 3, 14));
+    expect(read(written)).toBe("2027-04-14");
+  },
+);
+
+test("with the signs that keyboards have", () => {
+  speak("fr");
+  expect(["aujourd'hui", "aujourd’hui", "le 14 avril"].map((text) => read(text))).toEqual([
+    "2026-03-09",
+    "2026-03-09",
+    "2026-04-14",
+  ]);
+});
+
 test("in a sentence, short names and figures without a year are other things", () => {
   const texts = ["sun", "5/3", "Friday.", "sunday", "5/3/2027", "13 Mar"];
   const days = texts.map((text) => read(text, { isInSentence: true }));

@@ -1,4 +1,5 @@
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
+import { foldRareSigns } from "#client/runtime/values/remove_diacritics.ts";
 import { addDays, startOfDay } from "./calendar_days.ts";
 import { withPlainDigits } from "./read_time.ts";
 
@@ -30,10 +31,11 @@ export function readDay(text: string, reading: DayReading): Date | undefined {
   return undefined;
 }
 
-const plain = (text: string) => withPlainDigits(text).toLowerCase().replace(/\s+/g, " ").trim();
+/** Also by the signs that keyboards have: the platform writes "aujourd’hui". */
+const plain = (text: string) => foldRareSigns(withPlainDigits(text).toLowerCase()).replace(/\s+/g, " ").trim();
 
 function dayInFigures(typed: string, reading: DayReading): Date | undefined {
-  const [, year, month, day] = /^(\d{4})[./-](\d\d?)[./-](\d\d?)$/.exec(typed) ?? [];
+  const [, year, month, day] = /^(\d{4})[./年년-] ?(\d\d?)[./月월-] ?(\d\d?)[.日일]?$/.exec(typed) ?? [];
   if (year) return dateOf(Number(year), Number(month) - 1, Number(day));
   const [, one, other, lastYear] = /^(\d\d?)[./-] ?(\d\d?)(?:[./-] ?(\d{4}|\d\d)?)?$/.exec(typed) ?? [];
   if (!one || (reading.isInSentence && lastYear?.length !== 4)) return undefined;
@@ -149,12 +151,12 @@ function startOf({ meant, shown, today }: DayReading): Date {
 }
 
 const DAY_FIRST =
-  /^(?:the )?(?<day>\d\d?)(?:(?:st|nd|rd|th)(?: of(?= ))?|\.| de(?= ))? ?(?<month>.+?)\.?(?:,? (?<year>\d{4}))?$/;
+  /^(?:(?:the|den|le|el|il) )?(?<day>\d\d?)(?:(?:st|nd|rd|th|er)(?: of(?= ))?|\.| de(?= )| ב)? ?(?<month>.+?)\.?(?:,? (?:de )?(?<year>\d{4})(?: [гр]\.?)?)?$/;
 const MONTH_FIRST = /^(?<month>.+?)\.? ?(?<day>\d\d?)(?:st|nd|rd|th|日|일)?(?:,? (?<year>\d{4}))?$/;
 
-/** "13 march", "friday 13. märz", "13 de marzo", "March 13th, 2027". */
+/** "13 march", "friday 13. märz", "13 de marzo de 2027", "March 13th, 2027". */
 function dayOfMonth(typed: string, { months, weekdays, shortWeekdays }: Names, reading: DayReading): Date | undefined {
-  const [, first, behind] = /^(\S+?)[.,]? (.+)$/.exec(typed) ?? [];
+  const [, first, behind] = /^(\S+?)[.,،]? (.+)$/.exec(typed) ?? [];
   const hasWeekday = first !== undefined && (weekdays.has(first) || shortWeekdays.has(first));
   for (const pattern of [DAY_FIRST, MONTH_FIRST]) {
     const { day, month, year } = pattern.exec(hasWeekday ? behind! : typed)?.groups ?? {};
