@@ -448,6 +448,6 @@ async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<boole
 }
 
 /** Their numbers and times of storing are those of another database. */
-function withoutBookkeeping<D extends StoredDocument>({ owner, x, y, o, p, s, z, ...document }: D): StoredDocument {
+function withoutBookkeeping<D extends StoredDocument>({ owner, b, x, y, o, p, s, z, ...document }: D): StoredDocument {
   return document as unknown as StoredDocument;
 }
