@@ -114,7 +114,7 @@ async function replace(pasted: readonly ZibObject[], cards: readonly CardToSave[
     words: written.map((card) => new Set(wordsIn(textOf(card)))),
   });
   await writeGuarantee("makeCardsOfPaste", async () => {
-    await saveGeneratedCards(cards, { parent, after: pasted.at(-1) });
+    await saveGeneratedCards(cards, { parent, after: pasted.at(-1) }, { isNewMatter: true });
     for (const zib of done) {
       await zib.remove(RemoveReason.EDITOR_REMOVE_TEXT, { skipLargeDeletionConfirmation: true });
     }

@@ -38,6 +38,8 @@ export interface SaveOptions {
   marksSentences?: boolean;
   /** They are asked with what is due, also where an exam has new cards learnt by its plan. */
   joinsPractice?: boolean;
+  /** They take the place of lines that somebody has added: what those said is still to be learnt there. */
+  isNewMatter?: boolean;
   /** Told what begins now. */
   onPhase?(phase: "mark sentences" | "create cards"): void;
 }
@@ -60,7 +62,7 @@ export interface CardLine extends CopiedLine, Pick<CardToSave, "isChecked" | "pi
 export async function saveGeneratedCards(
   cards: readonly CardToSave[],
   { parent, after, heading }: CardPlace,
-  { source, joinsOwnConcepts, marksSentences, joinsPractice, onPhase }: SaveOptions = {},
+  { source, joinsOwnConcepts, marksSentences, joinsPractice, isNewMatter, onPhase }: SaveOptions = {},
 ): Promise<ZibObject[]> {
   if (cards.length === 0) return [];
   if (marksSentences) onPhase?.("mark sentences");
@@ -76,7 +78,7 @@ export async function saveGeneratedCards(
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
-    await addOrigins(below, created, source);
+    await addOrigins(below, created, { source, isNewMatter });
     const lines = heading ? created.flatMap(({ children }) => children) : created;
     const saved: ZibObject[] = [];
     for (const { zib } of lines) saved.push(await joinOwnConcept(zib, ownConcepts, parent._id));
@@ -169,18 +171,18 @@ async function joinOwnConcept(
 async function addOrigins(
   lines: readonly CardLine[],
   created: readonly CreatedLine[],
-  source?: ZibObject,
+  { source, isNewMatter = false }: Pick<SaveOptions, "isNewMatter" | "source"> = {},
 ): Promise<void> {
   for (const [i, { sentence, picture, isChecked, children }] of lines.entries()) {
     const { zib, children: below } = created[i]!;
     await zib.update({
       // On each: those of a concept may come to stand below an older line.
-      [LEARN_PDF_RESULT]: true,
+      ...(!isNewMatter && { [LEARN_PDF_RESULT]: true }),
       ...(sentence && { [SOURCE_SENTENCE]: sentence, ...(source && { [SOURCE_SENTENCE_ZIB_ID]: source._id }) }),
       ...(isChecked && { [CORRECTNESS_CHECKED_AT_GENERATION]: true }),
     });
     if (picture) await zib.addRightSideImage(picture);
-    await addOrigins(children, below, source);
+    await addOrigins(children, below, { source, isNewMatter });
   }
 }
 
