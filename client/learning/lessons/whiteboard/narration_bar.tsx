@@ -22,7 +22,7 @@ import { getLessonSlideVisualStatus } from "../player/lesson_flow.ts";
 import type { LessonInPlay } from "../player/lesson_in_play.tsx";
 import { lessonPreferences } from "../player/lesson_settings.ts";
 import { takeScript } from "./narration.ts";
-import { NarrationClock } from "./narration_clock.ts";
+import { NarrationClock, type NarrationState } from "./narration_clock.ts";
 import { beatsOf } from "./stops.ts";
 
 const speeds = [0.75, 1, 1.25, 1.5, 1.75, 2, 2.5, 3];
@@ -66,8 +66,9 @@ export function useNarration(
   // biome-ignore lint/correctness/useExhaustiveDependencies: once it is known the words need not stop
   useEffect(() => {
     if (place) clock.seek(place.spoken);
-    if (isKnown && !isReplayed && !place) clock.finish();
-    else if (!place?.isPaused) clock.play();
+    // More may come of a slide to which the student has gone back: that is silent too.
+    if (isKnown && !isReplayed && (!place || place.status === "done")) clock.finish();
+    else if (place?.status !== "paused") clock.play();
     return () => clock.dispose();
   }, [clock]);
   return { clock, speed, isVoiceOff };
@@ -77,7 +78,7 @@ interface Narration {
   name: string | undefined;
   clock: NarrationClock;
   /** Where it goes on from the one before it. */
-  place?: { spoken: number; isPaused: boolean };
+  place?: NarrationState;
   isReplayed?: boolean;
 }
 
@@ -87,13 +88,13 @@ function useClock(name: string | undefined, beats: NarrationClock["beats"], isAs
   const latest = useLatestRef(beats);
   const narration = useRef<Narration>(undefined);
   const before = narration.current;
-  const { spoken, status } = before?.clock.state.getNonReactive() ?? { spoken: 0 };
+  const heard = before?.clock.state.getNonReactive();
   const change =
-    before?.name === name && before
-      ? takeScript(before.clock.beats, beats, { hasBegun: spoken > 0, isAskedFor })
+    before?.name === name && before && heard
+      ? takeScript(before.clock.beats, beats, { hasBegun: heard.spoken > 0, isAskedFor })
       : "begin";
   if (!before || change !== "stay") {
-    const place = change === "go on" ? { spoken, isPaused: status === "paused" } : undefined;
+    const place = change === "go on" ? heard : undefined;
     narration.current = { name, clock: new NarrationClock(beats, 1, undefined), place };
   }
   const { clock } = narration.current!;
