@@ -248,16 +248,30 @@ test("what was learnt elsewhere with notes that are here comes in, and an older 
   });
   const section = (progress: object, updatedAt: number) => ({ sectionId: "s", progress, updatedAt });
   const plan = { learn_pdf_generation: { sectionOrder: ["s"], updatedAt: 4 } };
-  const holder = (learn_pdf_sections: object) => own(card, { parent: city, learn_pdf_sections });
+  const quiz = (number: number, updatedAt: number) => ({
+    questions: [],
+    attempt: { kind: "study", number },
+    updatedAt,
+  });
+  const holder = (learn_pdf_sections: object, exam: object) =>
+    own(card, { parent: city, learn_pdf_sections, learn_pdf_exam_questions: { exam } });
   const before = await backupOf({
-    zib: [own(country), own(city, { value: ["x"] }), holder({ s: section({ didQuiz: true }, 3), gone: null })],
+    zib: [
+      own(country),
+      own(city, { value: ["x"] }),
+      holder({ s: section({ didQuiz: true }, 3), gone: null }, quiz(2, 3)),
+    ],
     cards: [
       cardOf(`${country}.f`, [3, 4], { takenBack: [6] }),
       cardOf(`${city}.f`, [], { zibId: city, takenBack: [3] }),
     ],
   });
   const elsewhere = await backupOf({
-    zib: [own(country), own(city, plan), holder({ s: section({ didOpenRead: true }, 5), gone: section({}, 2) })],
+    zib: [
+      own(country),
+      own(city, plan),
+      holder({ s: section({ didOpenRead: true }, 5), gone: section({}, 2) }, quiz(1, 5)),
+    ],
     cards: [cardOf(`${country}.f`, [3, 5, 6]), cardOf(`${city}.f`, [3], { zibId: city })],
   });
   await backups.replaceWithBackup(before, owner);
@@ -269,9 +283,11 @@ test("what was learnt elsewhere with notes that are here comes in, and an older 
       plan: source!.learn_pdf_generation?.sectionOrder,
       progress: (sections!.learn_pdf_sections as any).s.progress,
       gone: (sections!.learn_pdf_sections as any).gone?.sectionId,
+      attempt: (sections!.learn_pdf_exam_questions as any).exam.attempt.number,
     };
   };
-  const all = { dates: [[3, 4, 5], []], plan: ["s"], progress: { didOpenRead: true, didQuiz: true }, gone: undefined };
+  const progress = { didOpenRead: true, didQuiz: true };
+  const all = { dates: [[3, 4, 5], []], plan: ["s"], progress, gone: undefined, attempt: 2 };
   expect(await backups.mergeBackup(elsewhere, owner)).toMatchObject({ added: 0, practised: 1 });
   expect(await learnt()).toEqual(all);
   for (const older of [before, elsewhere]) {

@@ -7,6 +7,7 @@ import { fieldPath } from "#client/model/zib/field_path.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import type { LearnPdfGeneration } from "#client/records/learning_source.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import type { ImportedCard } from "../writing/import_writer.ts";
@@ -47,7 +48,7 @@ function unheardLearning(own: Learnt, other: Learnt): ChangeSet {
     for (const [key, entry] of Object.entries(other[field] ?? {})) {
       const [record, ownEntry] = [recordIn(entry), own[field]?.[key]];
       const ownRecord = recordIn(ownEntry);
-      const isNewer = timeOf(record) > timeOf(ownRecord);
+      const isNewer = timeOf(record) > timeOf(ownRecord) && !goesFurther(ownRecord, record);
       // One that was deleted here has left an empty entry.
       if (record && (ownEntry === undefined || (ownRecord && isNewer))) added[fieldPath(field, key)] = record;
       if (record && ownRecord) [before[key], after[key]] = isNewer ? [ownRecord, record] : [record, ownRecord];
@@ -70,6 +71,13 @@ function unheardLearning(own: Learnt, other: Learnt): ChangeSet {
 }
 
 const timeOf = (record: { updatedAt?: unknown } | undefined): number => Number(record?.updatedAt ?? 0);
+
+/** Whether a quiz was taken again, or got more questions: its answers stand nowhere else, however late somebody has opened the other. */
+function goesFurther(exam: Partial<PracticeExam> = {}, other: Partial<PracticeExam> = {}): boolean {
+  const [attempt, otherAttempt] = [exam, other].map((each) => each.attempt?.number ?? 1) as [number, number];
+  if (attempt !== otherAttempt) return attempt > otherAttempt;
+  return (exam.questions?.length ?? 0) > (other.questions?.length ?? 0);
+}
 
 /** Older versions kept it with what the person has done. */
 const planOf = (source: Learnt): Plan | undefined => {
