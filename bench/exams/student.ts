@@ -23,6 +23,7 @@ const scheduler = { schedulerType: SchedulerType.FSRS };
 const { AGAIN, GOOD } = RepetitionScore;
 /** Ten in the morning of a Monday. */
 const START = new Date(2026, 0, 5, 10).getTime();
+const DAY_STARTS_AT = 4;
 /** From then until the night. */
 const WAKING_MS = 14 * 60 * ONE_MINUTE_MS;
 /** Of what is shown for the first time. */
@@ -93,8 +94,9 @@ export async function studyForExam(student: Student, semester: Semester): Promis
   let config = await chooseGoal(student, normalizeExamConfig({}, examDate), START, reviewStartDay);
   const exam: ExamOfCard = {
     _id: "exam",
-    retrievabilityPeriodStartDate: new Date(START + reviewStartDay * ONE_DAY_MS).setHours(4),
-    examDate: new Date(examTime(semester)).setHours(4),
+    retrievabilityPeriodStartDate: new Date(START + reviewStartDay * ONE_DAY_MS).setHours(DAY_STARTS_AT),
+    examDate: new Date(examTime(semester)).setHours(DAY_STARTS_AT),
+    dayStartsAt: DAY_STARTS_AT,
     totalCards: student.cards.length,
     alreadyScheduledCardsForRetreivabilityPeriod: 0,
     examConfig: config,
@@ -106,6 +108,7 @@ export async function studyForExam(student: Student, semester: Semester): Promis
       estimateTodaysGoal({
         config,
         now,
+        dayStartsAt: DAY_STARTS_AT,
         reviewStartDay: reviewStart,
         practiced: 0,
         forecast: (dueBy, staleBy) => forecast(student, dueBy, staleBy),
@@ -140,7 +143,15 @@ async function chooseGoal(
     dailyGoalRangeMax: getDailyGoalRangeMaxForMin(min),
   });
   const min = await findSmallest(1, cards.length, async (each) => {
-    const exam = { examId: "exam", config: withMin(each), scheduler, cards, now, reviewStartDay };
+    const exam = {
+      examId: "exam",
+      config: withMin(each),
+      scheduler,
+      cards,
+      now,
+      dayStartsAt: DAY_STARTS_AT,
+      reviewStartDay,
+    };
     return (await simulateExam(exam, { onlyValidate: true })).daysOutOfRange.length === 0;
   });
   return withMin(min);

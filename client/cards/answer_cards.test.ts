@@ -315,6 +315,57 @@ async function deckOf(cards: Awaited<ReturnType<typeof openCards>>, count: numbe
   return deck;
 }
 
+test("answers, goals and exams go by the days of their own knowledge base, whichever one a window shows", async () => {
+  // At one in the morning it is Tuesday here, and still Monday in the other one.
+  vi.useFakeTimers({ now: new Date(2026, 2, 10, 1), toFake: ["Date"] });
+  const cards = await openCards();
+  const { nextDayStartsAt } = (await import("#client/settings/core_user_settings.ts")).coreUserSettings;
+  const ids = await import("#client/storage/ids/current_knowledge_base.ts");
+  const { failures } = await import("#client/runtime/needs.ts");
+  const { provide } = await import("#libs/shared/service.ts");
+  const { getDateBucket } = await import("./learning_days.ts");
+  const { goalSettings } = await import("./goals/goal_settings.ts");
+  const { examPlanner } = await import("./exams/exam_planner.ts");
+  const { cardHeavyFunctions } = await import("./heavy_functions.ts");
+  const { normalizeExamConfig } = await import("#client/records/exam_config.ts");
+  await nextDayStartsAt.set(0, { owner: "userA" });
+  await nextDayStartsAt.set(4, { owner: "userB" });
+  ids.setCurrentKnowledgeBaseId("userB");
+  expect([getDateBucket(), getDateBucket(undefined, "userA")]).toEqual(["Mon Mar 09 2026", "Tue Mar 10 2026"]);
+
+  const deck = await cards.createZib("userA", { key: ["deck"] });
+  for (const key of ["a", "b", "c"]) {
+    const zib = await cards.createZib("userA", { key: [key], value: ["back"] });
+    if (key !== "a") await zib.setParent(deck, 0);
+  }
+  await cards.followUp();
+  await cards.answerCard((await cards.dueCards())[0]!, { score: GOOD });
+
+  const reported: unknown[] = [];
+  provide(failures, { report: (error) => reported.push(error) });
+  ids.reportWhoAsksForCurrentKnowledgeBase();
+  const inWorker = async (name: string, ...args: unknown[]) => (await cardHeavyFunctions[name]!())(...args);
+  const examDate = new Date(2026, 2, 20, 12);
+  await inWorker("saveExam", deck._id, "userA", examDate, normalizeExamConfig({}, examDate));
+  await inWorker("refreshExams", "userA");
+  await inWorker("computeTodaysDailyGoalRecord", "userA", "test");
+  expect(await inWorker("numActionItemsInQueueSlowAsync", "userA")).toBeGreaterThan(0);
+  expect((await examPlanner.schedule(deck._id, "userA")).dateBucket).toBe("Tue Mar 10 2026");
+  await cards.followUp();
+  expect(reported).toEqual([]);
+  const { dailyGoalNested, practicedByScopeNested } = goalSettings;
+  for (const setting of [dailyGoalNested, practicedByScopeNested]) {
+    const keys = Object.keys(setting.getNestedDict({ owner: "userA" }) ?? {});
+    expect(keys).toEqual([expect.stringContaining("Tue Mar 10 2026")]);
+    expect(setting.getNestedDict({ owner: "userB" }) ?? {}).toEqual({});
+  }
+
+  // Whoever forgets the id is named, once, and answered.
+  const forget = () => getDateBucket(Date.now());
+  expect([forget, forget].map((ask) => ask())).toEqual(["Mon Mar 09 2026", "Mon Mar 09 2026"]);
+  expect(reported).toEqual([expect.objectContaining({ stack: expect.stringContaining("getDateBucket") })]);
+});
+
 test("on the day of an exam what is due for it comes first, although today's goal has no part for it", async () => {
   // At night the learning day is still the one before.
   vi.useFakeTimers({ now: new Date().setHours(12), toFake: ["Date"] });

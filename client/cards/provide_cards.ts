@@ -60,7 +60,7 @@ export function provideCards(): void {
     zibIdOfCard: (documentOrChanges) => documentOrChanges[CardFieldKeys.ZIB_ID] as string | undefined,
   });
   provide(practiceTimes, {
-    endOfDay: () => getEndOfDay().getTime(),
+    endOfDay: (knowledgeBaseId) => getEndOfDay(undefined, knowledgeBaseId).getTime(),
     queueCutoffSeconds: getQueueCutoffSeconds,
   });
   provide(cardUpkeep, {

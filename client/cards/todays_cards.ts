@@ -139,7 +139,7 @@ const FEWEST_EXTRA_CARDS = 10;
 function askedAbout(owner: string, heldBack: DayLimits): DayLimits {
   const { newCardsPerDay, staleCardsPerDay } = coreUserSettings;
   const portion = (sort: keyof DayLimits, perDay: number) =>
-    isAskedAbout(sort) ? Math.min(heldBack[sort], Math.max(perDay, FEWEST_EXTRA_CARDS)) : 0;
+    isAskedAbout(sort, owner) ? Math.min(heldBack[sort], Math.max(perDay, FEWEST_EXTRA_CARDS)) : 0;
   return Tracker.nonreactive(() => ({
     fresh: portion("fresh", newCardsPerDay.get({ owner })),
     stale: portion("stale", staleCardsPerDay.get()),
@@ -192,7 +192,7 @@ function cardsForExamToday(examDeck: ZibObject, cards: readonly QueueCardData[])
 export function getExamGoalForToday(exam: ZibObject): number | undefined {
   const goal = getExamGoalsByExamIdForToday(exam.owner)[exam._id];
   const examDate = exam.getExamDate();
-  return goal === 0 && examDate && getDaysFromToday(examDate) <= 0 ? undefined : goal;
+  return goal === 0 && examDate && getDaysFromToday(examDate, undefined, exam.owner) <= 0 ? undefined : goal;
 }
 
 /** Its part of today's goal is reached, or counts as reached. */

@@ -121,7 +121,8 @@ export async function findNotesNamed(
 function noteChineseText({ text, phrases }: SplitQueryText, owner: KnowledgeBaseId): void {
   if (!/\p{Script=Han}/u.test(text + phrases.join(""))) return;
   const { foundLocalChineseText, searchTokenizer } = UserDataStore;
-  if (searchTokenizer.getNonReactive() === "chinese" || foundLocalChineseText.getNonReactive()) return;
+  if (searchTokenizer.getNonReactive({ owner }) === "chinese" || foundLocalChineseText.getNonReactive({ owner }))
+    return;
   void foundLocalChineseText.set(true, { owner, ...NOT_FOR_UNDO });
 }
 

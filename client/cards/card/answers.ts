@@ -56,7 +56,7 @@ export async function updateCardRepetitionStatus(
   const isLearned = isPassingScore(score);
   // An answer that is given anew stands in the counts already.
   const isOneMore = isGradeScore(score) && !isGradeScore(replaces?.interaction.score);
-  const wasForToday = !held.notYetLearned && held.nextTime <= getEndOfDay().getTime();
+  const wasForToday = !held.notYetLearned && held.nextTime <= getEndOfDay(undefined, held.owner).getTime();
   const pending = isOneMore
     ? noteDailyGoalActionSubmitted(held.owner, {
         countsTowardDailyGoal: !(isLearned && held.notYetLearned),

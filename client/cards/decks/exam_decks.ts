@@ -1,6 +1,7 @@
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";
@@ -9,12 +10,12 @@ import type { ExamOfCard } from "../scheduling/schedule_request.ts";
 export function isUpcomingExamDeck(deck: ZibObject): boolean {
   const examDate = deck.getExamDate();
   const isExam = deck.getDeckStatus() === DeckStatus.UpcomingExam;
-  return isExam && !!examDate && !!deck.getExamConfig() && getDaysFromToday(examDate) >= 0;
+  return isExam && !!examDate && !!deck.getExamConfig() && getDaysFromToday(examDate, undefined, deck.owner) >= 0;
 }
 
 export function isExamDatePassed(deck: ZibObject): boolean {
   const examDate = deck.getExamDate();
-  return !!examDate && getDaysFromToday(examDate) < 0;
+  return !!examDate && getDaysFromToday(examDate, undefined, deck.owner) < 0;
 }
 
 /** The earliest exam first. */
@@ -40,7 +41,8 @@ export function examOfCards(deck: ZibObject): ExamOfCard | undefined {
     _id: deck._id,
     retrievabilityPeriodStartDate: exam.retrievabilityPeriodStartDate.getTime(),
     alreadyScheduledCardsForRetreivabilityPeriod: deck.cards_scheduled_for_retrievability_period ?? 0,
-    examDate: atNextDayStartHour(exam.examDate).getTime(),
+    examDate: atNextDayStartHour(exam.examDate, deck.owner).getTime(),
+    dayStartsAt: getNextDayStartsAtHour(deck.owner),
     totalCards: deck.active_cards_in_deck ?? 0,
     examConfig: exam.examConfig,
   };

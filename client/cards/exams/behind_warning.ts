@@ -36,7 +36,7 @@ export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindW
   const missed = findMissedStudyDays({
     examId: deck._id,
     studyDays: prioritizedStudyDays,
-    today: getToday(),
+    today: getToday(owner),
     goals: pickDailyGoalRecordsByDateBucket(goalSettings.dailyGoalNested.getNestedDict({ owner })),
     practiced: sumScopeCountsByDateBucket(goalSettings.practicedByScopeNested.getNestedDict({ owner })),
     satisfied: satisfiedExamIdsByDateBucket(goalSettings.examGoalSatisfiedNested.getNestedDict({ owner })),
@@ -48,7 +48,7 @@ export async function computeExamBehindWarning(deck: ZibObject): Promise<BehindW
     rootCause: causeOf({
       isInRangeWithoutNewCards: !withoutAddedCards.isOutOfRange,
       missedStudyDays: missed.length,
-      isAfterHeavyDay: mostCardsOnOneDay(histories, currentTimeMs()) >= 2 * dailyGoalRangeMax,
+      isAfterHeavyDay: mostCardsOnOneDay(histories, currentTimeMs(), owner) >= 2 * dailyGoalRangeMax,
       isForgottenOften: hasHighForgetRate(histories, currentTimeMs()),
     }),
     neededPerDay: Math.ceil(goal.neededPerDay),
@@ -117,12 +117,16 @@ const FEWEST_ANSWERS = 20;
 const HIGH_FORGET_RATE = 0.2;
 
 /** On a recent day before today. A card that was practised again since still counts on each of its days. */
-export function mostCardsOnOneDay(histories: readonly (readonly RepetitionInteraction[])[], now: number): number {
+export function mostCardsOnOneDay(
+  histories: readonly (readonly RepetitionInteraction[])[],
+  now: number,
+  owner?: string,
+): number {
   const countByDay = new Map<string, number>();
-  const today = getDateBucket(now);
+  const today = getDateBucket(now, owner);
   for (const history of histories) {
     const answers = history.filter(({ date, score }) => date >= now - RECENT_MS && isGradeScore(score));
-    for (const day of new Set(answers.map(({ date }) => getDateBucket(date)))) {
+    for (const day of new Set(answers.map(({ date }) => getDateBucket(date, owner)))) {
       if (day !== today) countByDay.set(day, (countByDay.get(day) ?? 0) + 1);
     }
   }

@@ -2,18 +2,17 @@ import type { ExamConfig } from "#client/records/exam_config.ts";
 import { startOfLearningDay } from "#client/records/learning_days.ts";
 import { getWeekdayKey } from "#client/records/weekdays.ts";
 import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
-import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 
 /** Learning days as numbers: 0 is today. Made for one computation, so that midnight can't pass in the middle of it. */
 export class DayNumbers {
   /** The moments at which the days begin, one more than there are days. */
   private readonly starts: number[] = [];
   private readonly today: Date;
-  private readonly startHour = getNextDayStartsAtHour();
 
   constructor(
     readonly now: number,
     private readonly lastDay: number,
+    private readonly startHour: number,
   ) {
     this.today = startOfLearningDay(now, this.startHour);
     for (let day = 0; day <= lastDay + 1; day++) this.starts.push(this.dateOf(day).setHours(this.startHour));
@@ -57,8 +56,8 @@ export function studyDaysUntilExam(config: ExamConfig, days: DayNumbers, examDay
 }
 
 /** Cards of a day are due at its noon: the queue takes an exam's cards up to the end of the day. */
-export function dayNumberToQueueDueTime(day: number, now: number): number {
-  const date = startOfLearningDay(now, getNextDayStartsAtHour());
-  const hour = Math.max(12, getNextDayStartsAtHour());
+export function dayNumberToQueueDueTime(day: number, now: number, startHour: number): number {
+  const date = startOfLearningDay(now, startHour);
+  const hour = Math.max(12, startHour);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + day, hour).getTime();
 }

@@ -148,7 +148,8 @@ async function releaseStrayCards(decks: readonly ZibObject[], owner: string): Pr
 /** Cards that have joined an exam since its plan was made, or rested then, are to come up before it like all others. */
 async function placeCardsInLastReview(deck: ZibObject): Promise<void> {
   const exam = examOfCards(deck);
-  if (!exam?.examConfig.enableRetrievabilityPeriod || getDaysFromToday(exam.examDate) <= 0) return;
+  if (!exam?.examConfig.enableRetrievabilityPeriod || getDaysFromToday(exam.examDate, undefined, deck.owner) <= 0)
+    return;
   const graph = await deck.getTinyGraphAsync();
   const { examDate, retrievabilityPeriodStartDate } = exam;
   // A plan takes long. Cards that were asked in the last review rightly come after the exam.
@@ -196,7 +197,7 @@ async function computeExamProgressSnapshot(deck: ZibObject, configKey: string): 
   const answers = cards.flatMap((card) =>
     historySinceLastReset(card.history).filter(({ score }) => isGradeScore(score)),
   );
-  const startOfToday = atNextDayStartHour(getStartOfDay()).getTime();
+  const startOfToday = atNextDayStartHour(getStartOfDay(undefined, deck.owner), deck.owner).getTime();
   const { documents } = await (await getTinyGraphAsync(deck.owner)).getLearningProjectDocuments(deck._id);
   const toLearn = documents.flatMap((document) => document.cards);
   const learned = toLearn.filter((card) => card.isLearned).length;

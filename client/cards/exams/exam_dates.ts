@@ -231,7 +231,7 @@ export function hasHeardOfOthers(owner: string, until?: number): boolean {
 
 /** The exam may have been put off on another device. */
 const hasHeardOfOthersSinceExam = (owner: string, examDate: number | Date): boolean =>
-  hasHeardOfOthers(owner, atNextDayStartHour(addDays(new Date(examDate), 1)).getTime());
+  hasHeardOfOthers(owner, atNextDayStartHour(addDays(new Date(examDate), 1), owner).getTime());
 
 /** Answers whether the exam was over, and its plan gone with it. */
 export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
@@ -249,7 +249,7 @@ export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
 export async function removeExamDateFromDecksIfItHasPassed(owner = currentKnowledgeBaseId()): Promise<void> {
   for (const deck of await getDecksWithPassedExamDate(owner)) await removePassedExamDate(deck);
   const isOver = ({ examDate }: UpcomingExam) =>
-    getDaysFromToday(examDate) < 0 && hasHeardOfOthersSinceExam(owner, examDate);
+    getDaysFromToday(examDate, undefined, owner) < 0 && hasHeardOfOthersSinceExam(owner, examDate);
   if (!coreUserSettings.upcomingExams.getNonReactive().some(isOver)) return;
   await coreUserSettings.upcomingExams.set(
     (exams: UpcomingExam[]) => exams.filter((exam) => !isOver(exam)),

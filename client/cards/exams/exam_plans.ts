@@ -9,9 +9,10 @@ import { ONE_HOUR_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { Cards } from "../card/card_collection.ts";
-import { atNextDayStartHour, getDateBucket, getDaysFromToday, getStartOfDay } from "../learning_days.ts";
+import { atNextDayStartHour, getDateBucket, getStartOfDay } from "../learning_days.ts";
 import { getLearningPlan } from "../learning_plan/plan_record.ts";
 import { getLearningProjectCards } from "../learning_plan/project_cards.ts";
 import { schedulerOf } from "../schedulers/scheduling_context.ts";
@@ -41,7 +42,7 @@ export async function computeExamSchedulerScheduleReturnInfo(
     return keepResult("schedule", deck, chosen, options, async () => {
       const exam = await prepareExam(deck, chosen, options);
       const run = await simulateExam(exam, runOptions(options));
-      return scheduleOfRun(exam, run, pastPractice(exam.cards, chosen));
+      return scheduleOfRun(exam, run, pastPractice(exam.cards, chosen, owner));
     });
   });
 }
@@ -122,7 +123,14 @@ async function stampOf(deck: ZibObject, { sourceIds = [] }: ExamPlanOptions): Pr
   const graph = await deck.getTinyGraphAsync();
   const stamps = decks.map((each) => [each._id, graph.deckCardsStamp(each[X_NUMBER_ID] ?? 0)]);
   const { retrievabilityPeriodStartDate } = deck.getDeckExamData() ?? {};
-  return [getDateBucket(), deck.owner, deck._id, retrievabilityPeriodStartDate, stamps, await schedulerOf(decks[0]!)];
+  return [
+    getDateBucket(undefined, deck.owner),
+    deck.owner,
+    deck._id,
+    retrievabilityPeriodStartDate,
+    stamps,
+    await schedulerOf(decks[0]!),
+  ];
 }
 
 async function decksOf(deck: ZibObject, sourceIds: readonly string[] = []): Promise<ZibObject[]> {
@@ -141,7 +149,7 @@ async function prepareExam(deck: ZibObject, config: ExamConfig, options: ExamPla
     ? all.filter(({ card, isNew }) => isNew && !card.notYetLearned).length
     : 0;
   if (counts.learningCardCount !== undefined) counts.learningCardCount += relearned;
-  const newCardsByDay = plan && introductionPlan(config, getStartOfDay(now), counts);
+  const newCardsByDay = plan && introductionPlan(config, getStartOfDay(now, deck.owner), counts);
   const isToLearn = ({ card, isNew }: PreparedCard) =>
     !!card.notYetLearned || (isNew && !!config.treatNewStateCardsAsNeedToLearnForPreview);
   // Without a plan, cards that are still to be learnt are no part of the exam's practice.
@@ -151,13 +159,14 @@ async function prepareExam(deck: ZibObject, config: ExamConfig, options: ExamPla
   const expected = Array.from({ length: missing }, (_, index) => {
     return prepareCard({ _id: `expected ${index}`, history: [], nextTime: now, notYetLearned: true }, scheduler);
   });
-  const startOfToday = atNextDayStartHour(getStartOfDay(now)).getTime();
+  const startOfToday = atNextDayStartHour(getStartOfDay(now, deck.owner), deck.owner).getTime();
   return {
     examId: deck._id,
     config,
     scheduler,
     cards: [...cards, ...expected],
     now,
+    dayStartsAt: getNextDayStartsAtHour(deck.owner),
     reviewStartDay: getReviewStartDay(deck, config.examDate, now),
     newCardsByDay,
     practicedToday: cards.filter(({ run }) => (run.at(-1)?.date ?? 0) >= startOfToday).length,
@@ -203,14 +212,15 @@ async function countLearningCards(deck: ZibObject, options: ExamPlanOptions): Pr
 }
 
 /** Answers on the days before today, since the exam was set up. */
-function pastPractice(cards: readonly PreparedCard[], { firstConfiguredAt }: ExamConfig): CountsPerDay {
+function pastPractice(cards: readonly PreparedCard[], { firstConfiguredAt }: ExamConfig, owner: string): CountsPerDay {
   const counts: CountsPerDay = {};
   if (!firstConfiguredAt) return counts;
-  const start = atNextDayStartHour(getStartOfDay(firstConfiguredAt)).getTime();
+  const start = atNextDayStartHour(getStartOfDay(firstConfiguredAt, owner), owner).getTime();
+  const today = atNextDayStartHour(getStartOfDay(undefined, owner), owner).getTime();
   for (const { run } of cards) {
     for (const { date, score } of run) {
-      if (date < start || !isGradeScore(score) || getDaysFromToday(getStartOfDay(date)) >= 0) continue;
-      const day = getDateBucket(date);
+      if (date < start || date >= today || !isGradeScore(score)) continue;
+      const day = getDateBucket(date, owner);
       counts[day] = (counts[day] ?? 0) + 1;
     }
   }

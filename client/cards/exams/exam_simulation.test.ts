@@ -25,6 +25,7 @@ function examIn(
     scheduler,
     cards: cards.map((card) => prepareCard(card, scheduler)),
     now,
+    dayStartsAt: 4,
     reviewStartDay: newReviewStartDay(days),
   };
 }

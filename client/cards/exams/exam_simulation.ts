@@ -1,10 +1,10 @@
 import { type NextTimeExplanation, NextTimeExplanationType } from "#client/records/card_fields.ts";
 import { computeStaleTime } from "#client/records/card_rules.ts";
 import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
+import { daysUntilCalendarDay } from "#client/records/learning_days.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
-import { getDaysFromToday } from "../learning_days.ts";
 import { adjustNextDateForExams, practicableDayStartsNewestFirst } from "../scheduling/exam_adjustment.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";
 import {
@@ -28,6 +28,8 @@ export interface ExamToSimulate {
   scheduler: SchedulerConfig;
   cards: readonly PreparedCard[];
   now: number;
+  /** The hour at which learning days begin. */
+  dayStartsAt: number;
   /** The last review begins with this day. Negative when it has begun. */
   reviewStartDay: number;
   /** How many of the cards that are still to be learnt are begun on which day. */
@@ -124,9 +126,9 @@ class ExamSimulation {
     private readonly input: ExamToSimulate,
     private readonly options: ExamRunOptions,
   ) {
-    const { cards, config, examId, now, reviewStartDay, scheduler } = input;
-    this.examDay = Math.max(0, getDaysFromToday(config.examDate, now));
-    this.days = new DayNumbers(now, this.examDay);
+    const { cards, config, dayStartsAt, examId, now, reviewStartDay, scheduler } = input;
+    this.examDay = Math.max(0, daysUntilCalendarDay(config.examDate, now, dayStartsAt));
+    this.days = new DayNumbers(now, this.examDay, dayStartsAt);
     this.isStudyDay = studyDaysUntilExam(config, this.days, this.examDay);
     this.dueOnDay = Array.from({ length: this.examDay + 1 }, () => []);
     this.staleOnDay = Array.from({ length: this.examDay + 1 }, () => 0);
@@ -138,11 +140,14 @@ class ExamSimulation {
       _id: examId,
       retrievabilityPeriodStartDate: reviewStart,
       examDate,
+      dayStartsAt,
       examConfig: config,
       totalCards: cards.length,
       alreadyScheduledCardsForRetreivabilityPeriod: 0,
       retrievabilityPeriodPracticableDayStartsNewestFirst:
-        this.examDay > 0 ? practicableDayStartsNewestFirst(firstDay, examDate, config.prioritizedStudyDays) : [],
+        this.examDay > 0
+          ? practicableDayStartsNewestFirst(firstDay, examDate, dayStartsAt, config.prioritizedStudyDays)
+          : [],
     };
     this.cards = cards.map((prepared, index) => ({
       index,

@@ -136,7 +136,7 @@ function isValid(warning: ExamWarning, owner: string): boolean {
   const deck = getZibCollection(owner).findOne(warning.examId);
   if (deck && !isUpcomingExamDeck(deck)) return false;
   if (warning.type === "learn_new_content") return isForPresentPlan(warning, owner);
-  return warning.type !== "daily_goal_change" || warning.dateBucket === getDateBucket();
+  return warning.type !== "daily_goal_change" || warning.dateBucket === getDateBucket(undefined, owner);
 }
 
 function isForPresentPlan({ examId, planStamp }: NewContentWarning, owner: string): boolean {

@@ -10,6 +10,7 @@ import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Cards } from "../card/card_collection.ts";
@@ -111,15 +112,16 @@ export async function releaseCardsToLearn(
 /** It counts days from today. One that was begun late in the night would bring every card a day late. */
 async function todaysSchedule(deckId: string, owner: string, config?: ExamConfig): Promise<ExamScheduleInfo> {
   const schedule = await computeExamSchedulerScheduleReturnInfo(deckId, owner, config);
-  return schedule.dateBucket === getDateBucket() ? schedule : todaysSchedule(deckId, owner, config);
+  return schedule.dateBucket === getDateBucket(undefined, owner) ? schedule : todaysSchedule(deckId, owner, config);
 }
 
 /** Than the exam as it is stored, which has moved them forward. A plan alone never moves cards back. */
 function wantsCardsLater(deck: ZibObject, examDate: Date, { enableRetrievabilityPeriod }: ExamConfig): boolean {
   const before = deck.getDeckExamData();
   if (!before) return false;
+  const daysTo = (date: Date) => getDaysFromToday(date, undefined, deck.owner);
   const losesReview = !enableRetrievabilityPeriod && !!before.examConfig?.enableRetrievabilityPeriod;
-  return losesReview || getDaysFromToday(before.examDate) < getDaysFromToday(examDate);
+  return losesReview || daysTo(before.examDate) < daysTo(examDate);
 }
 
 /** The present plan of an exam, after its cards have been scheduled anew. */
@@ -169,7 +171,7 @@ export async function setActiveNextTimeForExamDates(
   await changeCards(owner, Object.keys(dates), (card) =>
     withHistoryOf(card, async (present) => {
       const { dayNumber, explanation } = dates[present._id]!;
-      const due = dayNumberToQueueDueTime(dayNumber, now);
+      const due = dayNumberToQueueDueTime(dayNumber, now, getNextDayStartsAtHour(owner));
       if ((present.activeNextTime ?? 0) <= due) return;
       // Its way back: not to the day that an exam gave it before, nor to one from before its last answer.
       const dateBeforeExamScheduler = present.nextTimeExplanation?.dateBeforeExamScheduler ?? present.nextTime;

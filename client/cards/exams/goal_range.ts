@@ -3,6 +3,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type ExamConfig, getDailyGoalRangeMaxForMin } from "#client/records/exam_config.ts";
 import { getDaysFromToday, getStartOfDay } from "../learning_days.ts";
 import { getExpectedNewCardsLeft } from "../learning_plan/plan_record.ts";
+import { getToday } from "../learning_plan/weeks.ts";
 import { computeExamSchedulerScheduleReturnInfo, doesExamPlanFit } from "./exam_plans.ts";
 import type { CatchUpOption, DailyGoalRangePlan, ExamPlanOptions } from "./schedule_info.ts";
 import { findSmallest, searchFromEstimate } from "./searching.ts";
@@ -24,7 +25,9 @@ export async function planCardsPerDay(...[deckId, owner, config, options = {}]: 
     1,
     (await Promise.all(counts)).reduce((sum, count) => sum + count, 0),
   );
-  const expectedNewCards = getExpectedNewCardsLeft(config, options.learningScheduleCardCount ?? 0);
+  const expectedNewCards = getExpectedNewCardsLeft(config, options.learningScheduleCardCount ?? 0, {
+    today: getToday(owner),
+  });
   const upper = cards + expectedNewCards;
   const {
     cardIdsLeftOut,
@@ -47,7 +50,7 @@ async function findSmallestFittingDailyMin(
   upper: number,
   ...[deckId, owner, config, options = {}]: Plan
 ): Promise<Pick<DailyGoalRangePlan, "min" | "cardIdsLeftOut" | "noGoalFitsPlan">> {
-  const days = getDaysFromToday(config.examDate);
+  const days = getDaysFromToday(config.examDate, undefined, owner);
   if (days <= 0) return { min: 1, cardIdsLeftOut: [], noGoalFitsPlan: false };
   const search = (exemptCardIds?: readonly string[]) =>
     searchFromEstimate((2 * upper) / days, upper, (min) =>
@@ -73,12 +76,12 @@ export async function getExamCatchUpOptions(
   range: DailyGoalRangePlan,
   options: ExamPlanOptions = {},
 ): Promise<CatchUpOption[]> {
-  const daysLeft = getDaysFromToday(config.examDate);
+  const daysLeft = getDaysFromToday(config.examDate, undefined, owner);
   const found: CatchUpOption[] = [];
   if (range.min <= SMALLEST_GOAL) return found;
   // One that lasts until the exam is none.
   for (const days of CATCH_UP_DAYS.filter((each) => each < daysLeft)) {
-    const untilDateString = addDays(getStartOfDay(), days - 1).toDateString();
+    const untilDateString = addDays(getStartOfDay(undefined, owner), days - 1).toDateString();
     const fits = (min: number, dailyGoalMax: number) => {
       const catchUpPeriod = { dailyGoalMin: Math.min(dailyGoalMax, min), dailyGoalMax, untilDateString };
       return doesExamPlanFit(deckId, owner, { ...withDailyGoal(config, min), catchUpPeriod }, options);

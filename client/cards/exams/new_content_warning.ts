@@ -19,7 +19,7 @@ export async function computeExamNewContentWarning(deck: ZibObject): Promise<New
   const plan = config && getLearningPlan(config);
   const status = plan && (await computeLearningProjectStatus(deck));
   if (!status) return null;
-  const today = getToday();
+  const today = getToday(deck.owner);
   const currentWeek = getWeekId(today);
   const learningEnd = parseDayText(config.learningEndDate);
   const completed = Object.entries(countLearnedCardsByWeek(status.learnedCards));
@@ -29,7 +29,7 @@ export async function computeExamNewContentWarning(deck: ZibObject): Promise<New
     currentWeek,
     all: status.allCards.length,
     learned: status.learnedCards.length,
-    expected: getExpectedNewCardsLeft(config, status.allCards.length),
+    expected: getExpectedNewCardsLeft(config, status.allCards.length, { today }),
     added: Math.max(0, status.allCards.length - plan.baselineCards),
     completedByWeek: Object.fromEntries(completed.filter(([week]) => week <= currentWeek)),
     hasLearningEnded: !!learningEnd && today > learningEnd,

@@ -12,9 +12,9 @@ const SHARE_FOR_REVIEW = 1 / 5;
  */
 export function getReviewStartDay(deck: ZibObject, examDate: Date, now: number): number {
   const stored = deck.getDeckExamData();
-  const examDay = getDaysFromToday(examDate, now);
-  if (stored && getDaysFromToday(stored.examDate, now) === examDay) {
-    return getDaysFromToday(stored.retrievabilityPeriodStartDate, now);
+  const examDay = getDaysFromToday(examDate, now, deck.owner);
+  if (stored && getDaysFromToday(stored.examDate, now, deck.owner) === examDay) {
+    return getDaysFromToday(stored.retrievabilityPeriodStartDate, now, deck.owner);
   }
   return newReviewStartDay(examDay);
 }
@@ -27,7 +27,7 @@ export function firstAnswerDaysLeft(examDay: number, reviewStartDay: number): nu
 export function getFirstAnswerDaysLeft(deck: ZibObject): number {
   const examDate = deck.getExamDate()!;
   const now = currentTimeMs();
-  return firstAnswerDaysLeft(getDaysFromToday(examDate, now), getReviewStartDay(deck, examDate, now));
+  return firstAnswerDaysLeft(getDaysFromToday(examDate, now, deck.owner), getReviewStartDay(deck, examDate, now));
 }
 
 export function newReviewStartDay(examDay: number): number {

@@ -12,7 +12,7 @@ export function scheduleOfRun(
   run: ExamRun,
   pastPracticeCardsPerDay: CountsPerDay = {},
 ): ExamScheduleInfo {
-  const days = new DayNumbers(exam.now, 0);
+  const days = new DayNumbers(exam.now, 0, exam.dayStartsAt);
   const { answers, daysOutOfRange, neverPracticed, nextDateToStorePerCard, placedInReview } = run;
   const countIf = (test: (answer: (typeof answers)[number]) => boolean): CountsPerDay => {
     const counts = new Map<number, number>();

@@ -12,7 +12,14 @@ test.each([
   const examDate = new Date(now + daysLeft * ONE_DAY_MS);
   const config = normalizeExamConfig({ dailyGoalRangeMin: 34, dailyGoalRangeMax: 50 }, examDate);
   const forecast = (dueBy: readonly number[]) => ({ due: dueBy.map(() => 0), stale: [0], unanswered });
-  const goal = estimateTodaysGoal({ config, now, reviewStartDay: daysLeft - 2, practiced: 0, forecast });
+  const goal = estimateTodaysGoal({
+    config,
+    now,
+    dayStartsAt: 4,
+    reviewStartDay: daysLeft - 2,
+    practiced: 0,
+    forecast,
+  });
   expect(goal.isOutOfRange).toBe(isBehind);
   expect(goal.smoothedTodaysGoal).toBeLessThanOrEqual(50);
 });

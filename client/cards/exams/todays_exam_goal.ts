@@ -1,10 +1,11 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
+import { daysUntilCalendarDay } from "#client/records/learning_days.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { DeckForecast } from "#client/storage/tinygraph/queries/cards.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
-import { getDaysFromToday } from "../learning_days.ts";
 import type { ExamGoalEstimate } from "../todays_goal/exam_part.ts";
 import {
   DUE_DAYS_AHEAD,
@@ -34,6 +35,7 @@ export function estimateExamDailyGoal(
   const estimate = estimateTodaysGoal({
     config,
     now,
+    dayStartsAt: getNextDayStartsAtHour(deck.owner),
     reviewStartDay: getReviewStartDay(deck, config.examDate, now),
     practiced,
     forecast(dueBy, staleBy) {
@@ -47,6 +49,8 @@ export function estimateExamDailyGoal(
 export interface ExamToday {
   config: ExamConfig;
   now: number;
+  /** The hour at which learning days begin. */
+  dayStartsAt: number;
   reviewStartDay: number;
   /** Cards that were practised today. */
   practiced: number;
@@ -55,9 +59,9 @@ export interface ExamToday {
 }
 
 export function estimateTodaysGoal(exam: ExamToday): Omit<ExamGoalEstimate, "numDueCardsStartOfDay"> {
-  const { config, now, practiced, reviewStartDay } = exam;
-  const examDay = Math.max(0, getDaysFromToday(config.examDate, now));
-  const days = new DayNumbers(now, examDay);
+  const { config, dayStartsAt, now, practiced, reviewStartDay } = exam;
+  const examDay = Math.max(0, daysUntilCalendarDay(config.examDate, now, dayStartsAt));
+  const days = new DayNumbers(now, examDay, dayStartsAt);
 
   const dueDays = Math.min(DUE_DAYS_AHEAD, examDay);
   const endOf = (day: number) => days.startOf(day + 1) - 1;

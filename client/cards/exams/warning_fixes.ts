@@ -123,7 +123,7 @@ async function computeEligibleExamWarningRecommendedAction(
   config: ExamConfig,
   estimatedRemainingInteractions: number | undefined,
 ): Promise<ExamFixAction | undefined> {
-  const days = getDaysFromToday(config.examDate);
+  const days = getDaysFromToday(config.examDate, undefined, deck.owner);
   if (estimatedRemainingInteractions === undefined || estimatedRemainingInteractions > MOST_ANSWERS) return undefined;
   if (days < 0 || days > MOST_DAYS) return undefined;
   const cards = await deck.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true });

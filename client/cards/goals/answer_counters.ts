@@ -62,7 +62,7 @@ async function addToScopes(
   delta: number,
 ): Promise<void> {
   if (scopes.length === 0) return;
-  const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
+  const key = makeNestedCounterKey(getDateBucket(undefined, owner), await getDeviceId());
   const add = (counts: Record<string, number> = {}) => {
     return { ...counts, ...Object.fromEntries(scopes.map((scope) => [scope, (counts[scope] ?? 0) + delta])) };
   };
@@ -74,7 +74,10 @@ function addScore({ knowledgeBaseId: owner, interaction }: CountedAnswer, delta:
   const add = (counts: Record<string, number> = {}) => {
     return { ...counts, [interaction.score]: Math.max(0, (counts[interaction.score] ?? 0) + delta) };
   };
-  return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date), add, { owner, ...NOT_FOR_UNDO });
+  return goalSettings.scoreCountsPerDay.setNested(getDateBucket(interaction.date, owner), add, {
+    owner,
+    ...NOT_FOR_UNDO,
+  });
 }
 
 async function settled(writes: readonly Promise<unknown>[]): Promise<void> {

@@ -27,7 +27,11 @@ export const getTimeInQueueCounter = (owner: string) => new SyncableCounter(goal
 
 /** As it was worked out. */
 export function getTodaysDailyGoalInfo(owner = currentKnowledgeBaseId()): DailyGoalRecord | null {
-  return pickDailyGoalRecordsByDateBucket(ofToday(goalSettings.dailyGoalNested, owner)).get(getDateBucket()) ?? null;
+  return (
+    pickDailyGoalRecordsByDateBucket(ofToday(goalSettings.dailyGoalNested, owner)).get(
+      getDateBucket(undefined, owner),
+    ) ?? null
+  );
 }
 
 /** Without the parts of exams that the user has left for today. */
@@ -52,7 +56,11 @@ export function getStreakGoalForToday(owner = currentKnowledgeBaseId()): number 
 
 /** By "active", "other" and exam deck. Without what was learnt for the first time. */
 export function getPracticedByScopeForToday(owner = currentKnowledgeBaseId()): Record<string, number> {
-  return sumScopeCountsByDateBucket(ofToday(goalSettings.practicedByScopeNested, owner)).get(getDateBucket()) ?? {};
+  return (
+    sumScopeCountsByDateBucket(ofToday(goalSettings.practicedByScopeNested, owner)).get(
+      getDateBucket(undefined, owner),
+    ) ?? {}
+  );
 }
 
 export function getPracticedByScopeForTodayIncludingPending(owner = currentKnowledgeBaseId()): Record<string, number> {
@@ -83,12 +91,12 @@ export function getQueueActionsTodayIncludingPending(owner = currentKnowledgeBas
 
 export function getExamIdsSatisfiedToday(owner = currentKnowledgeBaseId()): Set<string> {
   const marks = ofToday(goalSettings.examGoalSatisfiedNested, owner);
-  return satisfiedExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
+  return satisfiedExamIdsByDateBucket(marks).get(getDateBucket(undefined, owner)) ?? new Set();
 }
 
 export function getExamIdsLeftForToday(owner = currentKnowledgeBaseId()): Set<string> {
   const marks = ofToday(goalSettings.examGoalSatisfiedNested, owner);
-  return leftExamIdsByDateBucket(marks).get(getDateBucket()) ?? new Set();
+  return leftExamIdsByDateBucket(marks).get(getDateBucket(undefined, owner)) ?? new Set();
 }
 
 export function isExamGoalSatisfiedToday(examId: string, owner = currentKnowledgeBaseId()): boolean {
@@ -109,7 +117,7 @@ export async function markExamGoalSatisfied(
   reason: ExamGoalMark["reason"],
   owner = currentKnowledgeBaseId(),
 ): Promise<void> {
-  const key = makeNestedCounterKey(getDateBucket(), examId);
+  const key = makeNestedCounterKey(getDateBucket(undefined, owner), examId);
   const options = { owner, ...NOT_FOR_UNDO };
   await goalSettings.examGoalSatisfiedNested.setNested(
     key,
@@ -124,14 +132,14 @@ export async function clearExamGoalSatisfied(
 ): Promise<void> {
   const satisfied = getExamIdsSatisfiedToday(owner);
   for (const examId of examIds.filter((id) => satisfied.has(id))) {
-    const key = makeNestedCounterKey(getDateBucket(), examId);
+    const key = makeNestedCounterKey(getDateBucket(undefined, owner), examId);
     await goalSettings.examGoalSatisfiedNested.setNested(key, null, { owner, ...NOT_FOR_UNDO });
   }
 }
 
 /** The entries of past days are many, and this is asked with each answer. */
 const ofToday = <V>(setting: NestedSettingDefinition<V>, owner: string) =>
-  setting.getNestedDictFrom(makeNestedCounterKey(getDateBucket(), ""), { owner });
+  setting.getNestedDictFrom(makeNestedCounterKey(getDateBucket(undefined, owner), ""), { owner });
 
 function countPendingActions(owner: string): number {
   return getPendingAnswers(owner).filter((answer) => answer.countsTowardDailyGoal).length;

@@ -13,9 +13,10 @@ const SECONDS_BEFORE_ENOUGH_ANSWERS = 15;
 const ENOUGH_ANSWERS = 50;
 
 /** How many new and stale cards were practised today. One that was forgotten and asked again counts once. Reactive. */
-function getLimitedCardsToday(): DayLimits {
+function getLimitedCardsToday(owner?: string): DayLimits {
   const settings = coreUserSettings;
-  const ofToday = (count: Count, day: Day) => (day.get() === getDateBucket() ? count.get() : 0);
+  const today = getDateBucket(undefined, owner);
+  const ofToday = (count: Count, day: Day) => (day.get() === today ? count.get() : 0);
   return {
     fresh: ofToday(settings.newCardsPracticedToday, settings.newCardsPracticedTodayDate),
     stale: ofToday(settings.staleCardsPracticedToday, settings.staleCardsPracticedTodayDate),
@@ -25,13 +26,13 @@ function getLimitedCardsToday(): DayLimits {
 /** How many more the day has room for. None of a sort that the user wants none of, or has had enough of. Reactive. */
 export function getDayLimits(owner?: string): DayLimits {
   const { extraCardsWantedToday, newCardsPerDay, staleCardsPerDay } = coreUserSettings;
-  const done = getLimitedCardsToday();
+  const done = getLimitedCardsToday(owner);
   const wanted = extraCardsWantedToday.get();
   const leftOf = (sort: keyof DayLimits, perDay: number) => {
     if (isSwitchedOff(sort)) return 0;
-    const extra = (wanted?.day === getDateBucket() && wanted[sort]) || 0;
+    const extra = (wanted?.day === getDateBucket(undefined, owner) && wanted[sort]) || 0;
     // The limit of a day may have been raised since.
-    return Math.max(0, Math.max(extra, hasDeclinedExtraCards(sort) ? 0 : perDay) - done[sort]);
+    return Math.max(0, Math.max(extra, hasDeclinedExtraCards(sort, owner) ? 0 : perDay) - done[sort]);
   };
   return { fresh: leftOf("fresh", newCardsPerDay.get({ owner })), stale: leftOf("stale", staleCardsPerDay.get()) };
 }
@@ -48,17 +49,19 @@ const isSwitchedOff = (sort: keyof DayLimits): boolean => modeOf(sort).get() ===
 
 const declinedDayOf = (sort: keyof DayLimits) =>
   sort === "fresh" ? coreUserSettings.declinedExtraNewCardsDate : coreUserSettings.declinedExtraStaleCardsDate;
-const hasDeclinedExtraCards = (sort: keyof DayLimits): boolean => declinedDayOf(sort).get() === getDateBucket();
+const hasDeclinedExtraCards = (sort: keyof DayLimits, owner?: string): boolean =>
+  declinedDayOf(sort).get() === getDateBucket(undefined, owner);
 
 /** Whether the user may want more of them than the day has room for. Reactive. */
-export const isAskedAbout = (sort: keyof DayLimits): boolean => !isSwitchedOff(sort) && !hasDeclinedExtraCards(sort);
+export const isAskedAbout = (sort: keyof DayLimits, owner?: string): boolean =>
+  !isSwitchedOff(sort) && !hasDeclinedExtraCards(sort, owner);
 
 /** The user wants so many more of them today, or none. Known at once. */
 export async function answerAboutExtraCards(sort: keyof DayLimits, count: number): Promise<void> {
   const { extraCardsWantedToday } = coreUserSettings;
   const day = getDateBucket();
   const wanted = extraCardsWantedToday.getNonReactive();
-  const total = count > 0 ? Tracker.nonreactive(getLimitedCardsToday)[sort] + count : undefined;
+  const total = count > 0 ? Tracker.nonreactive(() => getLimitedCardsToday())[sort] + count : undefined;
   await Promise.all([
     extraCardsWantedToday.set({ ...(wanted?.day === day && wanted), day, [sort]: total }, NOT_FOR_UNDO),
     count === 0 && declinedDayOf(sort).set(day, NOT_FOR_UNDO),
@@ -71,11 +74,11 @@ export async function answerAboutExtraCards(sort: keyof DayLimits, count: number
  */
 export async function deltaCardsPracticedTodayCounts(card: Card, delta: 1 | -1): Promise<void> {
   const settings = coreUserSettings;
-  const today = getDateBucket();
-  if (card.history.some(({ date, score }) => isGradeScore(score) && getDateBucket(date) === today)) return;
-  if (card.isNew()) await change(settings.newCardsPracticedToday, settings.newCardsPracticedTodayDate, delta);
+  const today = getDateBucket(undefined, card.owner);
+  if (card.history.some(({ date, score }) => isGradeScore(score) && getDateBucket(date, card.owner) === today)) return;
+  if (card.isNew()) await change(settings.newCardsPracticedToday, settings.newCardsPracticedTodayDate, today, delta);
   else if (card.isStale())
-    await change(settings.staleCardsPracticedToday, settings.staleCardsPracticedTodayDate, delta);
+    await change(settings.staleCardsPracticedToday, settings.staleCardsPracticedTodayDate, today, delta);
 }
 
 export async function addToUserAverageTimePerCard(milliseconds: number): Promise<void> {
@@ -97,8 +100,7 @@ export function userAverageTimePerCardSeconds(): number {
 type Count = typeof coreUserSettings.newCardsPracticedToday;
 type Day = typeof coreUserSettings.newCardsPracticedTodayDate;
 
-async function change(count: Count, day: Day, delta: number): Promise<void> {
-  const today = getDateBucket();
+async function change(count: Count, day: Day, today: string, delta: number): Promise<void> {
   if (day.getNonReactive() !== today) {
     // Both at the same moment: the next answer may be counted before this one is written.
     await Promise.all([count.set(0, NOT_FOR_UNDO), day.set(today, NOT_FOR_UNDO)]);

@@ -14,14 +14,14 @@ export class SyncableCounter {
   /** Resolves when the count is written. */
   async increment(delta: number): Promise<void> {
     if (delta === 0) return;
-    const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
+    const key = makeNestedCounterKey(getDateBucket(undefined, this.owner), await getDeviceId());
     const options = { owner: this.owner, ...NOT_FOR_UNDO };
     await this.setting.setNested(key, (count) => (count ?? 0) + delta, options);
   }
 
   /** Reactive, like `getForBucket`. */
   getForToday(): number {
-    return this.getForBucket(getDateBucket());
+    return this.getForBucket(getDateBucket(undefined, this.owner));
   }
 
   getForBucket(dateBucket: string): number {

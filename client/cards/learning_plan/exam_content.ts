@@ -5,7 +5,6 @@ import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { sumScopeCountsByDateBucket } from "../goals/daily_goal_record.ts";
 import { goalSettings } from "../goals/goal_settings.ts";
-import { getStartOfDay } from "../learning_days.ts";
 import { computeLearningProjectStatus, isBehindPace, type LearningPace } from "./pace.ts";
 import type { LearningProjectCard } from "./project_cards.ts";
 import type { LearningProjectSchedule } from "./schedule.ts";
@@ -44,7 +43,11 @@ export async function getLearnNewItem(
   const status = await computeLearningProjectStatus(deck, options);
   if (!status || status.remainingCards.length === 0) return undefined;
   const { currentWeek, todaySchedule } = status.scheduleInfo;
-  const { isTodayStudyDay, learnedToday, total: todaysTotal } = todaysLearning(status.scheduleInfo, getToday());
+  const {
+    isTodayStudyDay,
+    learnedToday,
+    total: todaysTotal,
+  } = todaysLearning(status.scheduleInfo, getToday(deck.owner));
   const todaysCards = isTodayStudyDay ? (todaySchedule?.cards ?? []) : [];
   const weeksTotal = currentWeek ? Math.max(currentWeek.cardsGoal, currentWeek.cards.length) : 0;
   const ofWeek = weeksTotal > 0 ? currentWeek!.cards : status.remainingCards;
@@ -75,8 +78,7 @@ export async function getLearnNewItem(
  */
 export function todaysLearning({ currentWeek, isTodayStudyDay }: LearningProjectSchedule, today: Date) {
   if (!currentWeek) return { isTodayStudyDay, learnedToday: 0, total: 0 };
-  const isOfToday = ({ learnedAt }: LearningProjectCard) =>
-    learnedAt !== undefined && getStartOfDay(learnedAt).getTime() === today.getTime();
+  const isOfToday = ({ learnedOn }: LearningProjectCard) => learnedOn?.getTime() === today.getTime();
   const learnedToday = currentWeek.cards.filter((card) => card.isLearned && isOfToday(card)).length;
   const daysLeft = currentWeek.studyDays.filter((day) => day >= today).length;
   const total = isTodayStudyDay ? Math.ceil((currentWeek.remainingCards + learnedToday) / Math.max(1, daysLeft)) : 0;
@@ -91,7 +93,7 @@ function titleOf(card: LearningProjectCard | undefined, deck: ZibObject): string
 /** Reactive. */
 export function getLearnedByExam(owner = currentKnowledgeBaseId()): LearnedByExam {
   const counts = sumScopeCountsByDateBucket(goalSettings.needToLearnLearnedByExamNested.getNestedDict({ owner }));
-  const today = getToday();
+  const today = getToday(owner);
   const thisWeek: Record<string, number> = {};
   for (const day of getDaysBetween(getWeekStart(today), today)) {
     for (const [examId, count] of Object.entries(counts.get(day.toDateString()) ?? {}))

@@ -32,7 +32,7 @@ const cards = (learnedOn: number[], unlearned: number): LearningProjectCard[] =>
     ...card,
     cardId: `l${i}`,
     isLearned: true,
-    learnedAt: +day(date) + 4e7,
+    learnedOn: day(date),
   }));
   return [...learned, ...Array.from({ length: unlearned }, (_, i) => ({ ...card, cardId: `u${i}`, isLearned: false }))];
 };

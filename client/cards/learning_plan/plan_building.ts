@@ -42,7 +42,7 @@ type StoredConfig = Partial<
   newCardsPerWeekAtKessaro1_28_54Upgrade?: number;
   dailyNumberOfLearningProjectSectionsInNeedToLearnGoal?: number;
 };
-type LearnedCard = Pick<LearningProjectCard, "isLearned" | "learnedAt">;
+type LearnedCard = Pick<LearningProjectCard, "isLearned" | "learnedOn">;
 
 const { Deck } = BuiltInPowerupCode;
 const { ExamConfig: ConfigSlot, ExamSchedulerDate } = PowerupSlotCodes.Deck;
@@ -99,14 +99,14 @@ async function planFor(project: ZibObject, config: StoredConfig): Promise<Stored
 
 /** Nothing for an exam that is over. */
 async function freshPlan(project: ZibObject, config: StoredConfig): Promise<StoredConfig | undefined> {
-  const today = getToday();
+  const today = getToday(project.owner);
   const examDate = project.getExamDate();
   if (!examDate || examDate < today) return undefined;
   const start = parseDayText(config.learningStartDate) ?? today;
   const end = parseDayText(config.learningEndDate) ?? getDefaultLearningEnd(examDate, today);
   const cards = await getLearningProjectCards(project, { includeLearnedCards: true });
-  const expectedNewCards = await estimateExpectedNewCards([project], config, end);
-  return planOver({ cards, config, dayKeys: getStudyDayKeys(project), end, expectedNewCards, start });
+  const expectedNewCards = await estimateExpectedNewCards([project], config, end, today);
+  return planOver({ cards, config, dayKeys: getStudyDayKeys(project), end, expectedNewCards, start, today });
 }
 
 interface PlanOf {
@@ -116,11 +116,12 @@ interface PlanOf {
   expectedNewCards: number;
   start: Date;
   end: Date;
+  today: Date;
 }
 
-function planOver({ cards, config, dayKeys, end, expectedNewCards, start }: PlanOf): StoredConfig {
-  const learningDays = getStudyDays(start, end, dayKeys);
-  const cardsPerWeek = buildPlanCardsPerWeek({ cards, expectedNewCards, learningDays, start, end });
+function planOver({ cards, config, dayKeys, end, expectedNewCards, start, today }: PlanOf): StoredConfig {
+  const learningDays = getStudyDays(start, end, dayKeys, today);
+  const cardsPerWeek = buildPlanCardsPerWeek({ cards, expectedNewCards, learningDays, start, end }, today);
   const toLearn = subtractLearnedCards(cards, cardsPerWeek);
   return {
     learningStartDate: toDayText(start),
@@ -132,14 +133,17 @@ function planOver({ cards, config, dayKeys, end, expectedNewCards, start }: Plan
 }
 
 async function planAsChosen(project: ZibObject, config: StoredConfig, chosen: CardsPerWeek): Promise<StoredConfig> {
+  const today = getToday(project.owner);
   const cards = await getLearningProjectCards(project, { includeLearnedCards: true });
   const isOutdated = sum(Object.values(chosen).map((count) => Math.max(0, Math.round(count)))) !== cards.length;
-  const cardsPerWeek: Record<string, number> = isOutdated ? redistributeRemainingCards(chosen, cards) : { ...chosen };
+  const cardsPerWeek: Record<string, number> = isOutdated
+    ? redistributeRemainingCards(chosen, cards, today)
+    : { ...chosen };
   const end = parseDayText(config.learningEndDate);
-  const expectedNewCards = end ? await estimateExpectedNewCards([project], config, end) : 0;
+  const expectedNewCards = end ? await estimateExpectedNewCards([project], config, end, today) : 0;
   if (end && expectedNewCards > 0) {
     const dayKeys = getStudyDayKeys(project);
-    const expected = spreadCardsOverWeeks(expectedNewCards, getToday(), end, { dayKeys });
+    const expected = spreadCardsOverWeeks(expectedNewCards, today, end, { dayKeys });
     for (const [week, count] of Object.entries(expected)) cardsPerWeek[week] = (cardsPerWeek[week] ?? 0) + count;
   }
   const start = parseDayText(config.learningStartDate);
@@ -170,14 +174,16 @@ function basisToRemember(config: StoredConfig): StoredConfig {
 /** What spreading anew would lead to. Nothing is written. */
 export async function previewReplan(project: ZibObject, end?: Date): Promise<ExamConfig["learningPlan"]> {
   const stored = read(project);
-  return stored && (await freshPlan(project, spreadAnew(stored.config, project.getExamDate(), end)))?.learningPlan;
+  return stored && (await freshPlan(project, spreadAnew(stored.config, project, end)))?.learningPlan;
 }
 
 /** A day for learning that has passed gives way to the usual one, or all cards would fall on today. */
-function spreadAnew(config: StoredConfig, examDate: Date | undefined, end?: Date): StoredConfig {
+function spreadAnew(config: StoredConfig, project: ZibObject, end?: Date): StoredConfig {
+  const today = getToday(project.owner);
+  const examDate = project.getExamDate();
   const planned = end ?? parseDayText(config.learningEndDate);
-  const isUsable = planned && planned >= getToday();
-  const until = isUsable ? planned : examDate && getDefaultLearningEnd(examDate, getToday());
+  const isUsable = planned && planned >= today;
+  const until = isUsable ? planned : examDate && getDefaultLearningEnd(examDate, today);
   return { ...config, learningEndDate: until && toDayText(until), learningCardUnitsPerWeek: undefined };
 }
 
@@ -187,7 +193,7 @@ function spreadAnew(config: StoredConfig, examDate: Date | undefined, end?: Date
  */
 export async function replanLearning(project: ZibObject, end?: Date): Promise<void> {
   const before = read(project);
-  const changes = before && (await freshPlan(project, spreadAnew(before.config, project.getExamDate(), end)));
+  const changes = before && (await freshPlan(project, spreadAnew(before.config, project, end)));
   if (!changes?.learningPlan) return;
   const { cardsPerWeek, expectedNewCards } = changes.learningPlan;
   const expected = shareOut(expectedNewCards, Object.entries(cardsPerWeek));
@@ -205,7 +211,7 @@ export async function replanLearning(project: ZibObject, end?: Date): Promise<vo
 export function redistributeRemainingCards(
   oldPlan: CardsPerWeek,
   cards: readonly LearnedCard[],
-  today = getToday(),
+  today: Date,
 ): Record<string, number> {
   const current = getWeekId(today);
   const learned = Object.entries(countLearnedCardsByWeek(cards)).filter(([week]) => week <= current);
@@ -233,7 +239,7 @@ interface PlanBasis {
 
 export function buildPlanCardsPerWeek(
   { cards, end, expectedNewCards, learningDays, start, upcomingCardsPerWeek = {} }: PlanBasis,
-  today = getToday(),
+  today: Date,
 ): Record<string, number> {
   const total = cards.filter((card) => !card.isLearned).length + expectedNewCards;
   const own = Object.entries(upcomingCardsPerWeek);
@@ -258,14 +264,14 @@ export async function planForSetup(
   decks: readonly ZibObject[],
   newCards = 0,
 ): Promise<Partial<ExamConfig>> {
-  const today = getToday();
+  const today = getToday(decks[0]?.owner);
   const end = parseDayText(config.learningEndDate) ?? getDefaultLearningEnd(config.examDate, today);
   const found = await Promise.all(decks.map((deck) => getLearningProjectCards(deck, { includeLearnedCards: true })));
   const cards: LearnedCard[] = [...new Map(found.flat().map((card) => [card.cardId, card])).values()];
   const toLearn = Array.from({ length: newCards }, () => ({ isLearned: false }));
-  const expectedNewCards = await estimateExpectedNewCards(decks, config, end);
+  const expectedNewCards = await estimateExpectedNewCards(decks, config, end, today);
   const dayKeys = config.prioritizedStudyDays;
-  return planOver({ cards: [...cards, ...toLearn], config, dayKeys, end, expectedNewCards, start: today });
+  return planOver({ cards: [...cards, ...toLearn], config, dayKeys, end, expectedNewCards, start: today, today });
 }
 
 /** How many cards the user expects to add in a week. */
@@ -279,8 +285,8 @@ async function estimateExpectedNewCards(
   projects: readonly ZibObject[],
   config: StoredConfig,
   end: Date,
+  today: Date,
 ): Promise<number> {
-  const today = getToday();
   if (end < today) return 0;
   const days = daysBetween(today, addDays(end, 1));
   const toCome = await Promise.all(projects.map((project) => contentToCome().countCards(project)));

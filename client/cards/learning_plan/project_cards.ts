@@ -5,6 +5,7 @@ import type { CardFields } from "#client/records/card_fields.ts";
 import { U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
 import { isPassingScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { Cards } from "../card/card_collection.ts";
+import { getStartOfDay } from "../learning_days.ts";
 
 /** An exam is a learning project: it has cards that were made to be learnt first, before they are practised. */
 
@@ -14,8 +15,8 @@ export interface LearningProjectCard {
   /** The document that the card belongs to. */
   documentZibId: string;
   isLearned: boolean;
-  /** In milliseconds, where learned cards were asked for. */
-  learnedAt?: number;
+  /** The midnight of that learning day, where learned cards were asked for. */
+  learnedOn?: Date;
 }
 
 export interface LearningProjectDocumentGroup {
@@ -83,7 +84,7 @@ async function fillLearnedAt(owner: string, groups: readonly LearningProjectDocu
   const learnedAtById = new Map(documents.map((card) => [card._id, learnedAtOf(card)]));
   for (const card of learned) {
     const learnedAt = learnedAtById.get(card.cardId);
-    if (learnedAt) card.learnedAt = learnedAt;
+    if (learnedAt) card.learnedOn = getStartOfDay(learnedAt, owner);
   }
 }
 

@@ -4,7 +4,6 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { ExamConfig } from "#client/records/exam_config.ts";
 import { toWeekdayKey, type WeekdayKey } from "#client/records/weekdays.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
-import { getStartOfDay } from "../learning_days.ts";
 import { getLearningPlan } from "./plan_record.ts";
 import { getLearningProjectCards, type LearningProjectCard } from "./project_cards.ts";
 import { getStudyDays, splitEvenly, spreadCardsOverWeeks } from "./spreading.ts";
@@ -70,10 +69,10 @@ export async function computeLearningProjectSchedule(
     examDate,
     cards,
     dayKeys: getStudyDayKeys(project),
-    today: getToday(),
+    today: getToday(project.owner),
   });
   if (daysToCompute !== "today") return schedule;
-  const isToday = (date: Date) => date.getTime() === getToday().getTime();
+  const isToday = (date: Date) => date.getTime() === getToday(project.owner).getTime();
   return {
     ...schedule,
     learningDays: schedule.learningDays.filter(isToday),
@@ -169,8 +168,8 @@ function effectiveEnd({ config, examDate, today }: LearningProject): Date {
 function groupByWeek(cards: readonly LearningProjectCard[]): Map<string, LearningProjectCard[]> {
   const byWeek = new Map<string, Map<string, LearningProjectCard>>();
   for (const card of cards) {
-    if (!card.isLearned || card.learnedAt === undefined) continue;
-    const week = getWeekId(getStartOfDay(card.learnedAt));
+    if (!card.isLearned || card.learnedOn === undefined) continue;
+    const week = getWeekId(card.learnedOn);
     byWeek.set(week, (byWeek.get(week) ?? new Map()).set(card.cardId, card));
   }
   return new Map([...byWeek].map(([week, byId]) => [week, [...byId.values()]]));

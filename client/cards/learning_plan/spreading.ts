@@ -1,12 +1,11 @@
 import { addDays, startOfDay } from "#client/model/todos/calendar_days.ts";
 import type { WeekdayKey } from "#client/records/weekdays.ts";
 import { getWeekdayKey } from "#client/records/weekdays.ts";
-import { getStartOfDay } from "../learning_days.ts";
 import type { CardsPerWeek } from "./plan_record.ts";
 import type { LearningProjectCard } from "./project_cards.ts";
 import { getDaysBetween, getToday, getWeekId, getWeeksBetween, later } from "./weeks.ts";
 
-type LearnedCard = Pick<LearningProjectCard, "isLearned" | "learnedAt">;
+type LearnedCard = Pick<LearningProjectCard, "isLearned" | "learnedOn">;
 
 /** Every week gets cards by the number of its study days. Weeks without a card are there too. */
 export function spreadCardsOverWeeks(
@@ -55,7 +54,7 @@ export function onlyStudyDays(days: readonly Date[], dayKeys: readonly WeekdayKe
 }
 
 /** From today on at the earliest. */
-export function getStudyDays(start: Date, end: Date, dayKeys: readonly WeekdayKey[], today = getToday()): Date[] {
+export function getStudyDays(start: Date, end: Date, dayKeys: readonly WeekdayKey[], today: Date): Date[] {
   return [...onlyStudyDays(getDaysBetween(later(start, today), startOfDay(end)), dayKeys)];
 }
 
@@ -73,9 +72,9 @@ export function getDailyLearningGoal(
 /** What was learnt before the learning day began belongs to the day before, and so perhaps to the week before. */
 export function countLearnedCardsByWeek(cards: readonly LearnedCard[]): Record<string, number> {
   const counts: Record<string, number> = {};
-  for (const { isLearned, learnedAt } of cards) {
-    if (!isLearned || learnedAt === undefined) continue;
-    const week = getWeekId(getStartOfDay(learnedAt));
+  for (const { isLearned, learnedOn } of cards) {
+    if (!isLearned || learnedOn === undefined) continue;
+    const week = getWeekId(learnedOn);
     counts[week] = (counts[week] ?? 0) + 1;
   }
   return counts;

@@ -7,7 +7,7 @@ import { getStartOfDay } from "../learning_days.ts";
  */
 
 /** The present learning day: before it begins, today is still the day before. Reactive. */
-export const getToday = (): Date => getStartOfDay();
+export const getToday = (owner?: string): Date => getStartOfDay(undefined, owner);
 
 export function getWeekStart(date: Date): Date {
   return addDays(date, -((date.getDay() + 6) % 7));

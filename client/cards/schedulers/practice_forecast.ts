@@ -29,8 +29,8 @@ export async function forecastPractice(
   const end = new Date(now + (DAYS - 1) * ONE_DAY_MS);
   const args = { examsThisCardIsIn: [], dontTriggerDayBeforeExamMode: false };
   const options = { pushStartDatesAfterToday: true };
-  const { totalCardsPerDay } = await computeCardBurden(scheduler, practised, end, args, options);
+  const { totalCardsPerDay } = await computeCardBurden(scheduler, practised, end, args, owner, options);
   return Array.from({ length: DAYS }, (_, day) => {
-    return Math.round((totalCardsPerDay[getDateBucket(now + day * ONE_DAY_MS)] ?? 0) * Math.max(1, step));
+    return Math.round((totalCardsPerDay[getDateBucket(now + day * ONE_DAY_MS, owner)] ?? 0) * Math.max(1, step));
   });
 }

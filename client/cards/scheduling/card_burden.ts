@@ -30,6 +30,7 @@ export async function computeCardBurden(
   cards: readonly Pick<Card, "history" | "nextTime">[],
   end: Date,
   args: NextSpacingDateArgs,
+  owner: string,
   { pushStartDatesAfterToday }: CardBurdenOptions = {},
 ): Promise<CardBurden> {
   const burden: CardBurden = { totalCardsPerDay: {}, totalInteractions: 0, numCards: cards.length };
@@ -44,7 +45,7 @@ export async function computeCardBurden(
     const subCardScores = [...lines].map((zibId) => ({ zibId, score: GOOD }));
     const answersByDay = new Map<string, number>();
     for (let scheduled = card.nextTime, date = Math.max(scheduled, earliest); date <= end.getTime(); ) {
-      const day = getDateBucket(date);
+      const day = getDateBucket(date, owner);
       const answers = (answersByDay.get(day) ?? 0) + 1;
       if (answers > MOST_ANSWERS_A_DAY) break;
       answersByDay.set(day, answers);

@@ -3,7 +3,6 @@ import { daysUntilCalendarDay, startOfLearningDay } from "#client/records/learni
 import { isGradeScore, RepetitionScore } from "#client/records/repetition_scores.ts";
 import { getWeekdayKey, type WeekdayKey } from "#client/records/weekdays.ts";
 import { ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
-import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import type { ExamOfCard, NextDate, NextSpacingDateArgs } from "./schedule_request.ts";
 
 const { AGAIN, EASY, GOOD, HARD, MANUAL_EASE } = RepetitionScore;
@@ -42,9 +41,9 @@ export function adjustNextDateForExams(
 export function practicableDayStartsNewestFirst(
   start: number,
   examDate: number,
+  startHour: number,
   prioritizedStudyDays: readonly WeekdayKey[] = [],
 ): number[] {
-  const startHour = getNextDayStartsAtHour();
   const day = startOfLearningDay(start, startHour);
   const days: { start: number; weekday: WeekdayKey }[] = [];
   for (day.setHours(startHour); day.getTime() < examDate; day.setDate(day.getDate() + 1)) {
@@ -70,7 +69,7 @@ function dateInLastReview(
   if (result.nextDate < start || newest.date >= start || !exam.examConfig.enableRetrievabilityPeriod) return undefined;
   const days =
     exam.retrievabilityPeriodPracticableDayStartsNewestFirst ??
-    practicableDayStartsNewestFirst(start, exam.examDate, exam.examConfig.prioritizedStudyDays);
+    practicableDayStartsNewestFirst(start, exam.examDate, exam.dayStartsAt, exam.examConfig.prioritizedStudyDays);
   const scheduled = exam.alreadyScheduledCardsForRetreivabilityPeriod || 0;
   const rawIndex = (scheduled / Math.max(exam.totalCards, 1)) * days.length;
   const index = Math.min(Math.floor(rawIndex), days.length - 1);
@@ -118,7 +117,7 @@ function dateOfWeakCard(
     isWeak &&
     result.nextDate > newest.date + ONE_HOUR_MS;
   if (!isAskedAgain) return undefined;
-  const daysLeft = daysUntilCalendarDay(exam.examDate, newest.date, getNextDayStartsAtHour());
+  const daysLeft = daysUntilCalendarDay(exam.examDate, newest.date, exam.dayStartsAt);
   const longest = daysLeft <= 2 ? ONE_HOUR_MS : Math.max(ONE_HOUR_MS, ONE_DAY_MS * Math.floor(daysLeft / 2));
   const delayByScore: Record<number, number> = { [EASY]: longest, [GOOD]: longest / 2 };
   const delay = delayByScore[newest.score] ?? Math.max(10 * ONE_MINUTE_MS, Math.min(longest / 4, ONE_HOUR_MS));

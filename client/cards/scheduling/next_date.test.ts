@@ -115,6 +115,7 @@ const exam = (more: Partial<ExamOfCard> = {}): ExamOfCard => ({
   _id: "exam",
   retrievabilityPeriodStartDate: T + 5 * DAY,
   examDate: T + 10 * DAY,
+  dayStartsAt: 4,
   totalCards: 100,
   alreadyScheduledCardsForRetreivabilityPeriod: 0,
   examConfig: { enableRetrievabilityPeriod: true, enableMasteryGuarantee: true },
@@ -158,7 +159,7 @@ test.each([
 test("the last review has a place at noon of each day until the exam, or of those on which the user studies", () => {
   const place = (day: number) => new Date(2026, 0, day).getTime();
   const daysFor = (studyDays?: WeekdayKey[]) =>
-    practicableDayStartsNewestFirst(place(10) + 15 * HOUR, place(13) + 4 * HOUR, studyDays);
+    practicableDayStartsNewestFirst(place(10) + 15 * HOUR, place(13) + 4 * HOUR, 4, studyDays);
   expect([daysFor(), daysFor(["sunday"])]).toEqual([[place(12), place(11), place(10)], [place(11)]]);
 });
 

@@ -36,6 +36,8 @@ export interface ExamOfCard {
   alreadyScheduledCardsForRetreivabilityPeriod: number;
   /** The beginning of the exam's learning day. */
   examDate: number;
+  /** The hour at which its learning days begin. */
+  dayStartsAt: number;
   totalCards: number;
   examConfig: Partial<
     Pick<ExamConfig, "enableRetrievabilityPeriod" | "enableMasteryGuarantee" | "prioritizedStudyDays">

@@ -34,7 +34,7 @@ export async function checkFreeStreakDay(owner = currentKnowledgeBaseId(), numLe
   const hasPractised = Tracker.nonreactive(() => getActionsInQueueCounter(owner).getForToday() > 0);
   const mayBeFree = Tracker.nonreactive(
     () =>
-      !isStreakCreditedOn(getDateBucket(), owner) &&
+      !isStreakCreditedOn(getDateBucket(undefined, owner), owner) &&
       (getCurrentStreakDays(owner) > 0 || hasPractised) &&
       graph.hasNonzeroPresentCards(),
   );
@@ -46,7 +46,9 @@ export async function checkFreeStreakDay(owner = currentKnowledgeBaseId(), numLe
   // Whoever has just answered all cards has earned the day, and sees that at the end of the queue.
   if (hasPractised) return;
   // Who practises in the evening has nothing to do in the morning, but not for the whole day.
-  const { total: dueLater } = await countCardsOfToday(owner, { until: Tracker.nonreactive(() => getEndOfDay()) });
+  const { total: dueLater } = await countCardsOfToday(owner, {
+    until: Tracker.nonreactive(() => getEndOfDay(undefined, owner)),
+  });
   toasts().success(
     dueLater > 0
       ? translate("No cards are due yet, and today already counts for your streak.")

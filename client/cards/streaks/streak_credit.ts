@@ -21,7 +21,7 @@ export function getStreakChainInfo(owner = currentKnowledgeBaseId()): StreakChai
 
 /** The running streak and the longest one, and the freezes that are left. */
 export function getCurrentStreakState(owner = currentKnowledgeBaseId()): StreakState {
-  return streakDaysOf(owner).streakUntil(getDateBucket());
+  return streakDaysOf(owner).streakUntil(getDateBucket(undefined, owner));
 }
 
 /** The length of the running streak. */
@@ -50,7 +50,7 @@ export function countDaysDailyGoalMet(owner = currentKnowledgeBaseId()): number 
 /** Today counts once its practice reaches the streak goal, or the whole goal, which exams can make smaller. */
 export async function maybeRecordStreakCredit(owner = currentKnowledgeBaseId()): Promise<void> {
   const isEarned = Tracker.nonreactive(() => {
-    const isCredited = goalSettings.dailyDontBreakTheChainNested.getNested(getDateBucket(), { owner });
+    const isCredited = goalSettings.dailyDontBreakTheChainNested.getNested(getDateBucket(undefined, owner), { owner });
     const streakGoal = getStreakGoalForToday(owner);
     if (isCredited || !streakGoal) return false;
     if (getActionsInQueueCounter(owner).getForToday() >= streakGoal) return true;
@@ -61,7 +61,7 @@ export async function maybeRecordStreakCredit(owner = currentKnowledgeBaseId()):
 }
 
 export async function recordStreakCreditForToday(owner = currentKnowledgeBaseId()): Promise<void> {
-  await recordStreakCredit(getDateBucket(), owner);
+  await recordStreakCredit(getDateBucket(undefined, owner), owner);
   await goalSettings.lastStreakCreditTime.set(currentTimeMs(), { owner, ...NOT_FOR_UNDO });
 }
 
@@ -71,7 +71,7 @@ export async function recordStreakCreditForToday(owner = currentKnowledgeBaseId(
  */
 export async function creditDayLeftOutByTravel(owner: string): Promise<void> {
   const time = goalSettings.lastStreakCreditTime.getNonReactive({ owner });
-  const day = Tracker.nonreactive(() => getDateBucket(time));
+  const day = Tracker.nonreactive(() => getDateBucket(time, owner));
   if (time > 0 && !Tracker.nonreactive(() => isStreakCreditedOn(day, owner))) await recordStreakCredit(day, owner);
 }
 

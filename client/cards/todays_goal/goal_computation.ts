@@ -46,7 +46,7 @@ export async function computeTodaysDailyGoalRecord(knowledgeBaseId: string, reas
     }
     const served = waitingReasons.get(knowledgeBaseId) ?? [reason];
     waitingReasons.delete(knowledgeBaseId);
-    const key = makeNestedCounterKey(getDateBucket(), await getDeviceId());
+    const key = makeNestedCounterKey(getDateBucket(undefined, knowledgeBaseId), await getDeviceId());
     const stored = goalSettings.dailyGoalNested.getNested(key, { owner: knowledgeBaseId }) as
       | DailyGoalRecord
       | undefined;
@@ -61,7 +61,7 @@ async function takeFigures(owner: string, stored: DailyGoalRecord | undefined): 
   const graph = await getTinyGraphAsync(owner);
   const now = currentTimeMs();
   const inWeek = now + WEEK_MS;
-  const endOfDay = getEndOfDay().getTime();
+  const endOfDay = getEndOfDay(undefined, owner).getTime();
   const includeAllCards = getIncludeAllCardsInDailyGoal(owner);
   const newCardsPerWeek = 7 * goalSettings.newCardsPerDay.get({ owner });
   const createdLastWeek = Math.min(newCardsPerWeek, graph.nonExamCardsCreatedSinceCount(now - WEEK_MS));
@@ -69,7 +69,7 @@ async function takeFigures(owner: string, stored: DailyGoalRecord | undefined): 
   const scopes = graph.getDailyGoalScopeData();
   const practicedByScope = getPracticedByScopeForToday(owner);
   return {
-    dateBucket: getDateBucket(),
+    dateBucket: getDateBucket(undefined, owner),
     now,
     stored,
     maxDailyTarget: goalSettings.maxDailyTarget.get({ owner }) ?? 30,
@@ -103,7 +103,7 @@ async function takeExamFigures(
   practicedByScope: Readonly<Record<string, number>>,
 ): Promise<ExamFigures[]> {
   const learnedEntries = goalSettings.needToLearnLearnedByExamNested.getNestedDict({ owner });
-  const learnedToday = sumScopeCountsByDateBucket(learnedEntries).get(getDateBucket()) ?? {};
+  const learnedToday = sumScopeCountsByDateBucket(learnedEntries).get(getDateBucket(undefined, owner)) ?? {};
   const decks = await getUpcomingExamDecks(owner);
   return decks.map((deck) => {
     const examId = deck._id;

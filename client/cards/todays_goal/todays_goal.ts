@@ -102,7 +102,7 @@ export async function resetAndComputeTodaysDailyGoalParts(
 
 async function resetTodaysDailyGoalParts(parts: GoalParts, owner = currentKnowledgeBaseId()): Promise<void> {
   const { examIds = [], nonExam = false, reason = "explicit_goal_parts_reset" } = parts;
-  const dateBucket = getDateBucket();
+  const dateBucket = getDateBucket(undefined, owner);
   const ownKey = makeNestedCounterKey(dateBucket, await getDeviceId());
   const chosen = Tracker.nonreactive(() => getTodaysDailyGoalInfo(owner));
   const records = recordsOfToday(owner);
@@ -149,7 +149,11 @@ async function clearTodaysDailyGoalRecords(owner = currentKnowledgeBaseId()): Pr
 }
 
 function dayAndSettings(owner: string): string {
-  return [getDateBucket(), getActiveDailyTargetMode(owner), getIncludeAllCardsInDailyGoal(owner)].join();
+  return [
+    getDateBucket(undefined, owner),
+    getActiveDailyTargetMode(owner),
+    getIncludeAllCardsInDailyGoal(owner),
+  ].join();
 }
 
 function reasonToCompute(owner: string, record: DailyGoalRecord | null): string | undefined {
@@ -167,7 +171,7 @@ function reasonToCompute(owner: string, record: DailyGoalRecord | null): string 
 
 /** Those of all devices, by their keys. */
 function recordsOfToday(owner: string): Map<string, DailyGoalRecord> {
-  const prefix = makeNestedCounterKey(getDateBucket(), "");
+  const prefix = makeNestedCounterKey(getDateBucket(undefined, owner), "");
   const entries = Tracker.nonreactive(() => goalSettings.dailyGoalNested.getNestedDictFrom(prefix, { owner })) ?? {};
   return new Map(Object.entries(entries).flatMap(([key, { v }]) => (v ? [[key, v]] : [])));
 }

@@ -68,7 +68,7 @@ async function planForNewCards(
   deck: ZibObject,
   config: ExamConfigRecord,
 ): Promise<Partial<ExamConfigRecord> | undefined> {
-  const today = getToday();
+  const today = getToday(deck.owner);
   const daysLeft = daysBetween(today, config.examDate);
   if (!isExam(deck) || daysLeft < 1) return undefined;
   const cards = await deck.allCardsInDeck({ onlyDueCards: false });
@@ -95,7 +95,7 @@ export const examLearningPlanCardUnits: UpgradeAction = (context) =>
     const { learningCardUnitsPerWeek, learningSectionsPerWeek = {}, version } = config ?? {};
     if (version !== 2 || learningCardUnitsPerWeek || Object.keys(learningSectionsPerWeek).length === 0) return;
     const cards = await getLearningProjectCards(deck, { includeLearnedCards: true });
-    const units = redistributeRemainingCards(learningSectionsPerWeek, cards);
+    const units = redistributeRemainingCards(learningSectionsPerWeek, cards, getToday(deck.owner));
     const text = JSON.stringify({ ...config, learningCardUnitsPerWeek: units });
     await deck.setPowerupPropertyAsEnum(Deck, ExamConfig, text);
   });

@@ -38,7 +38,7 @@ defineZibMethods<DeckBurden>(
       const args = await this.getNextSpacingDateArgs([this, ...(await this.getDecksInSlowAsync())]);
       const { computeCardBurden } = await import("../scheduling/card_burden.ts");
       const cards = items.map(({ card }) => card);
-      return computeCardBurden(scheduler, cards, end, args, { pushStartDatesAfterToday: true, ...options });
+      return computeCardBurden(scheduler, cards, end, args, this.owner, { pushStartDatesAfterToday: true, ...options });
     },
     async cardBurdenUntilExamDate(includeNeedToLearnCards, days, cardIds, options) {
       const { examDate } = await this.earliestExamDateDeckInSlowAsync();

@@ -75,6 +75,26 @@ test("the day clock rings when the learning day begins, once for several days sl
   vi.useRealTimers();
 });
 
+test("the day clock rings at the hours of all knowledge bases whose days somebody has asked for", async () => {
+  vi.resetModules();
+  vi.useFakeTimers({ now: new Date(2026, 2, 9, 23, 0) });
+  const { createInMemorySettingsStores } = await import("#client/storage/documents/in_memory_knowledge_base.ts");
+  const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
+  const { getNextDayStartsAtHour } = await import("#client/settings/learning_day_settings.ts");
+  const { addNewDayListener } = await import("./day_clock.ts");
+  const hours = { first: 0, second: 2, third: 5 };
+  for (const [owner, hour] of Object.entries(hours)) {
+    createInMemorySettingsStores(owner);
+    await coreUserSettings.nextDayStartsAt.set(hour, { owner });
+  }
+  expect(["first", "second"].map((owner) => getNextDayStartsAtHour(owner))).toEqual([0, 2]);
+  const rings: number[] = [];
+  addNewDayListener(() => rings.push(new Date().getHours()));
+  vi.advanceTimersByTime(8 * 3_600_000);
+  expect(rings).toEqual([0, 2]);
+  vi.useRealTimers();
+});
+
 test.each(["2026-02-29", "2026-2-1", "tomorrow", "", undefined])("%s is no day", (text) => {
   expect(parseDayText(text)).toBeUndefined();
 });

@@ -3,7 +3,7 @@ import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
-import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
+import { getHoursOfNewDays } from "#client/settings/learning_day_settings.ts";
 
 const newDay = new EventHub("newDay");
 let isRunning = false;
@@ -29,13 +29,14 @@ export function reactOnNewDay(): void {
   daysBegun.get();
 }
 
+/** Knowledge bases may begin their days at different hours. */
 function waitForNextDay(): void {
   const now = currentTimeMs();
-  const startHour = Tracker.nonreactive(getNextDayStartsAtHour);
-  const today = learningDayBucket(now, startHour);
-  const rest = endOfLearningDay(now, startHour).getTime() + 1 - now;
+  const startHours = Tracker.nonreactive(getHoursOfNewDays);
+  const rest = Math.min(...startHours.map((hour) => endOfLearningDay(now, hour).getTime())) + 1 - now;
   const onTimer = () => {
-    const isOver = learningDayBucket(currentTimeMs(), startHour) !== today;
+    const time = currentTimeMs();
+    const isOver = startHours.some((hour) => learningDayBucket(time, hour) !== learningDayBucket(now, hour));
     waitForNextDay();
     if (isOver) newDay.dispatchEvent();
   };

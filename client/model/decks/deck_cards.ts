@@ -60,7 +60,7 @@ defineZibMethods<DeckCards>(
   {
     async allCardIdsInDeck(options = {}) {
       const { onlyDueCards = false, includeNeedToLearnCards = false, includeDisabled } = options;
-      const { cutoff, now } = timesOf(options);
+      const { cutoff, now } = timesOf(this.owner, options);
       const ids = await ask(this, [], (graph, id) =>
         graph.getCardsInDeck(id, onlyDueCards, includeNeedToLearnCards, cutoff, now, { includeDisabled }),
       );
@@ -68,7 +68,7 @@ defineZibMethods<DeckCards>(
     },
     allCramItemsCount(options = {}) {
       const { onlyDueCards = true, includeNeedToLearnCards = false, ignoreNewCards } = options;
-      const { cutoff, now } = timesOf(options);
+      const { cutoff, now } = timesOf(this.owner, options);
       return ask(this, 0, (graph, id) =>
         graph.getCardsInDeckCount(id, onlyDueCards, includeNeedToLearnCards, cutoff, now, ignoreNewCards),
       );
@@ -129,14 +129,14 @@ export async function allCramItemsCountForSources(
   options: DeckCardsOptions & { ignoreNewCards?: boolean } = {},
 ): Promise<number> {
   const { onlyDueCards = true, includeNeedToLearnCards = false, ignoreNewCards } = options;
-  const { cutoff, now } = timesOf(options);
+  const { cutoff, now } = timesOf(knowledgeBaseId, options);
   const graph = await getTinyGraphAsync(knowledgeBaseId);
   return graph.getCardsInDecksCount(deckIds, onlyDueCards, includeNeedToLearnCards, cutoff, now, ignoreNewCards);
 }
 
-function timesOf({ queueCutoffDate, nowSeconds }: DeckCardsOptions) {
+function timesOf(knowledgeBaseId: string, { queueCutoffDate, nowSeconds }: DeckCardsOptions) {
   return {
-    cutoff: queueCutoffDate ?? practiceTimes().endOfDay(),
+    cutoff: queueCutoffDate ?? practiceTimes().endOfDay(knowledgeBaseId),
     now: nowSeconds ?? practiceTimes().queueCutoffSeconds(),
   };
 }

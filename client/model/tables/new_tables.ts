@@ -73,6 +73,7 @@ export function makeSimpleTable(
     const widths = widthsOfTexts(
       rows.map(({ cells }) => cells),
       width,
+      table.owner,
     );
     await table.update(Object.fromEntries(columns.map(({ _id }, i) => [fieldPath(TABLE_WIDTH, _id, "w"), widths[i]])));
 

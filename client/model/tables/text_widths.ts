@@ -11,11 +11,15 @@ const WIDEST = 420;
 const PAGE = 700;
 
 /** For a new table, which nobody can measure yet: as wide as its texts, as far as the page has room. */
-export function widthsOfTexts(rows: readonly (readonly (string | RichText)[])[], count: number): number[] {
+export function widthsOfTexts(
+  rows: readonly (readonly (string | RichText)[])[],
+  count: number,
+  knowledgeBaseId?: string,
+): number[] {
   const wanted = Array.from({ length: count }, (_, column) => {
     const lengths = rows.flatMap((cells) => {
       const cell = cells[column] ?? "";
-      const text = typeof cell === "string" ? cell : richTextToString(cell);
+      const text = typeof cell === "string" ? cell : richTextToString(cell, { knowledgeBaseId });
       return text.split("\n").map((row) => row.length);
     });
     return Math.min(WIDEST, Math.max(NARROWEST, Math.ceil(Math.max(0, ...lengths) * LETTER + PADDING)));

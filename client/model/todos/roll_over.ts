@@ -27,7 +27,10 @@ export function rollOverRecurringTodo(knowledgeBaseId: string, zibId: string, ti
     const base = dueDate?.date ?? startDate?.date;
     if (!base || !rule || rule.count === 1) return;
     // After midnight it is still the evening before: who finishes the day's to-do then must not miss the next one.
-    const today = startOfLearningDay(currentTimeMs(), Tracker.nonreactive(getNextDayStartsAtHour));
+    const today = startOfLearningDay(
+      currentTimeMs(),
+      Tracker.nonreactive(() => getNextDayStartsAtHour(knowledgeBaseId)),
+    );
     const isOverdue = base < today;
     const next = nextOccurrence(rule, base, isOverdue ? today : base);
     if (!next) return;

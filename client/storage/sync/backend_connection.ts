@@ -6,7 +6,7 @@ import { DomainError } from "#libs/shared/domain_error.ts";
 import { joinServerUrl } from "../backend/backend_request.ts";
 import { INTERCEPTED } from "../backend/server_identifier.ts";
 import { SignInStore } from "../backend/sign_in.ts";
-import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
+import { shownKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { onlineFlag } from "./online.ts";
@@ -67,10 +67,10 @@ export class BackendConnection implements SyncTransport {
       throw error;
     });
     if (!reply) return { status: "error", error: BLOCKED };
-    const isOfCurrentKnowledgeBase = body.request.a[1] === currentKnowledgeBaseId();
+    const isOnScreen = body.request.a[1] === shownKnowledgeBaseId();
     if (!reply.withError) {
       TabSyncedSession.needToReAuthenticate.set(false);
-      if (isOfCurrentKnowledgeBase) TabSyncedSession.cannotAccessKB.set(false);
+      if (isOnScreen) TabSyncedSession.cannotAccessKB.set(false);
       if ("deleteStolenItem" in reply) return { status: "deleteStolenItem", itemId: reply.deleteStolenItem };
       return { status: "success", data: reply };
     }
@@ -78,7 +78,7 @@ export class BackendConnection implements SyncTransport {
     if (message === NEED_TO_UPGRADE_SYNC_CODE_RESPONSE) TabSyncedSession.needToUpgradeSyncing.set(true);
     // Another token may have taken its place meanwhile, as when the other devices are logged out.
     if (status === 401 && token === SignInStore.get()?.token) TabSyncedSession.needToReAuthenticate.set(true);
-    if (status === 403 && isOfCurrentKnowledgeBase) TabSyncedSession.cannotAccessKB.set(true);
+    if (status === 403 && isOnScreen) TabSyncedSession.cannotAccessKB.set(true);
     if (status === 413) return { status: "tooLarge" };
     return { status: "error", error: status === 429 ? THROTTLED : message || `Status ${status}` };
   }

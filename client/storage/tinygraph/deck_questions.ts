@@ -100,7 +100,7 @@ export class DeckQuestions extends NoteQuestions {
     deck: number,
     onlyDueCards: boolean,
     includeNeedToLearnCards: boolean,
-    cutoff: Time = practiceTimes().endOfDay(),
+    cutoff: Time = practiceTimes().endOfDay(this.knowledgeBaseId),
     nowSeconds = practiceTimes().queueCutoffSeconds(),
     ignoreNewCards = false,
   ): number {
@@ -118,7 +118,7 @@ export class DeckQuestions extends NoteQuestions {
     deckIds: readonly string[],
     onlyDueCards: boolean,
     includeNeedToLearnCards: boolean,
-    cutoff: Time = practiceTimes().endOfDay(),
+    cutoff: Time = practiceTimes().endOfDay(this.knowledgeBaseId),
     nowSeconds = practiceTimes().queueCutoffSeconds(),
     ignoreNewCards = false,
   ): Promise<number> {
@@ -364,7 +364,7 @@ export class DeckQuestions extends NoteQuestions {
   }
 
   protected endOfDay(): number {
-    return toSeconds(practiceTimes().endOfDay());
+    return toSeconds(practiceTimes().endOfDay(this.knowledgeBaseId));
   }
 
   /** The letter names the question in reports. A card that was removed meanwhile is left out. */

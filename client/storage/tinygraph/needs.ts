@@ -36,8 +36,8 @@ export const cardReader = service<{
 /** When cards count as due. The fallback knows the default settings only. */
 // Filled in client/cards/provide_cards.ts
 export const practiceTimes = service<{
-  /** The end of today's learning day, in milliseconds. */
-  endOfDay(): number;
+  /** The end of today's learning day in that knowledge base, in milliseconds. */
+  endOfDay(knowledgeBaseId: KnowledgeBaseId): number;
   /** Now plus the time by which cards may be practised early, in seconds. */
   queueCutoffSeconds(): number;
 }>("practiceTimes", {

@@ -4,6 +4,7 @@ import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { getDatabaseCache } from "../documents/database_cache.ts";
+import { reportWhoAsksForCurrentKnowledgeBase } from "../ids/current_knowledge_base.ts";
 import { getDatabaseErrorDatabaseName } from "../jobs/database_error.ts";
 import { localStore, workerLife } from "../jobs/needs.ts";
 import { runConsumersNextTime } from "../locks/consumer_runner.ts";
@@ -27,6 +28,7 @@ const FAREWELL_MS = 50;
 export function startHeavyWorker(further: CommandHandlers = {}): void {
   setUpConsole();
   setUpErrorReports();
+  reportWhoAsksForCurrentKnowledgeBase();
   const syncCommands = backendBaseUrl ? startSyncInWorker() : {};
   const commands = makeCommandHandlers({ ...syncCommands, ...further });
   const windows = new Gigalink<WindowCommands>(commands, new SharedWorkerLinker(HEAVY_WORKER_NAME));
