@@ -9,10 +9,9 @@ import {
   isExamGoalSatisfiedToday,
 } from "#client/cards/goals/daily_goal.ts";
 import { userAverageTimePerCardSeconds } from "#client/cards/goals/practice_limits.ts";
-import { countTodaysCards, getExamGoalForToday, type TodaysCounts } from "#client/cards/todays_cards.ts";
+import { countCardsOfToday, getExamGoalForToday, type TodaysCounts } from "#client/cards/todays_cards.ts";
 import { getCardsTodayTarget, getCardsTodayTargetAsync } from "#client/cards/todays_goal/todays_goal.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
-import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -76,10 +75,9 @@ export async function getQueueIndicatorDataAsync(
   knowledgeBaseId: string,
 ): Promise<QueueIndicator & { numActivePhaseCardsInQueue: number }> {
   await getCardsTodayTargetAsync(knowledgeBaseId);
-  const numberOfCards = await countTodaysCards(knowledgeBaseId);
-  const indicator = Tracker.nonreactive(() => getQueueIndicator(knowledgeBaseId, numberOfCards));
-  const graph = await getTinyGraphAsync(knowledgeBaseId);
-  return { ...indicator, numActivePhaseCardsInQueue: graph.getTodaysActiveCardCount() };
+  const { byScope, total } = await countCardsOfToday(knowledgeBaseId);
+  const indicator = Tracker.nonreactive(() => getQueueIndicator(knowledgeBaseId, total));
+  return { ...indicator, numActivePhaseCardsInQueue: byScope.active! };
 }
 
 /** Reactive. */
