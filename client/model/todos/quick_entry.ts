@@ -44,7 +44,10 @@ const SMALL_WORD =
   /^(?:\p{Ll}{1,3}|para|hasta|pour|avant|voor|till|före|untuk|sebelum|entro|chaque|cada|ogni|elke|iedere|hver|varje|joka|setiap|κάθε|każd\p{L}*|každ\p{L}*|кажд\p{L}*|кож\p{L}*)$/u;
 const NAMED_DAY =
   /(?:^|\s)(?:ash|black|blue|cyber|easter|fat|giving|good|holy|maundy|palm|shrove|super|whit) \w{3,6}day$/i;
-/** Where the name of a day is another word: a morning in German, Dutch and Spanish, the environment, weeks, the second chapter, a market. */
+/**
+ * Where the name of a day is another word: a morning in German, Dutch and Spanish, the environment in Russian, weeks in Indonesian,
+ * chapters in Vietnamese, a market in Turkish.
+ */
 const OTHER_WORD =
   /\S\s+Morgen$|\s(?:(?:am|deze) morgen|esta mañana|\p{L}+[ая]я среда|(?:akhir|tiga|empat|lima|enam|beberapa) minggu|(?:chương|phần) thứ \p{L}+|hedef pazar)$/u;
 
