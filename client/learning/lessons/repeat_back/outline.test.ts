@@ -10,6 +10,7 @@ import {
   routeFeynmanUtterance,
   splitHighlightRuns,
   takeUnwrittenSpeech,
+  withAnswerShown,
   withPlan,
 } from "./outline.ts";
 
@@ -107,6 +108,20 @@ describe("a check", () => {
     expect(open(first)).toEqual(["fix b1", "one", "two"]);
     const second = applyGrades(first, { marks: [{ id: "b1", mark: "right" }], covered: ["one"] }, 3);
     expect(open(second)).toEqual(["two", "three"]);
+  });
+
+  test("takes what is said after the answer was read for another line, and asks no more for it once that is right", () => {
+    const wrong = applyGrades(
+      withBullets,
+      { marks: [{ id: "b1", mark: "wrong" }], covered: ["one", "two", "three"] },
+      2,
+    );
+    const edit = [{ id: "b1", text: "It holds the genes" }];
+    const saidAgain = applyOutlineEdits(withAnswerShown(wrong, "b1"), { ...none, edit }, 3);
+    expect(show(saidAgain)).toContain("b4/1q3 It holds the genes");
+    expect(open(applyGrades(saidAgain, { marks: [{ id: "b4", mark: "right" }], covered: [] }, 4))).not.toContain(
+      "fix b1",
+    );
   });
 
   test("asks once more for what was almost right only when the student wants it", () => {

@@ -183,8 +183,9 @@ export function applyOutlineEdits(outline: FeynmanOutline, edits: OutlineEdits, 
     const text = tidy(given);
     const node = nodes.find((each) => each.id === id);
     if (!node || !text || text === node.text) continue;
-    // A question stays as it is: this is its answer. So does a line whose answer was shown.
-    if (!isBullet(node) || node.answerShown) additions.push({ topic: node.topic, under: id, text });
+    // A question stays as it is: this is its answer. So does a line whose answer was shown: this answers what asks for it again.
+    const asksAgain = nodes.find((each) => isOpenQuestion(each) && each.fixFor === id);
+    if (!isBullet(node) || node.answerShown) additions.push({ topic: node.topic, under: asksAgain?.id ?? id, text });
     else nodes = nodes.map((each) => (each === node ? withNewText(node, text, now) : each));
   }
   let { nextId } = outline;
