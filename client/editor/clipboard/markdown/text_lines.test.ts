@@ -253,6 +253,12 @@ test("no text of signs takes long", async () => {
   expect(process.cpuUsage(start).user / 1e6).toBeLessThan(4);
 });
 
+test("where two texts have become one, no footnote is lost", async () => {
+  const [first, other] = await textToLineTree("a[^1]\n\n[^1]: b\n\n[^1]: c");
+  expect(first!.kind!.footnotes![0]!.key).toEqual(["[^1]: ", "b"]);
+  expect(other!.key.at(-1)).toBe(": c");
+});
+
 test("a footnote is one note, wherever it is named, and in code a text", async () => {
   const text = "- ```\n  [^1]: a\n  ```\n- b[^1] `[^1]`\n- d[^1]\n\n[^1]: c";
   const [code, first, second] = await textToLineTree(text);

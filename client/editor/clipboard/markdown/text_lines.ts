@@ -175,7 +175,8 @@ const footnoteSign = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
 /** Markdown gathers footnotes at the end. They go to where they are named: "%[label](content)". */
 function withFootnotesInPlace(blocks: readonly Block[]): readonly Block[] {
   const definitions = blocks.map((block) => (typeof block === "string" ? footnoteSign.exec(block) : null));
-  const contentsByLabel = new Map(definitions.flatMap((found) => (found ? [[found[1], found[2]]] : [])));
+  // Where two texts have become one, a name may have several. The first is meant, and the others stay as lines.
+  const contentsByLabel = new Map(definitions.toReversed().flatMap((found) => (found ? [[found[1], found[2]]] : [])));
   if (contentsByLabel.size === 0) return blocks;
   const named = new Set<string>();
   const placed = blocks.map((block, at) => {
@@ -190,5 +191,8 @@ function withFootnotesInPlace(blocks: readonly Block[]): readonly Block[] {
       return `%[${label}](${content})`;
     });
   });
-  return placed.filter((_, at) => !named.has(definitions[at]?.[1] ?? ""));
+  return placed.filter((_, at) => {
+    const [, label = ""] = definitions[at] ?? [];
+    return !named.delete(label);
+  });
 }
