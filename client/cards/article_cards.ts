@@ -87,7 +87,7 @@ export class ArticleCardCollection extends InMemoryCardCollection {
     this.zibs = zibs;
     await zibs.waitUntilReactiveStoreLoaded();
     await BackgroundJobs.flushAllBackgroundJobs("loadCards");
-    for (const zib of zibs.findAllNonReactive()) await ensureCardsExistForZib(zib, { dontChangeSidebar: true });
+    for (const zib of zibs.findAllNonReactive()) await ensureCardsExistForZib(zib);
     await this.importPersistedSRSData();
   }
 

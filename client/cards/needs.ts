@@ -31,12 +31,6 @@ export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardB
   },
 );
 
-/** The sidebar's count of due cards, which changes with each card and is counted anew now and then. */
-// Filled in client/queue/goal/queue_count.ts
-export const queueCount = service<{ updateCachedReactiveQueueCount(delta: number): void }>("queueCount", {
-  updateCachedReactiveQueueCount() {},
-});
-
 /** Documents of a project that will still bring cards while they are being learnt from. */
 // Filled in client/start/feature_places/course_tools.ts
 export const contentToCome = service<{ countCards(project: ZibObject): Promise<number> }>("contentToCome", {

@@ -4,13 +4,11 @@ import { LabsFlaskIcon, LayersIcon } from "#client/ui/icons/icons.ts";
 import { speechRecognition } from "#client/ui/needs.ts";
 import { addSettings } from "#client/ui/registries/settings_rows.ts";
 import { provide } from "#libs/shared/service.ts";
-import { provideQueueCount } from "./goal/queue_count.ts";
 import { flashcardScreens } from "./needs.ts";
 import { spokenAnswers } from "./practice/needs.ts";
 
 /** For windows, once at start-up. */
 export function provideQueue(): void {
-  provideQueueCount();
   provide(flashcardScreens, {
     ...flashcardScreens(),
     FlashcardsHome: lazyComponent(

@@ -15,7 +15,6 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { removeCard } from "../card/card_removal.ts";
-import { queueCount } from "../needs.ts";
 import {
   cardTypesInZib,
   cardTypesInZibForActiveNextTime,
@@ -27,16 +26,11 @@ import {
 /** Ids follow from note and type, so that two windows or devices that make a card at the same time make the same one. */
 export const cardIdFor = (zibId: string, cardType: CardType): string => `${zibId}.${cardType}`;
 
-interface EnsureOptions {
-  /** For work on very many notes: the sidebar's count is made anew afterwards. */
-  dontChangeSidebar?: boolean;
-}
-
 /**
  * Makes the cards of a note what its content and settings say: makes missing ones, wakes or rests others, and retires those
  * that the note no longer gives. A card with a history is never removed. Writes nothing where nothing has to change.
  */
-export async function ensureCardsExistForZib(zib: ZibObject, options: EnsureOptions = {}): Promise<void> {
+export async function ensureCardsExistForZib(zib: ZibObject): Promise<void> {
   // The tests below answer from memory.
   await zib.getSlotThisRepresentsAsync();
   if ((await changesFor(zib)).length === 0) return;
@@ -44,18 +38,13 @@ export async function ensureCardsExistForZib(zib: ZibObject, options: EnsureOpti
     writeGuarantee("ensureCardsExistForZib", async () => {
       const current = zib.refind({ reactive: false });
       if (!current) return;
-      let delta = 0;
       for (const { card, type, fields } of await changesFor(current)) {
-        const wasDue = !!card?.isDue();
-        let made: Card | undefined;
         if (!fields) {
-          await removeCard(card!, { ...options, dontAddToUndoRedo: true });
+          await removeCard(card!, { dontAddToUndoRedo: true });
         } else if (card) {
           await card.update(fields, { dontAddToUndoRedo: true });
-        } else made = await insertCard(current, type, fields);
-        if (fields) delta += Number((card ?? made)!.isDue()) - Number(wasDue);
+        } else await insertCard(current, type, fields);
       }
-      if (delta !== 0 && !options.dontChangeSidebar) queueCount().updateCachedReactiveQueueCount(delta);
     }),
   );
 }
@@ -74,7 +63,7 @@ export async function ensureCardsExistForZibs(zibs: readonly ZibObject[]): Promi
     const options = { allowAllocateNumberIds: true };
     await linker?.allocateNumberIdsAndLoadOutgoingIDsForDocsOrChanges(ids, documents, "Present", "mutate", options);
   }
-  await Promise.all(zibs.map((zib) => ensureCardsExistForZib(zib, { dontChangeSidebar: true })));
+  await Promise.all(zibs.map((zib) => ensureCardsExistForZib(zib)));
 }
 
 /** The cards of a note in any state, also of types that it no longer gives. */
@@ -133,7 +122,7 @@ async function changesFor(zib: ZibObject): Promise<CardChange[]> {
   return changes;
 }
 
-async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<CardFields>): Promise<Card> {
+async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<CardFields>): Promise<void> {
   const collection = Cards(zib.owner);
   const id = cardIdFor(zib._id, cardType);
   // After a merge the card of that id may belong to another note.
@@ -146,7 +135,8 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
     const activeNextTime = fields.activeNextTime && nextTime;
     const offlineActiveNextTime = fields.offlineActiveNextTime && nextTime;
     const card = { ...answered, activeNextTime, offlineActiveNextTime, noLongerNeeded: false };
-    return collection.insert(card, { dontAddToUndoRedo: true });
+    await collection.insert(card, { dontAddToUndoRedo: true });
+    return;
   }
   const isMarked = zib.is_or_was_need_to_learn_card;
   const toLearn = isMarked && (await (await import("../card/need_to_learn.ts")).learningOfNewCard(zib));
@@ -162,7 +152,7 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
     notYetLearned: false,
     ...toLearn,
   };
-  return collection.insert(card, { dontAddToUndoRedo: true });
+  await collection.insert(card, { dontAddToUndoRedo: true });
 }
 
 /**

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 let server: TestServer;
@@ -13,7 +14,8 @@ afterEach(async () => {
 });
 
 test("an answer takes its card out of the number at once, and what is written or forgotten meanwhile is in it", async () => {
-  const { createZib } = await openModel(server);
+  const { createZib, getZibCollection } = await openModel(server);
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
   const { provideCards } = await import("#client/cards/provide_cards.ts");
   const { noteDailyGoalActionSubmitted } = await import("#client/cards/goals/pending_answers.ts");
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
@@ -45,6 +47,9 @@ test("an answer takes its card out of the number at once, and what is written or
   pending.end();
   await writeCard("Greece", "Athens");
   await until(4);
+  const [gone] = await getZibCollection("userA").findManyAsync([italy.replace(".f", "")]);
+  await removeZibs([gone!], RemoveReason.EDITOR_REMOVE_SINGLE_LINE);
+  await until(3);
 });
 
 test("whoever asks the heavy worker learns what is left to do, and how much of it is being studied", async () => {

@@ -1,11 +1,9 @@
-import { queueCount } from "#client/cards/needs.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { useTrackerReactive } from "#client/runtime/signals/tracker_hook.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { provide } from "#libs/shared/service.ts";
 
 /** Loads with the first look: the first screen doesn't wait for the rules of goals. */
 const counting = new ReactiveVar<typeof import("./todays_count.ts") | undefined>(undefined, Object.is, "counting");
@@ -48,8 +46,4 @@ export async function countAgain(): Promise<QueueCount> {
 
 function load(): void {
   import("./todays_count.ts").then(counting.set.bind(counting), captureException);
-}
-
-export function provideQueueCount(): void {
-  provide(queueCount, { updateCachedReactiveQueueCount: () => counting.getNonReactive()?.recountSoon() });
 }

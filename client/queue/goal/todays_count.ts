@@ -82,7 +82,7 @@ function follow(knowledgeBaseId: string): void {
 }
 
 const recountTimer = new NamedTimer("countTodaysCards", () => void recount().catch(captureException), RECOUNT_DELAY_MS);
-export const recountSoon = (): void => recountTimer.startIfNotRunning();
+const recountSoon = (): void => recountTimer.startIfNotRunning();
 
 export async function recount(): Promise<void> {
   const knowledgeBaseId = followed;
