@@ -121,6 +121,12 @@ test("a cut line moves into a cell, and undo has it wait again; where only a cop
   await press(page, "Control+z");
   await expect.poll(firstCell).toBe("");
   await expect.poll(dimmed).toEqual(["one", "three"]);
+  await press(page, "Control+v", "Escape", "Control+z");
+  await expect.poll(dimmed).toEqual(["one", "three"]);
+  await expect.poll(firstCell).toBe("");
+  await press(page, "x");
+  await expect.poll(firstCell).toBe("x");
+  await press(page, "Control+z");
 
   await page.locator(".outline-table-cell").nth(5).click();
   await press(page, "cell", "Escape", "Control+x");

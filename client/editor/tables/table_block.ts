@@ -491,7 +491,10 @@ export class TableBlock implements OutlineBlock {
     const type = notes.typeOf(place);
     const findText = () => view.cellAt(place)?.querySelector<HTMLElement>(".outline-table-text");
     // It was a list until now, whose text is out of sight.
-    if (findText()?.hidden) view.drawRows();
+    if (findText()?.hidden) {
+      view.forget(place);
+      view.drawRows();
+    }
     const element = findText();
     // Other kinds of cells are chosen, not typed.
     if (!element || !isTyped(type) || this.readOnly) {
