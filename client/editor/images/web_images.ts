@@ -79,8 +79,12 @@ async function keep(key: string, zibId: string): Promise<void> {
     await completeImage(zibId, url, (image) => ({ ...image, url: kept }));
   }
   const days = [...new Set([...failedOn, toDayText(new Date(currentTimeMs()))])];
-  if (failed.length > 0 && days.length < DAYS_OF_FAILURES)
-    await setIndexedDBKeyValue(key, { urls: failed, failedOn: days });
+  const isLastDay = days.length >= DAYS_OF_FAILURES;
+  // Others may have come into the line meanwhile. The next pass, which they have asked for, takes them.
+  const now = await getIndexedDBKeyValue<WaitingImages>(key);
+  const added = now?.urls.filter((url) => !urls.includes(url)) ?? [];
+  const left = [...(isLastDay ? [] : failed), ...added];
+  if (left.length > 0) await setIndexedDBKeyValue(key, { urls: left, failedOn: isLastDay ? [] : days });
   else await removeIndexedDBKeyValue(key);
   void keepImageWords(zibId, files);
 }
