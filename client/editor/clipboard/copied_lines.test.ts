@@ -60,6 +60,7 @@ test("what is no line in the clipboard is left out", () => {
     [{ i: "i" }],
     [{ i: "q", _id: "a", textOfDeletedZib: 1 }],
     [{ i: "m", text: "", linkUrl: {} }],
+    [{ i: "r", imgId: "x", drawing: { items: 5 } }],
   ];
   expect(readLines(malformed.map((key) => ({ key })))).toEqual([]);
   // A footnote would be written over the note that has its id.

@@ -16,6 +16,8 @@ const neededFields = new Map<unknown, string>([
 const isString = (value: unknown) => typeof value === "string";
 const isStrings = (value: unknown) => Array.isArray(value) && value.every(isString);
 const isRecords = (value: unknown) => Array.isArray(value) && value.every(isRecord);
+const isDrawing = (value: unknown) =>
+  isRecord(value) && isRecords(value.items ?? []) && isStrings(value.itemZibIds ?? []);
 const never = () => false;
 
 const testsByField = new Map<string, (value: unknown) => boolean>([
@@ -28,6 +30,9 @@ const testsByField = new Map<string, (value: unknown) => boolean>([
   ["latexClozes", isStrings],
   ["clozeOrder", isStrings],
   ["blocks", isRecords],
+  ["drawing", isDrawing],
+  ["drawingData", isDrawing],
+  ["state", isDrawing],
   ["textOfDeletedZib", isListOfItems],
   // No text that was copied has these.
   ["refersTo", never],
