@@ -176,7 +176,8 @@ export class InlineLookup implements LineEditorPlugin {
     const isCommand = flag === "workInProgressSlashCommand";
     const cloze = clozeAtSelection(core);
     const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
-    const isInWord = /[\p{L}\p{N}]$/u.test(core.charBeforeSelection());
+    // Not all languages have blanks between words. Of brackets, only those behind a name in code are no reference.
+    const isInWord = (isCommand ? /[\p{L}\p{N}]$/u : /\w$/).test(core.charBeforeSelection());
     const text = words?.text ?? (isCommand ? typed || trigger : EMPTY_ITEM_PLACEHOLDER);
     const marks = { ...core.activeMarksAtLocation(), ...(cloze && { [RichTextMark.CLOZE]: cloze }) };
     const item: TextItem = { ...textItem(text, marks), [flag]: true };
