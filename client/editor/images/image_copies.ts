@@ -7,7 +7,7 @@ import { isRecord } from "../line/input/foreign_text.ts";
 import { COPIED_LINES, COPIED_TABLE } from "../outline/pasting/line_clipboard.ts";
 import { pictureEditors } from "./needs.ts";
 
-/** Beyond this, the clipboard would take seconds. */
+/** Beyond this, the clipboard would take seconds. No further image is read then. */
 const MOST_BYTES = 30_000_000;
 
 export async function copyAgainWithImages(
@@ -40,13 +40,13 @@ async function embedImages(page: Document, copiedLines = "[]"): Promise<Blob | u
     const isDrawnOn = element?.drawingData ?? element?.drawing;
     if (!isDrawnOn && nameOfStoredFile(url) === undefined) continue;
     try {
+      if (bytes > MOST_BYTES) throw new Error("The copied images are too large");
       const seen = isDrawnOn && (await (await pictureEditors().ink?.())?.seenImage(element!, currentKnowledgeBaseId()));
       // Its words are those of the whole image.
       if (seen) delete element!.textData;
       else if (nameOfStoredFile(url) === undefined) continue;
       const file = seen ? seen.file : await readStoredFile(url);
       bytes += file.size;
-      if (bytes > MOST_BYTES) throw new Error("The copied images are too large");
       image.src = await toDataUrl(file);
       first ??= file;
     } catch (error) {
