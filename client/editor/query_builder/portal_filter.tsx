@@ -29,7 +29,8 @@ export function PortalFilter({ portal, readOnly }: PortalFilterProps): ReactElem
     <>
       {texts.map((text, index) => (
         <span
-          key={text}
+          // biome-ignore lint/suspicious/noArrayIndexKey: several may have the same words
+          key={index}
           title={text}
           className="flex h-6 max-w-65 min-w-12 shrink items-center rounded-md pl-2 text-xs zq-clr-background-accent zq-clr-content-accent"
         >
