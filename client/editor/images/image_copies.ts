@@ -4,7 +4,7 @@ import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { RICH_TEXT_ATTRIBUTE } from "../line/input/clipboard.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
-import { COPIED_LINES, COPIED_TABLE } from "../outline/pasting/line_clipboard.ts";
+import { COPIED_LINES, COPIED_TABLE, copyByEvent } from "../outline/pasting/line_clipboard.ts";
 import { pictureEditors } from "./needs.ts";
 
 /** Beyond this, the clipboard would take seconds. No further image is read then. */
@@ -21,7 +21,9 @@ export async function copyAgainWithImages(
   copiedSince.abort();
   if (!file) return;
   entries["text/html"] = page.body.innerHTML;
-  copyEntries(entries);
+  copyByEvent((data) => {
+    for (const [type, text] of Object.entries(entries)) data.setData(type, text);
+  });
   if (isNothingElse(html)) await copyAsImage(file, entries);
 }
 
@@ -66,18 +68,6 @@ function imagesIn(copied: unknown): ImageElement[] {
   return copied.i === RichTextElementKind.IMAGE
     ? [copied as unknown as ImageElement]
     : Object.values(copied).flatMap(imagesIn);
-}
-
-/** Only an event can write entries of own kinds. Nobody else hears of this one: for them nothing was copied. */
-function copyEntries(entries: Record<string, string>): void {
-  const write = (event: ClipboardEvent) => {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    for (const [type, text] of Object.entries(entries)) event.clipboardData?.setData(type, text);
-  };
-  addEventListener("copy", write, { capture: true });
-  document.execCommand("copy");
-  removeEventListener("copy", write, { capture: true });
 }
 
 function isNothingElse(html: string): boolean {

@@ -207,9 +207,9 @@ export function copyByEvent(copy: (data: DataTransfer) => void): void {
     event.stopImmediatePropagation();
     copy(event.clipboardData!);
   };
-  document.addEventListener("copy", write, { capture: true, once: true });
+  addEventListener("copy", write, { capture: true });
   document.execCommand("copy");
-  document.removeEventListener("copy", write, { capture: true });
+  removeEventListener("copy", write, { capture: true });
 }
 
 /** The editor inserts it next. What is typed behind it is a step of its own. */
