@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CalendarItem } from "./calendar_items.ts";
-import { placeTimedItems } from "./day_layout.ts";
+import { movedEnd, placeTimedItems } from "./day_layout.ts";
 
 const item = (startTime: string, endTime?: string) => ({ startTime, endTime }) as CalendarItem;
 const place = (...items: CalendarItem[]) =>
@@ -21,4 +21,13 @@ test("an event stays within its day, and high enough to be read", () => {
     [21, 3, 0, 0.5],
     [23.5, 0.5, 0.5, 0.5],
   ]);
+});
+
+test.each([
+  ["09:00", "10:00", "14:00", "15:00"],
+  ["22:00", "23:30", "23:00", "00:30"],
+  ["21:00", "01:00", "19:00", "23:00"],
+  ["09:00", "", "14:00", ""],
+])("what lasted from %s to %s and begins at %s ends at %s", (start, end, next, movedTo) => {
+  expect(movedEnd(start, end, next)).toBe(movedTo);
 });

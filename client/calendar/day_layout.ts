@@ -58,3 +58,10 @@ export function timeOfMinutes(minutes: number): string {
   const twoDigits = (value: number) => String(value).padStart(2, "0");
   return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
 }
+
+/** The end of an event that is to begin at another time: it takes as long as before. */
+export function movedEnd(startTime: string, endTime: string, nextStart: string): string {
+  if (!startTime || !endTime || !nextStart) return "";
+  const end = minutesOf(endTime) + minutesOf(nextStart) - minutesOf(startTime);
+  return timeOfMinutes((end + MINUTES_A_DAY) % MINUTES_A_DAY);
+}

@@ -36,7 +36,7 @@ import { closePopup, setCloseQuestion, setPopupContent } from "#client/ui/popups
 import { removeWithNotice } from "#client/ui/popups/removal_notice.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CalendarItem } from "./calendar_items.ts";
-import { minutesOf, timeOfMinutes } from "./day_layout.ts";
+import { minutesOf, movedEnd, timeOfMinutes } from "./day_layout.ts";
 import { calendarTools } from "./needs.ts";
 import { TaskPriorityField } from "./task_priority.tsx";
 
@@ -247,7 +247,7 @@ function EventForm(props: EventFormProps): ReactElement {
         <TimeField
           label={isTask ? translate("Time") : translate("From")}
           value={fields.startTime}
-          onChange={(startTime) => set({ startTime })}
+          onChange={(next) => set({ startTime: next, endTime: movedEnd(fields.startTime, fields.endTime, next) })}
         />
         {isTask ? (
           <div className="flex flex-col gap-1.5">
