@@ -72,3 +72,11 @@ test("a heading that only repeats the name of its file is left out", async () =>
   expect(await read("# Cells\n\nwall\n\n# Water")).toEqual(["Cells", "Water"]);
   expect(await read("# Cells, again\n\nwall")).toEqual(["Cells, again"]);
 });
+
+test("a row of pictures without an end takes no time", () => {
+  // Work, not time: a busy machine changes nothing.
+  const start = process.cpuUsage();
+  const text = "![a ".repeat(2000);
+  expect(rewriteLinks(text, () => undefined)).toBe(text);
+  expect(process.cpuUsage(start).user / 1e6).toBeLessThan(4);
+});
