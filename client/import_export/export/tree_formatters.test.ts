@@ -106,9 +106,9 @@ test("callouts come back with their signs", async () => {
 });
 
 test("Markdown hides nothing from other programs", () => {
-  const text = ["<div> is a tag, 1 < 2, f[a](b), <!-- &copy; R&D, 2*3*4=24, $PATH:$HOME"];
+  const text = ["<div> is a tag, 1 < 2, f[a](b), <!-- &copy; R&D, 2*3*4=24, $PATH:$HOME, a ` sign"];
   expect(markdownFormatter.formatText({ text, isPortal: false }, 0, "", options)).toBe(
-    "- \\<div> is a tag, 1 < 2, f\\[a](b), \\<!-- \\&copy; R&D, 2\\*3\\*4=24, \\$PATH:$HOME\n",
+    "- \\<div> is a tag, 1 < 2, f\\[a](b), \\<!-- \\&copy; R&D, 2\\*3\\*4=24, \\$PATH:$HOME, a \\` sign\n",
   );
   const code = [{ i: "m", text: "a\n\tb", code: true }] as const;
   const line = { text: code, isPortal: false, kind: { codeLanguage: "" } };

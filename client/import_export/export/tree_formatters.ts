@@ -131,9 +131,9 @@ const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
 const NOTHING = "<b></b>";
 
 const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]|&(?=#?\w+;)/g;
-/** Text to the import, while other programs would take it for an element of a page, a link, emphasis or a formula. */
+/** Text to the import, while other programs would take it for an element of a page, a link, code, emphasis or a formula. */
 const signsForOthers =
-  /https?:\/\/\S+|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])|\$(?=[^$]*\$)/giu;
+  /https?:\/\/\S+|`|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])|\$(?=[^$]*\$)/giu;
 const signsOfDelimiters = /https?:\/\/\S+|(?<=[<>:;])[<>:;]/g;
 /** Where a back would say that the lines below are the answers. */
 const answerSign = /(?<=^\s*)(?=>|[<=;]\s*$)|(?<=^\s*[1A])(?=[.)]\s*$)/;
