@@ -171,8 +171,10 @@ function tableAt(rows: readonly string[], at: number): Found | undefined {
   const [names, rule = ""] = rows.slice(at, at + 2);
   const isTable = /^[\s|:-]*-[\s|:-]*$/.test(rule) && hasBar(rule) && hasBar(names);
   if (!isTable || itemSign.test(names.trimStart()) || cellsOf(names).length !== cellsOf(rule).length) return undefined;
+  // Without bars at the sides, a row may begin with a number or a hyphen. With them, that is a list below the table.
+  const isOther = (row: string) => names.trimStart().startsWith("|") && startOfOther.test(row.trimStart());
   let end = at + 2;
-  while (end < rows.length && hasBar(rows[end])) end++;
+  while (end < rows.length && hasBar(rows[end]) && !isOther(rows[end])) end++;
   const blocks = rows.slice(at, end).map((row) => {
     const words = row.trim();
     const before = words.startsWith("|") ? "" : "| ";
@@ -181,6 +183,7 @@ function tableAt(rows: readonly string[], at: number): Found | undefined {
   return { blocks, end };
 }
 
+const startOfOther = new RegExp(`${itemSign.source}|^(?:#{1,6}\\s|>)`);
 const hasBar = (row: string) => /(?<!\\)\|/.test(row);
 
 /** Of a row of a table. */

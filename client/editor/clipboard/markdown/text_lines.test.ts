@@ -227,6 +227,11 @@ test("a table may have no bars at its sides", async () => {
   ]);
 });
 
+test("a list right below a table is none of its rows", async () => {
+  const read = await textToLineTree("| a | b |\n|---|---|\n| 1 | 2 |\n3 | 4\n- c | d\n## e | f", { hasTables: true });
+  expect(read.map(({ key, kind }) => kind?.table?.length ?? key)).toEqual([3, ["c | d"], ["e | f"]]);
+});
+
 test("no text of signs takes long", async () => {
   // Work, not time: a busy machine changes nothing.
   const start = process.cpuUsage();
