@@ -30,6 +30,13 @@ test("a source and its place are taken back in one step, and come back in one", 
   expect(await look()).toEqual({ hasPdf: false, sources: 0 });
   await undoHistory.redo();
   expect(await look()).toEqual({ hasPdf: true, sources: 1 });
+
+  const folder = await createZib("userA", { key: ["Therapy"] });
+  const note = await createZib("userA", { key: ["Today"], parent: folder._id });
+  await folder.setIsPrivate(true);
+  const letter = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%b.pdf", "userA", "b.pdf");
+  await addSourceToDocumentOrFile(letter, { context: "document", target: note });
+  expect([source, letter].map((pdf) => pdf.refind()!.getDirectlyHasPrivatePowerup())).toEqual([false, true]);
 });
 
 test("files that take a while have one notice until all are there, whatever becomes of them", async () => {

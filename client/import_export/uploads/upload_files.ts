@@ -88,6 +88,9 @@ export function addSourceToDocumentOrFile(source: ZibObject, { context, target }
     await source.setIsDocument(true);
     if (folder !== null) await source.setParent(folder ?? (await getDefaultUploadFolder(source.owner)), 0);
     if (context !== "document") return;
+    await target.getTinyGraphAsync();
+    // Its folder is another one: a file that comes onto a private note would go to AI as soon as it is opened.
+    if (target.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
     await target.addSource(source);
     if (target.getKeyAsString() === "") await target.update({ [ZibFieldKeys.KEY]: source.key });
   });
