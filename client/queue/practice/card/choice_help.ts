@@ -35,9 +35,10 @@ export class ChoiceHelp {
 
   constructor(private readonly question: ChoiceQuestion) {}
 
-  /** Never for private notes. Reactive. */
+  /** Never for private notes: without one of the options, nobody could say anything of use. Reactive. */
   get isOffered(): boolean {
-    return mayUseAi([this.question.zib], AiFeature.QuizExplanationsAndHintsInQueue);
+    const { options, zib } = this.question;
+    return mayUseAi([zib, ...options], AiFeature.QuizExplanationsAndHintsInQueue);
   }
 
   /** Reactive. */
