@@ -115,6 +115,13 @@ test("a file goes into the course, and its plan to the class, once", async () =>
   await page.keyboard.press("Escape");
 });
 
+/** Quizzes and lessons hide the sidebar. */
+async function openCourses(): Promise<void> {
+  const showSidebar = page.getByRole("button", { name: "Show sidebar" });
+  if (await showSidebar.isVisible()) await showSidebar.click();
+  await page.locator("aside").getByText("Courses").click();
+}
+
 test("what was missed for an exam is asked in a quiz, where the course can do without a question", async () => {
   await writeDocument(page, "Chapter 1", "Who saw the nucleus?>>Brown");
   await withNotes(page, ["Chapter 1", "BIO 1 Biology"], async (deck, course) => {
@@ -125,7 +132,7 @@ test("what was missed for an exam is asked in a quiz, where the course can do wi
   await page.locator("aside").getByText("Flashcards").click();
   await page.locator(".queue-card").waitFor();
   await press(page, "Space", "1");
-  await page.locator("aside").getByText("Courses").click();
+  await openCourses();
   const review = page.getByRole("main").getByRole("button", { name: "Review" });
   await review.click();
   await page.getByText("1 of 1").waitFor();
@@ -143,13 +150,13 @@ test("what was missed for an exam is asked in a quiz, where the course can do wi
   await page.getByText("Accuracy").waitFor();
   await page.getByRole("button", { name: "Undo", exact: true }).click();
   await leaveOut();
-  await page.locator("aside").getByText("Courses").click();
+  await openCourses();
   await review.click();
   await expect.poll(() => asked().at(-1).course_rules).toContain("who discovered");
 });
 
 test("before an exam the tutor asks what it covers, and the exam keeps the answer", async () => {
-  await page.locator("aside").getByText("Courses").click();
+  await openCourses();
   await page.getByRole("main").getByRole("button", { name: "Exam prep" }).click();
   const popup = page.getByRole("dialog");
   await popup.getByText("Which of these will").waitFor();
@@ -165,7 +172,6 @@ test("before an exam the tutor asks what it covers, and the exam keeps the answe
 
 test("a learning session is ended from its page also when its homework was deleted", async () => {
   const main = page.getByRole("main");
-  const openCourses = () => page.locator("aside").getByText("Courses").click();
   await page.keyboard.press("Escape");
   await openCourses();
   await main.getByRole("button", { name: "BIO 1 Biology", exact: true }).last().click();
