@@ -39,9 +39,30 @@ const ROOM_FOR_THREE_COLUMNS = 1500;
 
 /** Of panes with sources: the document for which each was opened. */
 const openedFor = new Map<string, string>();
+/** The same by source, for the page after a reload: its panes have other ids. */
+const OPENED_FOR = "sourcesOpenedFor";
+
+function noteForReload(): void {
+  takeFromBeforeReload();
+  const documentsBySource = [...openedFor].flatMap(([paneId, documentId]) => {
+    const source = panes.panes.get(paneId);
+    return source ? [[source.zibId, documentId]] : [];
+  });
+  sessionStorage.setItem(OPENED_FOR, JSON.stringify(documentsBySource));
+}
+
+function takeFromBeforeReload(): void {
+  const stored = sessionStorage.getItem(OPENED_FOR);
+  sessionStorage.removeItem(OPENED_FOR);
+  for (const [sourceId, documentId] of JSON.parse(stored ?? "[]")) {
+    const paneId = panes.findShowing(sourceId);
+    if (paneId && !openedFor.has(paneId)) openedFor.set(paneId, documentId);
+  }
+}
 
 /** The pane of one that was opened beside notes which have since made way for others. */
 function sourceWithoutNotes(): string | undefined {
+  takeFromBeforeReload();
   const isLeft = ({ paneId, zibId, prefix }: PaneDescriptor) => {
     const documentId = openedFor.get(paneId);
     if (!documentId || panes.findShowing(documentId)) return false;
@@ -55,6 +76,7 @@ function sourceWithoutNotes(): string | undefined {
 
 /** Where readers and recordings find room for sources and for the notes beside them. */
 export function provideReaderPanes(): void {
+  addEventListener("pagehide", noteForReload);
   provide(notesBeside, {
     async show(source, line) {
       const besideId = panes.findShowing(source._id);
