@@ -47,6 +47,8 @@ export async function withNotes(page: Page, texts: string[], act: (...zibs: ZibO
   for (const [index, text] of texts.entries()) {
     await expect.poll(async () => (ids[index] = await page.evaluate(idOf, text)), { message: text }).toBeDefined();
   }
+  // A window that has just opened has it a moment later.
+  await page.waitForFunction("typeof qa === 'function'");
   await page.evaluate(`Promise.all(${JSON.stringify(ids)}.map(qa)).then((zibs) => (${act})(...zibs)).then(() => {})`);
 }
 
