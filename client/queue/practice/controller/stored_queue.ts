@@ -155,6 +155,13 @@ function followChanges(queue: QueueController, { knowledgeBaseId, subQueueAllMod
   const stopHearingOfCards = cards.ReactiveStore.changes.addListener(({ _id }) => {
     if (cards.findOne(_id, { reactive: false })?.isDue() !== false) queueLoader.noteDueCard(_id);
     changedIds.add(_id);
+    const { currentCard } = queue;
+    // Else somebody could answer once more what another window has just answered.
+    const isOnScreen = isCardItem(currentCard) && currentCard.cardId === _id;
+    if (isOnScreen) {
+      clearTimeout(timer);
+      timer = setTimeout(catchUp);
+    }
     timer ??= setTimeout(catchUp, REFRESH_DELAY_MS);
   });
   // Cards of other devices need not be in memory here.
