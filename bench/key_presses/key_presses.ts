@@ -300,7 +300,8 @@ async function clickInMiddle(page: Page, lines: string, document: LongDocument):
   // Near the left edge of the text: what stands further right may be a reference.
   const inView = page.locator(lines);
   const tops = await inView.evaluateAll((all) => all.map((line) => line.getBoundingClientRect().top));
-  await inView.nth(tops.findIndex((top) => top > 300)).click({ position: { x: 2, y: 10 } });
+  // And beyond the handle with which the sidebar is made wider.
+  await inView.nth(tops.findIndex((top) => top > 300)).click({ position: { x: 8, y: 10 } });
   await page.keyboard.press("End");
 }
 
