@@ -34,6 +34,8 @@ import { countUnsent, readUpload, type Upload, withBareRemovals } from "./upload
 const ON_EDIT_DELAY_MS = 2000;
 const FIRST_UPLOAD_LIMIT = 2000;
 const LARGEST_UPLOAD = 10_000;
+/** Those of two uploads: each document has two texts. */
+const MOST_KEPT_TIMES = 4 * LARGEST_UPLOAD;
 const LONGEST_WAIT_FOR_CLOCK_MS = 600_000;
 /** What lies further ahead is no difference between two clocks: one of them has the wrong day. */
 const MOST_TIME_AHEAD_MS = 43_200_000;
@@ -217,7 +219,9 @@ export class CollectionSync implements ServerSyncModule {
     const { sharedTexts = [] } = options;
     if (documents.length === 0 || sharedTexts.length === 0) return;
     for (const { doc } of documents) for (const field of sharedTexts) this.sentTextTimes!.add(timeOfField(doc, field));
-    await setKeyValueStoreValue(owner, this.sentTextsKey, JSON.stringify([...this.sentTextTimes!]));
+    // After a restart it is about uploads without an answer, which are the last ones. The first upload of all notes has a million times.
+    const latest = [...this.sentTextTimes!].slice(-MOST_KEPT_TIMES);
+    await setKeyValueStoreValue(owner, this.sentTextsKey, JSON.stringify(latest));
   }
 
   /**
