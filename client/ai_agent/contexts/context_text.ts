@@ -1,4 +1,4 @@
-import { shareOut } from "#client/runtime/values/shares.ts";
+import { fairShares } from "#client/runtime/values/shares.ts";
 import type { AIAgentContext } from "#client/ui/registries/agent_contexts.ts";
 import type { AgentToolSetName } from "../skills/tool_sets.ts";
 
@@ -51,7 +51,7 @@ export const NOTES_ON_SOURCE = "NOTES ON IT:";
 
 /** Contexts that have so many words together. What a short one leaves goes to the others. */
 export function shareWords(texts: readonly string[], most: number): string[] {
-  const shares = shareOut(texts.map(countWords), most);
+  const shares = fairShares(texts.map(countWords), most);
   return texts.map((text, i) => cutContext(text, shares[i]!));
 }
 

@@ -27,7 +27,7 @@ import { endImportingState, setImportProgress } from "../writing/importing_state
 import { type Backup, openBackup } from "./backup_reader.ts";
 import { importSchedulersFromBackup } from "./import_schedulers.ts";
 import { type ListedNote, placeBesideKnown } from "./known_places.ts";
-import { addUnheardAnswers, addUnheardLearning } from "./learnt_elsewhere.ts";
+import { addUnheardAnswers, addUnheardLearning } from "./learning_of_backup.ts";
 import { holdsNotes } from "./listed_notes.ts";
 import { MissingFiles } from "./named_files.ts";
 import { fillNamed, isOnlyName, namedSource, sourceOfNamed } from "./named_notes.ts";

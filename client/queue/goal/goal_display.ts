@@ -64,7 +64,7 @@ export function computeTodaysGoal(inputs: TodaysGoalInputs): TodaysGoal {
     goalTarget,
     isDoneForToday: (goalTarget > 0 && remaining === 0) || (mode === "empty_all_due_each_day" && dueCards === 0),
     practiceMinutes: toPractise > 0 ? Math.max(1, Math.round((toPractise * secondsPerCard) / 60)) : 0,
-    segments: shareOut(segments.length > 0 ? segments : [whole], toPractise, cardsByScope),
+    segments: withCardsLeft(segments.length > 0 ? segments : [whole], toPractise, cardsByScope),
   };
 }
 
@@ -72,7 +72,7 @@ export function computeTodaysGoal(inputs: TodaysGoalInputs): TodaysGoal {
  * The parts of the goal with the cards that are left to it, so that these add up. Each gets what it lacks, as far as it has cards,
  * and the last one the rest.
  */
-export function shareOut(
+export function withCardsLeft(
   segments: readonly GoalSegment[],
   toPractise: number,
   cardsByScope: Readonly<Record<string, number>>,

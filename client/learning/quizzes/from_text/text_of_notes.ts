@@ -3,7 +3,7 @@ import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { shareOut } from "#client/runtime/values/shares.ts";
+import { fairShares } from "#client/runtime/values/shares.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getFileTextForSourceFile } from "../../plan/source_text/source_text.ts";
 import { LONGEST_TEXT } from "./text_exam.ts";
@@ -24,7 +24,7 @@ export async function textOfNotes(
   const written = texts.filter(Boolean);
   if (written.length === 0) throw new Error(translate("No text content found in file"));
   const separator = "\n\n";
-  const shares = shareOut(
+  const shares = fairShares(
     written.map(({ length }) => length),
     LONGEST_TEXT - separator.length * written.length,
   );

@@ -30,7 +30,7 @@ import {
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { Env } from "#libs/shared/env.ts";
-import { type GoalSegment, shareOut } from "../../goal/goal_display.ts";
+import { type GoalSegment, withCardsLeft } from "../../goal/goal_display.ts";
 import { readQueueCount } from "../../goal/queue_count.ts";
 import { getQueueGoalDisplay, getTodaysGoalSegments } from "../../goal/queue_goal.ts";
 import { readTodaysCounts } from "../../goal/todays_count.ts";
@@ -137,7 +137,7 @@ function readLadders({ goal, numStudied, props, queue }: Practice) {
   });
   const { byScope = {} } = readTodaysCounts(knowledgeBaseId) ?? {};
   const toPractise = day.isFirstGoalDone ? 0 : day.displayCount;
-  const segments = shareOut(getTodaysGoalSegments(knowledgeBaseId), toPractise, byScope);
+  const segments = withCardsLeft(getTodaysGoalSegments(knowledgeBaseId), toPractise, byScope);
   if (isOfWholeDay) return { global, segments };
   const deck = subQueueId ? getZibCollection(knowledgeBaseId).findOneAsyncReactive(subQueueId) : undefined;
   const rows = localLadder({
