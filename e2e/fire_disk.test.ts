@@ -84,7 +84,9 @@ test.skipIf(!mayMount)(
     };
     await expect.poll(notKept, { timeout: 30_000 }).toEqual([]);
     await application.restart({ env });
-    await (await application.window()).getByText("Your disk is full. Please make some room.").waitFor();
+    const page = await application.window();
+    await page.getByText("Your disk is full").waitFor();
+    for (const text of ["one", "three"]) await page.getByText(text, { exact: true }).waitFor();
     disk.makeRoom();
     const stored = () => [...storedTexts(disk.folder).values()];
     await expect.poll(stored, { timeout: 30_000 }).toEqual(expect.arrayContaining(texts));
