@@ -12,8 +12,8 @@ export function versionsMatch(stored: number, latest = SNAPSHOT_VERSION): boolea
   return stored === latest || (stored === 26 && latest === 27);
 }
 
-/** Names the columns and their order: it has to change with them. */
-const MAGIC = 0x4352504b;
+/** Names the columns, their order and what is worked out for them: it has to change with them, and each graph is built anew. */
+const MAGIC = 0x4352504c;
 const HEADER_LENGTH = 5 * 4;
 const PREFIX_LENGTH = 4;
 
