@@ -1,7 +1,9 @@
 import type { ReactElement } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { HighlightColorName } from "#client/records/highlight_colors.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CopyReferenceIcon, EditBoxIcon, FlashcardsPlusIcon } from "#client/ui/icons/icons.ts";
@@ -37,6 +39,7 @@ export function SelectionActions(props: SelectionActionsProps): ReactElement {
           icon={FlashcardsPlusIcon}
           label={translate("Make flashcards")}
           onClick={() => {
+            if (source.hasPowerup(BuiltInPowerupCode.AudioRecording)) void recordUsage("AudioViewerOpenedAICards");
             void flashcardWriting().write(source, title, [{ title, text }]);
             onDone();
           }}
