@@ -126,7 +126,7 @@ async function settleCrossedMoves(
   const joins = joinsWithRemoved(collection, taken);
   for (const [lostId, ids] of idsByLostParent) {
     const lines = (await collection.findManyAsync([...ids])).filter((zib) => isLineOfItsOwn(zib) && !zib[TRANSIENT]);
-    if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines)));
+    if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines, edits)));
     for (const join of joins) if (join.intoId === lostId) join.childIds = lines.map(({ _id }) => _id);
   }
   for (const { zibId, childIds } of joins) {
@@ -217,16 +217,25 @@ function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["befo
   }
 }
 
-/** At the end of what has taken in the removed Zib. Else where that stood, or what it stood in if that is gone too. */
+/**
+ * At the end of what has taken in the removed Zib. Else where that stood, or what it stood in if that is gone too. Behind the
+ * lines that `others` bring there at the same time: lines with one key stand in another order on each device.
+ */
 async function inPlaceOf(
   collection: ZibStore,
   graph: TinyGraph,
   lostId: string,
   lines: readonly ZibObject[],
+  others: readonly Edit[] = [],
 ): Promise<Edit[]> {
   const { forest } = graph.graph;
   const keysBelow = (parent: number) =>
     forest.orderedChildren(parent).map((child) => forest.orderKeyOf(child) ?? FIRST_ORDER_KEY);
+  const lastKeyOf = (parentId: string, key: string | undefined, next?: string) =>
+    others
+      .flatMap(({ set }) => (set[PARENT] === parentId ? (set as Place)[PARENT_FRACTIONAL_INDEX]! : []))
+      .filter((other) => next === undefined || other < next)
+      .reduce((last, other) => (last === undefined || other > last ? other : last), key);
   const inOrder = lines.toSorted((a, b) =>
     compareOrderKeys(a.getDirectFractionalIndex(), b.getDirectFractionalIndex()),
   );
@@ -240,7 +249,7 @@ async function inPlaceOf(
       : undefined;
   const above = survivor ? forest.path(survivor) : [];
   if (survivor && !lines.some((line) => above.includes(line[X_NUMBER_ID] ?? 0)))
-    return placed(survivorId!, keysAfter(keysBelow(survivor).at(-1), lines.length));
+    return placed(survivorId!, keysAfter(lastKeyOf(survivorId!, keysBelow(survivor).at(-1)), lines.length));
 
   let lost = await placeOfRemoved(collection, lostId);
   const met = new Set([lostId]);
@@ -259,7 +268,7 @@ async function inPlaceOf(
   }
   const lostKey = lost![PARENT_FRACTIONAL_INDEX] ?? FIRST_ORDER_KEY;
   const next = keysBelow(parent).find((key) => key > lostKey);
-  return placed(parentId, keysBetween(lostKey, next, lines.length));
+  return placed(parentId, keysBetween(lastKeyOf(parentId, lostKey, next), next, lines.length));
 }
 
 async function placeOfRemoved(collection: ZibStore, id: string): Promise<Place | undefined> {
