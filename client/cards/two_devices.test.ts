@@ -333,3 +333,20 @@ test("a line that one device has deleted and another one corrected comes back wi
     expect(await back.getCards()).toMatchObject([{ history, nextTime, activeNextTime: nextTime }]);
   }
 });
+
+test("a line is in the trash with what another device had written in it, unheard of by the one that deleted it", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const [laptop, phone] = devices;
+  const line = await createZib(laptop.owner, { _id: "plan", [KEY]: ["Plan"] });
+  await exchangeAll();
+  await phone.notes.update("plan", { $set: { [KEY]: ["Plan: meet at six"] } });
+  await sleep(2);
+  await removeZibs([line], RemoveReason.EDITOR_REMOVE_SINGLE_LINE);
+  await exchangeAll();
+  for (const { owner } of devices) {
+    const [removed] = await server.query(`kessaro-${owner}`, "SELECT doc FROM deleted_quanta WHERE _id = 'plan'");
+    expect(JSON.parse(removed!.doc as string).key).toEqual(["Plan: meet at six"]);
+  }
+});

@@ -1,7 +1,11 @@
 import { expect, test } from "vitest";
+import { M_CREATION_OR_LAST_UNDELETE_TIME } from "#client/records/document_fields.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { withUnheardAnswers } from "./unheard_answers.ts";
 
 const later = Date.now() + 86_400_000;
+const keptOf = (own: ChangeSet, received: ChangeSet, other = received) =>
+  withUnheardAnswers({ _id: "card", ...own }, received, { _id: "card", ...other });
 
 test.each<[string, own: unknown[], received: unknown[], merged?: unknown[]]>([
   ["both have answers that the other lacks", [1, 2], [1, 3], [1, 2, 3]],
@@ -11,7 +15,7 @@ test.each<[string, own: unknown[], received: unknown[], merged?: unknown[]]>([
   ["an answer was moved because the clock was set back", [later], [1, 2]],
 ])("what is kept of a history when another comes: %s", (_case, own, received, merged) => {
   const historyOf = (dates: unknown[]) => dates.map((date) => ({ date }));
-  const kept = withUnheardAnswers({ _id: "card", h: historyOf(own) }, { h: historyOf(received) });
+  const kept = keptOf({ h: historyOf(own) }, { h: historyOf(received) });
   expect(kept).toEqual(merged && { h: historyOf(merged) });
 });
 
@@ -24,7 +28,7 @@ test.each<
   ["there, and this one had nothing new", [[1]], [[1, 9]], undefined],
 ])("an answer keeps the grade that it was given last: %s", (_case, own, received, merged) => {
   const historyOf = (answers: unknown) => (answers as number[][]).map(([date, regradedAt]) => ({ date, regradedAt }));
-  const kept = withUnheardAnswers({ _id: "card", h: historyOf(own) }, { h: historyOf(received) });
+  const kept = keptOf({ h: historyOf(own) }, { h: historyOf(received) });
   expect(kept).toEqual(merged && { h: historyOf(merged) });
 });
 
@@ -38,6 +42,18 @@ test.each<[string, own: object, received: object, merged?: number[]]>([
   ["there, and given again", { h: [1], takenBack: [2] }, { h: [1, 2], takenBack: [] }],
 ])("an answer that was taken back stays so, and no other is lost: %s", (_case, own, received, merged) => {
   const withHistory = ({ h, ...card }: { h?: number[] }) => ({ ...card, ...(h && { h: historyOf(h) }) });
-  const kept = withUnheardAnswers({ _id: "card", ...withHistory(own) }, withHistory(received));
+  const kept = keptOf(withHistory(own), withHistory(received));
   expect(kept).toEqual(merged && { h: historyOf(merged) });
+});
+
+test.each<[string, own: ChangeSet, received: ChangeSet, other?: ChangeSet]>([
+  ["there", { h: historyOf([1, 2]) }, { h: [], [M_CREATION_OR_LAST_UNDELETE_TIME]: 9 }],
+  [
+    "here",
+    { h: [], [M_CREATION_OR_LAST_UNDELETE_TIME]: 9 },
+    {},
+    { h: historyOf([1, 2]), [M_CREATION_OR_LAST_UNDELETE_TIME]: 1 },
+  ],
+])("a card that was made anew %s, where its answers were not known, has them all the same", (_where, ...states) => {
+  expect(keptOf(...states)).toEqual({ h: historyOf([1, 2]) });
 });

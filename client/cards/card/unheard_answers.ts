@@ -1,5 +1,5 @@
 import { CardFieldKeys, type RepetitionInteraction } from "#client/records/card_fields.ts";
-import type { StoredDocument } from "#client/records/document_fields.ts";
+import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
@@ -15,9 +15,13 @@ type History = readonly RepetitionInteraction[];
 /**
  * Two devices have practised a card without hearing of each other: the answers of both count, but for those that one of them
  * has taken back, and each with the grade that it was given last. Where one history only goes on from the other, or lacks its
- * end, nobody has missed anything.
+ * end, nobody has missed anything, unless one of the cards was made anew: its device had removed it, and did not know them.
  */
-export function withUnheardAnswers(own: StoredDocument, received: ChangeSet): ChangeSet | undefined {
+export function withUnheardAnswers(
+  own: StoredDocument,
+  received: ChangeSet,
+  other: StoredDocument,
+): ChangeSet | undefined {
   const before: History = own[HISTORY] ?? [];
   const stored = (received[HISTORY] ?? before) as History;
   const ownByTime = new Map(before.map((entry) => [timeOf(entry), entry]));
@@ -35,7 +39,9 @@ export function withUnheardAnswers(own: StoredDocument, received: ChangeSet): Ch
     missingIn(before, left).length > 0 ||
     left.some((entry) => isRegraded(entry, ownByTime.get(timeOf(entry)))) ||
     (received[TAKEN_BACK] && !before.every(isLeft));
-  const unheard = isUnheard ? missingIn(history, before).filter(isLeft) : [];
+  const isMadeAnew = own[M_CREATION_OR_LAST_UNDELETE_TIME] !== other[M_CREATION_OR_LAST_UNDELETE_TIME];
+  const others: History = isMadeAnew ? [...before, ...missingIn(before, other[HISTORY])] : isUnheard ? before : [];
+  const unheard = missingIn(history, others).filter(isLeft);
   const isAsStored = left.length === stored.length && left.every((entry, i) => entry === stored[i]);
   if (unheard.length === 0 && isAsStored) return undefined;
   historyMerged.dispatchEvent(own as Card);

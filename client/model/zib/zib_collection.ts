@@ -57,7 +57,7 @@ const collections = new ClientCollectionCache<ClientCollection<ZibObject>>(
       settleCrossed: async (...crossed) => (await import("../moves/crossed_moves.ts")).settleCrossedEdits(...crossed),
       settleReceived: async (...received) =>
         (await import("../moves/crossed_moves.ts")).settleReceivedEdits(...received),
-      keepOwn: (...merged) => learnedHere().missingIn(...merged),
+      keepOwn: (own, received) => learnedHere().missingIn(own, received),
     }),
 );
 

@@ -78,7 +78,7 @@ export interface ClientCollectionOptions<T> {
     since: number,
   ) => Promise<{ _id: string; set: ChangeSet }[]>;
   /** What a document is to have besides what has just come for it from another device. It is sent like any edit. */
-  keepOwn?: (own: StoredDocument, received: ChangeSet) => ChangeSet | undefined;
+  keepOwn?: (own: StoredDocument, received: ChangeSet, other: StoredDocument) => ChangeSet | undefined;
   /** Documents that memory release must leave alone. */
   keepInMemory?: (document: StoredDocument) => boolean;
   database?: Database;

@@ -243,6 +243,15 @@ export class CollectionWrites<T> {
     this.tellFollowers(id, writers, stubs, undefined);
   }
 
+  /** For the store alone: windows have nothing of it. Its times stay, for by now its number may belong to another document. */
+  renewRemoved(former: StoredDocument, changes: ChangeSet): void {
+    const { deletedDocToTimestamp, storeQueue } = this.collection;
+    const removedAt = former[U_LAST_UPDATE_TIME];
+    deletedDocToTimestamp.set(former._id, removedAt);
+    storeQueue.addRemoval({ ...former, ...changes, [U_LAST_UPDATE_TIME]: removedAt });
+    getDatabaseCache().startDatabaseStoreTimer();
+  }
+
   /**
    * Begins before the write has its turn, so that many writes share one read. Its failure belongs to the write that waits
    * for it.

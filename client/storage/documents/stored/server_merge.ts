@@ -62,8 +62,7 @@ export class ServerMerge<T> {
     const fromServer = { fromServer: true };
     if (removedAt !== undefined) {
       const former = removed.get(id)?.doc;
-      // Whoever removed it may not have known what it held.
-      if (!own && former) received?.changed.push({ _id: id, set: newerFields(former, state.doc) });
+      if (!own && former) this.renewRemoved(former, newerFields(former, state.doc));
       if (!own) return;
       received?.before.set(id, { ...own, ...received.before.get(id) });
       received?.removed.push(doc);
@@ -76,7 +75,7 @@ export class ServerMerge<T> {
       const before = Object.fromEntries(fields.map((field) => [field, own[field]]));
       received?.before.set(id, { ...before, ...received.before.get(id) });
       if (fields.length > 0) received?.changed.push({ _id: id, set: changes });
-      const kept = this.collection.options.keepOwn?.(own, changes);
+      const kept = this.collection.options.keepOwn?.(own, changes, state.doc);
       if (fields.length > 0) writes.updateNow(id, changes, fromServer, writers);
       if (kept) writes.updateNow(id, kept, { dontAddToUndoRedo: true }, writers);
     } else {
@@ -87,6 +86,13 @@ export class ServerMerge<T> {
       writes.insertNow(document, { ...fromServer, stampTimes: false }, writers);
       received?.whole.push(document);
     }
+  }
+
+  /** Whoever removed it may not have known what it held: the trash offers what was written last, here or elsewhere. */
+  private renewRemoved(former: StoredDocument, changes: ChangeSet): void {
+    this.received?.changed.push({ _id: former._id, set: changes });
+    const isInTrash = Object.keys(former).length > 1;
+    if (isInTrash && Object.keys(changes).length > 0) this.writes.renewRemoved(former, changes);
   }
 
   private merged(state: DocumentState, removed: RemovedById): DocumentState {
