@@ -22,3 +22,12 @@ test.each([
 test("what is no day finds none", () => {
   expect(find("xyz")).toEqual([]);
 });
+
+// The list closes where nothing is found for some letters.
+test.each(["in 2 weeks", "the day after tomorrow", "this friday", "last friday", "3 days ago", "2027-05-03"])(
+  "“%s” finds days from its first letter on",
+  (text) => {
+    const typed = Array.from(text, (_, index) => text.slice(0, index + 1));
+    expect(typed.filter((start) => find(start).length === 0)).toEqual([]);
+  },
+);

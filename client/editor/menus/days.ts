@@ -1,7 +1,7 @@
 import dayjs from "dayjs";
 import advancedFormat from "dayjs/plugin/advancedFormat.js";
-import { daysBetween } from "#client/model/todos/calendar_days.ts";
-import { readDay } from "#client/model/todos/read_day.ts";
+import { daysBetween, toDayText } from "#client/model/todos/calendar_days.ts";
+import { distanceInWords, readDay } from "#client/model/todos/read_day.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 
 dayjs.extend(advancedFormat);
@@ -21,26 +21,32 @@ export function findDays(query: string, today: Date, format: string): DayHit[] {
   const meant = readDay(query, { meant: "coming", today, format });
   const meantDistance = meant && daysBetween(today, meant);
   const hits: DayHit[] = [];
-  const formats = [
-    new Intl.DateTimeFormat(getInterfaceLocale()),
-    new Intl.RelativeTimeFormat(getInterfaceLocale()),
-  ] as const;
+  /** Those of which only a phrase begins like this: "th" is Thursday rather than "the day after tomorrow". */
+  const others: DayHit[] = [];
+  const figures = new Intl.DateTimeFormat(getInterfaceLocale());
   const whole = query.trim().toLowerCase();
   // A number alone is a day of a month.
   const isPhrase = whole !== "" && !/^\d+$/.test(whole);
   for (const distance of new Set([...(meantDistance === undefined ? [] : [meantDistance]), ...distances])) {
     const day = dayjs(today).add(distance, "day");
     const hit = { date: day.toDate(), name: nameOfDay(distance, day), text: day.format(format) };
-    const phrases = isPhrase ? [formats[0].format(hit.date), formats[1].format(distance, "day")] : [];
+    const phrases = isPhrase
+      ? [figures.format(hit.date), toDayText(hit.date), ...distanceInWords(distance), ...nearestWeekday(distance, day)]
+      : [];
     // People mean either of the next two by it.
     const next = distance > 0 && distance <= 14 ? "next" : "";
     const words = `${hit.name} ${hit.text} ${day.format("D dddd MMMM YYYY")} ${next}`.toLowerCase().split(/[\s,.]+/);
-    const isMeant = phrases.some((phrase) => phrase.toLowerCase().startsWith(whole));
-    if (distance === meantDistance || isMeant || typed.every((start) => words.some((word) => word.startsWith(start))))
+    if (distance === meantDistance || typed.every((start) => words.some((word) => word.startsWith(start))))
       hits.push(hit);
+    else if (phrases.some((phrase) => phrase.startsWith(whole))) others.push(hit);
     if (hits.length === MOST_HITS) break;
   }
-  return hits;
+  return [...hits, ...others].slice(0, MOST_HITS);
+}
+
+function nearestWeekday(distance: number, day: dayjs.Dayjs): string[] {
+  if (distance === 0 || Math.abs(distance) > 7) return [];
+  return [`${distance > 0 ? "this" : "last"} ${day.format("dddd").toLowerCase()}`];
 }
 
 /** In days from today: a year ahead, then half a year back. */

@@ -22,9 +22,7 @@ export function readDay(text: string, reading: DayReading): Date | undefined {
   const own = { ...reading, today: startOfDay(reading.today) };
   const inFigures = dayInFigures(typed, own);
   if (inFigures) return inFigures;
-  const languages = new Set([getInterfaceLocale(), "en"]);
-  for (const language of languages) {
-    const names = namesOf(language);
+  for (const names of namesInUse()) {
     const day = dayAtDistance(typed, names, own) ?? weekday(typed, names, own) ?? dayOfMonth(typed, names, own);
     if (day) return day;
   }
@@ -64,6 +62,20 @@ interface Names {
   shortWeekdays: ReadonlyMap<string, number>;
   months: ReadonlyMap<string, number>;
 }
+
+/** How far a day is from today, in the words that `readDay` reads: "tomorrow", "in 14 days", "in 2 weeks". */
+export function distanceInWords(days: number): string[] {
+  return namesInUse().flatMap(({ distances, distance }) => {
+    const named = [...distances].flatMap(([name, each]) => (each === days ? name : []));
+    const counted = distance.flatMap((each) => [
+      each.format(days, "day"),
+      ...(days % 7 ? [] : [each.format(days / 7, "week")]),
+    ]);
+    return [...named, ...counted.map(plain)];
+  });
+}
+
+const namesInUse = () => [...new Set([getInterfaceLocale(), "en"])].map(namesOf);
 
 const namesByLanguage = new Map<string, Names>();
 
