@@ -300,6 +300,20 @@ test("a caret copies its line: pasted it is a reference, a link on selected word
   expect(await page.locator(".mark-inline-link", { hasText: "word" }).count()).toBe(1);
 });
 
+test("of a cut line only the words come into code, and a message says that it stays", async () => {
+  await press(page, "snippets", "Enter", "one", "Enter", "/code");
+  await page.getByRole("option").first().waitFor();
+  await press(page, "Enter", "let ");
+  await expect.poll(lines).toEqual(["one", "let "]);
+  await page.locator(".outline-text", { hasText: "one" }).click();
+  await press(page, "Shift+ArrowDown", "Control+x");
+  await page.locator(".outline-text", { hasText: "let" }).click();
+  await press(page, "End", "Control+v");
+  await expect.poll(lines).toEqual(["one", "let one"]);
+  await page.getByText("still in its place").waitFor();
+  expect(await page.locator(".is-cut").count()).toBe(0);
+});
+
 test("a formula is typed between dollars, also faster than its popup opens", async () => {
   await press(page, "formulas", "Enter", "so $$\\frac{a}{b}", "Enter", " holds");
   await expect.poll(() => page.locator(".outline-text .katex").count()).toBe(1);

@@ -5,6 +5,7 @@ import { formulaEditing } from "#client/editor/formulas/formula_editing.ts";
 import { type LineEditor, mountLineEditor } from "#client/editor/line/line_editor.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
+import { leaveCutOf } from "#client/editor/outline/pasting/line_clipboard.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
@@ -140,6 +141,7 @@ export class TextEditing {
       paste.files.forEach(pasteImage);
       return true;
     }
+    leaveCutOf(paste);
     if (!copiedNoteId(paste) && !paste.html.includes(OWN_LINES)) return false;
     void holdingKeys(async () => {
       const words = await wordsOfPaste(paste, knowledgeBaseId);

@@ -10,8 +10,12 @@ export async function wordsOfPaste(paste: Paste, knowledgeBaseId: string): Promi
   const noteId = copiedNoteId(paste);
   const note = noteId && (await getZibCollection(knowledgeBaseId).findOneAsync(noteId));
   if (note) return note.getKeyAsString();
-  const lines = wordsOfOwnLines(paste.text, paste.html);
-  return lines ? rowsOf(lines).join("\n") : paste.text;
+  return withoutListSigns(paste);
+}
+
+export function withoutListSigns({ html, text }: Paste): string {
+  const lines = wordsOfOwnLines(text, html);
+  return lines ? rowsOf(lines).join("\n") : text;
 }
 
 function rowsOf(lines: readonly CopiedLine[], indent = ""): string[] {

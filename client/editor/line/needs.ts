@@ -3,7 +3,7 @@ import type { RichText, RichTextElement, RichTextElementKind } from "#client/rec
 import { service } from "#libs/shared/service.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { LineEditor } from "./line_editor.ts";
-import type { LineEditorPlugin } from "./line_inputs.ts";
+import type { LineEditorPlugin, LinePaste } from "./line_inputs.ts";
 
 /** The two texts of a line. Without a value its Zib has no back side, which is not the same as an empty one. */
 export interface LineText {
@@ -34,6 +34,10 @@ export const copiedImages = service<{
   /** To be called in the event, with all that was copied. */
   copyAlong(data: DataTransfer): void;
 }>("copiedImages", { copyAlong() {} });
+
+/** For places that take nothing else. What was cut stays where it is, and a message says so. */
+// Filled in client/editor/outline/provide_outline.ts
+export const pastedWords = service<{ take(paste: LinePaste): string }>("pastedWords", { take: ({ text }) => text });
 
 /** Short messages beside the work, which ask for nothing. */
 // Filled in client/start/page_services.ts

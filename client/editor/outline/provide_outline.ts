@@ -7,10 +7,11 @@ import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { withoutListSigns } from "../clipboard/pasted_words.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
 import { copyImagesAlong } from "../images/copied_images.ts";
 import { drawImage } from "../images/draw_image.ts";
-import { copiedImages, itemDrawings } from "../line/needs.ts";
+import { copiedImages, itemDrawings, pastedWords } from "../line/needs.ts";
 import { completeZibText, replaceZibText } from "../line/zib_text_cache.ts";
 import { notePreview } from "../references/needs.ts";
 import { DuplicateBadge } from "./badges/duplicate_badge.ts";
@@ -19,6 +20,7 @@ import { undoFocusOfOutlines } from "./editing/undo_focus.ts";
 import { handleGlobalKeydown } from "./keyboard/page_keys.ts";
 import { outlineAdditions, outlineSettings } from "./needs.ts";
 import { provideLineTexts } from "./notes/zib_notes.ts";
+import { leaveCutOf } from "./pasting/line_clipboard.ts";
 import { waitingCut } from "./pasting/waiting_cut.ts";
 import { lineFilters } from "./tree/filtered_lines.ts";
 
@@ -62,6 +64,12 @@ export function provideOutline(): void {
     outlineAdditions.add(async (outline) => new (await import("./view/line_shifting.ts")).LineShifting(outline));
   }
   provide(copiedImages, { copyAlong: (data) => void copyImagesAlong(data) });
+  provide(pastedWords, {
+    take(paste) {
+      leaveCutOf(paste);
+      return withoutListSigns(paste);
+    },
+  });
   provide(storedFiles, { nameOfUrl: nameOfStoredFile });
   provide(itemDrawings, {
     ...itemDrawings(),

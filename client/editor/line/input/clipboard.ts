@@ -9,7 +9,7 @@ import { itemsAtRange } from "../items/points.ts";
 import { deleteRange, replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import type { LinePaste } from "../line_inputs.ts";
-import { copiedImages } from "../needs.ts";
+import { copiedImages, pastedWords } from "../needs.ts";
 import { isRichText, withoutUnseenSigns } from "./foreign_text.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
@@ -62,9 +62,9 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   line.endTyping();
   const { core } = line;
   if (isInCode(line)) {
-    if (pasted.text) replaceSelection(core, pasted.text);
+    if (pasted.text) replaceSelection(core, pastedWords().take(pasted));
   } else if (takesWordsOnly(line, pasted) && pasted.text.trim()) {
-    replaceSelection(core, pasted.text.trim().replace(/\s+/g, " "));
+    replaceSelection(core, pastedWords().take(pasted).trim().replace(/\s+/g, " "));
   } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
     if (pasted.richText) pasteRichText(line, pasted.richText);
     else if (pasted.text) replaceSelection(core, pasted.text);

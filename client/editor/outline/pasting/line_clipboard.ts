@@ -226,6 +226,12 @@ export function writeWhenInserted({ cutFrom, richText }: LinePaste, parts: Outli
   });
 }
 
+/** For places outside of outlines, and those in lines that take nothing but words. */
+export function leaveCutOf({ entries }: LinePaste): void {
+  const cut = waitingCut.find(entries);
+  if (cut) void leaveCut(cut);
+}
+
 /** Only a copy comes. */
 async function leaveCut(cut: Cut): Promise<void> {
   waitingCut.end(cut);
