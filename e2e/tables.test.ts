@@ -205,6 +205,9 @@ test("a card stays one in a cell of texts, and is words in one of numbers", asyn
   // A second line makes no text of it when it goes.
   await press(page, "End", "Enter", "Backspace", "!", "Escape");
   await shown("Name|Column 1|Column 2", "|France →Paris!*|", "||", "||");
+  await press(page, "Control+b");
+  await page.locator(".outline-table-cell .mark-bold", { hasText: "Paris!" }).waitFor();
+  await shown("Name|Column 1|Column 2", "|France →Paris!*|", "||", "||");
   await page.getByText("Column 2").click();
   await choose("Type", "Number");
   await press(page, "Escape");

@@ -1,4 +1,5 @@
 import { actionsForKey } from "#client/editor/keys/key_bindings.ts";
+import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { richTextFromString } from "#client/model/rich_text/elements.ts";
 import { modifyMarkOnRange } from "#client/model/rich_text/marks.ts";
@@ -10,7 +11,6 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { HighlightColor } from "#client/records/highlight_colors.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { holdRows } from "#client/search/portals/portal_rows.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -149,7 +149,8 @@ export class TableEdits {
         table,
         texts.map((cell) => ({ ...cell, text: change(cell.text) })),
       );
-      for (const { id, text } of lines) await notes.find(id)?.update({ [ZibFieldKeys.KEY]: change(text) });
+      for (const { id } of lines)
+        await replaceZibText(id, ({ key, value: back }) => ({ key: change(key), ...(back && { value: change(back) }) }));
     });
   }
 
