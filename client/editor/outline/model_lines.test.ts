@@ -10,7 +10,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
@@ -438,6 +438,21 @@ test("of a document in a table, the question names its folder, and it may only l
   expect(await askAbout(row)).toBeUndefined();
   expect(await askAbout(dune)).toEqual(["Also stands in “Library”.", ["Only Remove the Tag"]]);
   expect(await askAbout(dune, row)).toEqual(["Also stands in “Library”.", []]);
+  ask.mockRestore();
+});
+
+test("what a search lists is only deleted, also out of one of its groups: the next run would list it again", async () => {
+  const line = await createChildZib(await createZib(zib("doc").owner, { key: ["Library"] }), { key: ["Dune"] });
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  const answersIn = async (fields: object) => {
+    const portal = await createChildZib(zib("doc"), { [ZibFieldKeys.TYPE]: ZibType.PORTAL, ...fields });
+    await line.addToPortal(portal._id, { placeAmongItems: true });
+    await (await outline.notes.questionBeforeRemoval([line._id], { portalId: portal._id, rootId: "doc" }))?.();
+    return ask.mock.lastCall?.[1]?.extraButtons?.map(({ label }) => label);
+  };
+  expect(await answersIn({ [ZibFieldKeys.PORTAL_TYPE]: PortalType.PORTAL })).toEqual(["Remove From Portal"]);
+  expect(await answersIn({ [ZibFieldKeys.PORTAL_TYPE]: PortalType.SEARCH_PORTAL })).toEqual([]);
+  expect(await answersIn({ [ZibFieldKeys.TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL]: "group" })).toEqual([]);
   ask.mockRestore();
 });
 

@@ -45,7 +45,8 @@ const { DIRECTLY_INCLUDED_IN_PORTALS_LAZY_CACHE } = LazyCacheFields;
 
 export const isSearchPortal: Filter = (zib) => zib.isPortal() && zib[PORTAL_TYPE] === PortalType.SEARCH_PORTAL;
 /** A search portal, or the portal of one group of its results. */
-const showsSearchResults: Filter = (zib) => isSearchPortal(zib) || !!zib[TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL];
+export const showsSearchResults: Filter = (zib) =>
+  isSearchPortal(zib) || !!zib[TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL];
 
 defineZibMethods<WhereShown>(
   {},

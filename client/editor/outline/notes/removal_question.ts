@@ -1,10 +1,11 @@
+import { showsSearchResults } from "#client/model/documents/where_shown.ts";
 import { removalDialogs } from "#client/model/needs.ts";
 import { confirmLargeRemoval, isLargeRemoval, logLargeRemoval } from "#client/model/removal/removal.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RemoveReason } from "#client/records/remove_reason.ts";
-import { PortalHiddenState, PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -94,8 +95,9 @@ async function questionAboutImpact(
   const reasons = [...describe(impact), ...(await describeFiltered(zibs, rootId))];
   if (reasons.length === 0) return isLarge ? askByNumber : undefined;
   // A search would list them again.
-  const isChosen = portal?.[ZibFieldKeys.PORTAL_TYPE] !== PortalType.SEARCH_PORTAL;
-  const mayHide = tagId ? await areSeenWithoutTag(zibs, tagId) : isChosen;
+  const isFound =
+    !!portal && showsSearchResults(portal) && zibs.some(({ _id }) => portal.directlyIncludedZibsIncludes(_id));
+  const mayHide = tagId ? await areSeenWithoutTag(zibs, tagId) : !isFound;
   return () =>
     new Promise((resolve) => {
       const count = zibs.length + below;
