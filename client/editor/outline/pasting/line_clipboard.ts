@@ -146,7 +146,9 @@ export class LineClipboard {
     if (target.portalId === tree.rootId || !addedId) return;
     void writes.whenIdle().then(async () => {
       const { tellWhereAdded } = await import("./added_elsewhere.ts");
-      await tellWhereAdded(addedId, target, notes);
+      // An empty line has made way for what was added.
+      const added = tree.has(target) ? undefined : tree.getNodeForZibAndPortal(addedId, target.portalId);
+      await tellWhereAdded(addedId, added ?? target, notes);
     });
   }
 
