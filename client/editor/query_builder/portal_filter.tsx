@@ -49,7 +49,7 @@ function wordsOfFilter(portal: ZibObject, filter: QueryGroup | undefined): strin
   const tagId = portal.getTagForSearchPortal()?._id;
   const nameOf = (zibId: string) => {
     const zib = getZibCollection(portal.owner).findOne(zibId);
-    return zib && (zib.getIsSlot() || zibId === tagId)
+    return zib && (zibId === tagId || (zib.getIsSlot() && !zib.key?.length))
       ? richTextToString(zib.getColumnDisplayName())
       : zib?.getKeyAsString();
   };
