@@ -150,7 +150,10 @@ export class TableEdits {
         texts.map((cell) => ({ ...cell, text: change(cell.text) })),
       );
       for (const { id } of lines)
-        await replaceZibText(id, ({ key, value: back }) => ({ key: change(key), ...(back && { value: change(back) }) }));
+        await replaceZibText(id, ({ key, value: back }) => ({
+          key: change(key),
+          ...(back && { value: change(back) }),
+        }));
     });
   }
 
