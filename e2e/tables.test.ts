@@ -319,12 +319,15 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   await press(page, "emma", "Enter", "dune", "Enter");
   await page.getByText("Column 1").click();
   await choose("Type", "Single select");
-  for (const [row, option] of ["good", "bad"].entries()) {
-    await page.locator(".outline-table-body .outline-table-row").nth(row).locator(".outline-table-cell").nth(1).click();
-    await press(page, option, "Enter");
-    await page.locator(".outline-table-option", { hasText: option }).waitFor();
-  }
-  await withNotes(page, ["good", "bad"], (good, bad) => bad!.setParent(good!, 0));
+  const rows = page.locator(".outline-table-body .outline-table-row");
+  await rows.nth(0).locator(".outline-table-cell").nth(1).click();
+  await press(page, "good", "Enter");
+  await page.locator(".outline-table-option", { hasText: "good" }).waitFor();
+  await rows.nth(1).locator(".outline-table-cell").nth(1).click();
+  await page.getByLabel("Change this option").click();
+  await choose("New option below");
+  await press(page, "bad", "Enter");
+  await page.locator(".outline-table-option", { hasText: "bad" }).waitFor();
   await page.locator(".outline-table-header-cell").first().click();
   await choose("Sort A to Z");
   const sorted = [expect.stringMatching("dune.*bad"), expect.stringMatching("emma.*good")];

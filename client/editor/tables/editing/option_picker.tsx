@@ -23,10 +23,11 @@ import { CheckMark } from "#client/ui/controls/checkbox.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PlusIcon, SidebarMoreIcon } from "#client/ui/icons/icons.ts";
+import { type MenuEntry, MenuPopup } from "#client/ui/popups/menu.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { moveActiveIndex } from "#client/ui/popups/suggestion_list.tsx";
 import type { CellPlace } from "../cell_places.ts";
-import { showOptionMenu } from "../menus/option_menu.ts";
+import { optionMenu } from "../menus/option_menu.ts";
 import type { PickerProps } from "./cell_pickers.tsx";
 
 /** An option, or words that can become one. */
@@ -56,6 +57,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
   const [, redraw] = useState(0);
   const list = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);
+  const [menu, setMenu] = useState<{ anchor: Element; options: readonly MenuEntry[] }>();
   const parent = levels.at(-1)?.parent ?? column;
   const tag = cells.find(selectTagIdOf(column));
   const tagged = useReactive(() => tag?.typeChildrenZibAsyncReactive(), [tag], "notesForCells");
@@ -144,15 +146,15 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
       if (!target || target === option) return;
       void cells.change("moveOption", () => moveOption(option, target)).then(() => redraw((count) => count + 1));
     });
-  const showMenuOf = (option: ZibObject, button: Element) =>
-    showOptionMenu(cells, option, button, {
-      changed: () => redraw((count) => count + 1),
-      // What is typed next is made there.
-      addBelow: () => {
-        goIn(option);
-        field.current?.focus();
-      },
-    });
+  const showMenuOf = (option: ZibObject, button: Element) => {
+    const changed = () => {
+      redraw((count) => count + 1);
+      field.current?.focus();
+    };
+    // What is typed next is made there.
+    const addBelow = () => goIn(option);
+    setMenu({ anchor: button, options: optionMenu(cells, option, button, { changed, addBelow }) });
+  };
 
   return (
     <Popup anchor={anchor} onClose={onClose} aria-label={translate("Options")} className="max-h-[350px]">
@@ -193,6 +195,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
           ))}
         </div>
       </div>
+      {menu && <MenuPopup {...menu} gap={2} onClose={() => setMenu(undefined)} />}
     </Popup>
   );
 }

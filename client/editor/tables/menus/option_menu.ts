@@ -5,17 +5,17 @@ import { HighlightColorNumbers } from "#client/records/highlight_colors.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { showMenu } from "#client/ui/popups/context_menu.tsx";
+import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import type { ChosenCells } from "../editing/chosen_cells.ts";
 import { colorEntries } from "./color_entries.ts";
 
 /** What is changed here holds in all cells that name the option. */
-export function showOptionMenu(
+export function optionMenu(
   cells: ChosenCells,
   option: ZibObject,
   anchor: Element,
-  { changed, addBelow }: { changed(): void; addBelow?(): void },
-): void {
+  { changed, addBelow }: { changed(): void; addBelow(): void },
+): MenuEntry[] {
   const write = (name: string, body: () => Promise<unknown>) => void cells.change(name, body).then(changed);
   const rename = async () => {
     const before = option.getKeyAsString();
@@ -32,7 +32,7 @@ export function showOptionMenu(
     if (count > 0 && !(await confirmUser(question, { acceptButtonLabel: translate("Delete") }))) return;
     write("removeOption", () => removeOption(option));
   };
-  showMenu(anchor, [
+  return [
     { label: translate("Rename"), action: () => setTimeout(() => void rename()) },
     {
       label: translate("Color"),
@@ -40,9 +40,9 @@ export function showOptionMenu(
         write("colorOption", () => option.setHighlightColor(color && HighlightColorNumbers[color]));
       }),
     },
-    ...(addBelow ? [{ label: translate("New option below"), action: () => setTimeout(addBelow) }] : []),
+    { label: translate("New option below"), action: addBelow },
     { label: translate("Open"), action: () => void option.goToZib() },
     "divider",
     { label: translate("Delete"), isDangerous: true, action: () => setTimeout(() => void remove()) },
-  ]);
+  ];
 }
