@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
 import { HierarchyEditorTreeController } from "../controller.ts";
 import { MemoryNotes } from "../notes/memory_notes.ts";
+import { EditorNodeType } from "../tree/editor_tree_node.ts";
 import { ChosenLines } from "./chosen_lines.ts";
 
 async function open() {
   const notes = MemoryNotes.fromOutline("doc\n  a\n    b\n  c\n  d\n  e");
+  // The last one is a table: it goes along like any line.
+  notes.typeOf = (id) => (id === "e" ? EditorNodeType.TABLE : EditorNodeType.ZIB);
   const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
   await outline.open();
   const node = (id: string) => outline.getNodeForZibAndPortal(id, "doc")!;

@@ -1,5 +1,5 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { EditorNodeType, type EditorTreeNode, isNodeWithin } from "../tree/editor_tree_node.ts";
+import { drawsItself, EditorNodeType, type EditorTreeNode, isNodeWithin } from "../tree/editor_tree_node.ts";
 import type { OutlineTree } from "../tree/outline_tree.ts";
 
 /** The lines that somebody has ticked, one by one or in runs. They need not stand beside each other, as selected ones do. */
@@ -70,6 +70,6 @@ export class ChosenLines {
   }
 
   private canChoose(node: EditorTreeNode): boolean {
-    return node.nodeType === EditorNodeType.ZIB && node !== this.tree.root;
+    return (node.nodeType === EditorNodeType.ZIB || drawsItself(node)) && node !== this.tree.root;
   }
 }
