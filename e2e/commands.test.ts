@@ -282,13 +282,13 @@ test("the document's menu is among the commands, behind those for the line", asy
   await press(page, "Escape");
 });
 
-test("a line that is left for later is listed with its message, and the list leads back to it", async () => {
-  await press(page, "vague", "Control+Shift+e");
-  await page.getByPlaceholder("What needs improvement?").fill("say more");
-  await press(page, "Enter", "Control+n");
+test("a line that is left for later is listed with its message, which names a note, and the list leads back to it", async () => {
+  await press(page, "vague", "Control+Shift+e", "say more of [[enzymes", "Enter", "Enter");
+  await page.locator(".outline-later-message").waitFor();
+  await press(page, "Control+n");
   await untilNewDocument(page);
   await press(page, "Control+/", "edit later queue", "Enter");
-  await page.getByRole("option", { name: /vague.*say more/ }).click();
+  await page.getByRole("option", { name: /vague.*say more of enzymes/ }).click();
   await expect.poll(lines).toEqual(["vague"]);
 });
 

@@ -5,7 +5,7 @@ import { commandPalette } from "./commands/needs.ts";
 import { descriptorGuide } from "./line/guidance/descriptor_guide.ts";
 import { backWriting, itemDrawings } from "./line/needs.ts";
 import { iconDrawings } from "./line/view/icon_drawings.tsx";
-import { inlinePopups, loadCaretMenus } from "./menus/inline_popups.ts";
+import { inlinePopups, loadCaretMenus, referencePopups } from "./menus/inline_popups.ts";
 import { selectedTextMenu } from "./menus/selected_text.ts";
 import { answerItemAt } from "./outline/answer_item.ts";
 import { commandKeys, outlineLinePlugins } from "./outline/needs.ts";
@@ -29,6 +29,7 @@ export function provideCommands(): void {
       descriptorGuide,
       (line) => backWriting().pluginFor(line, () => answerItemAt(node, outline)),
     ],
+    pluginsForField: (owner) => [referencePopups(owner)],
   });
   provide(commandPalette, {
     // What is typed until it is there is meant for it: in the line it would replace what is selected.

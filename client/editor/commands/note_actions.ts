@@ -2,6 +2,7 @@ import { removalDialogs } from "#client/model/needs.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -9,7 +10,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { askForText } from "../line/text_question.tsx";
+import { askForLaterMessage } from "../outline/badges/later_message.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
@@ -212,23 +213,20 @@ function hasDisabledDescendants(zib: ZibObject): boolean {
 /** For a single line the user can say what is to be done. */
 async function markForLater(lookup: CommandLookup): Promise<void> {
   void recordUsage(Trackables.ToggleEditLaterShortcut);
-  let answer: Promise<string | undefined> | undefined;
+  let answer: Promise<RichText | undefined> | undefined;
   // What is typed until the field is there belongs into it.
   await holdingKeys(async () => {
     await editLater.run(lookup);
     const { textElement, hasSelectedLines, zibs } = lookup;
     if (hasSelectedLines || !textElement || !zibs[0]?.isInEditLater()) return;
-    answer = askForText({
-      anchor: textElement.getBoundingClientRect(),
-      label: translate("What needs improvement?"),
-    });
+    answer = askForLaterMessage({ anchor: textElement.getBoundingClientRect() });
   });
   if (!answer) return;
   const message = await answer;
   lookup.line?.focus();
-  if (!message) return;
+  if (!message?.length) return;
   await lookup.write("setEditLaterMessage", ([zib]) =>
-    zib.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, [message]),
+    zib.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, message),
   );
 }
 

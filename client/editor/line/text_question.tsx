@@ -125,7 +125,7 @@ function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void
 }
 
 /** The field belongs to what is on screen: another page ends it as a press beside it does, and so does the end of the window. */
-function useLeavingPage(hasWords: () => boolean, leave: () => void): void {
+export function useLeavingPage(hasWords: () => boolean, leave: () => unknown): void {
   const latest = useLatestRef({ hasWords, leave });
   useEffect(() => {
     const page = location.pathname;
@@ -134,7 +134,7 @@ function useLeavingPage(hasWords: () => boolean, leave: () => void): void {
     const forgetWork = unwrittenWork.add({
       has: () => latest.current.hasWords(),
       async write() {
-        latest.current.leave();
+        await latest.current.leave();
         // Whoever has asked begins to write it.
         await sleep(0);
       },

@@ -12,6 +12,7 @@ import { CommandLookup } from "../commands/command_lookup.ts";
 import type { InlineLookup, LookupPopup } from "../line/input/inline_lookup.ts";
 import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import type { TextOwner } from "../outline/needs.ts";
 import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
@@ -21,29 +22,38 @@ import { whenRecentWritingCanBeFound } from "./recent_writing.ts";
 import { SearchMenu } from "./search_menu.ts";
 import { SlashMenu } from "./slash_menu.ts";
 
-export interface CaretMenuOptions {
-  outline: HierarchyEditorTreeController;
+export interface TextMenuOptions {
+  outline: TextOwner;
   lookup: InlineLookup;
+}
+
+export interface CaretMenuOptions extends TextMenuOptions {
+  outline: HierarchyEditorTreeController;
 }
 
 /** Nothing for characters that mean nothing yet. */
 export function menuFor(trigger: string, options: CaretMenuOptions): LookupPopup | undefined {
-  const { reference, tag } = readTriggers();
+  const { tag } = readTriggers();
   if (trigger.startsWith("/")) return new SlashMenu(options);
-  if (trigger === reference + reference) return noteMenu(options, insertReference, recentReferences);
   // What can't become a tag or a portal here stays as it was typed.
   const { place } = new CommandLookup(options.outline);
   if (trigger === tag + tag && !(place?.note && place.holds.has("tag"))) return undefined;
   if (trigger === "((" && !place?.holds.has("portal")) return undefined;
   if (trigger === tag + tag) return noteMenu(options, addTag, recentTags, searchTagsWhileTyping);
   if (trigger === "((") return noteMenu(options, insertPortal, recentPortals);
+  return textMenuFor(trigger, options);
+}
+
+/** What these bring stands in the text itself. */
+export function textMenuFor(trigger: string, options: TextMenuOptions): LookupPopup | undefined {
+  if (trigger === readTriggers().reference.repeat(2)) return noteMenu(options, insertReference, recentReferences);
   if (trigger === "!!") return dayMenu(options);
   return trigger === "%%" ? emojiMenu(options) : undefined;
 }
 
-function noteMenu(
-  options: CaretMenuOptions,
-  choose: ChoiceAt<SearchHit>,
+function noteMenu<Options extends TextMenuOptions>(
+  options: Options,
+  choose: ChoiceAt<SearchHit, Options>,
   recent: RecentChoices,
   find = searchWhileTyping,
 ): LookupPopup {
@@ -68,7 +78,7 @@ function noteMenu(
   });
 }
 
-function dayMenu(options: CaretMenuOptions): LookupPopup {
+function dayMenu(options: TextMenuOptions): LookupPopup {
   const [today, format] = Tracker.nonreactive(() => [
     startOfLearningDay(currentTimeMs(), getNextDayStartsAtHour()),
     getDateFormat(),
@@ -82,7 +92,7 @@ function dayMenu(options: CaretMenuOptions): LookupPopup {
   });
 }
 
-function emojiMenu(options: CaretMenuOptions): LookupPopup {
+function emojiMenu(options: TextMenuOptions): LookupPopup {
   return new SearchMenu<EmojiHit>({
     label: translate("Emojis"),
     lookup: options.lookup,

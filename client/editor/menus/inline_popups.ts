@@ -3,11 +3,12 @@ import { readTriggers } from "../line/input/lookup_triggers.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
 import type { HierarchyEditorTreeController } from "../outline/controller.ts";
+import type { TextOwner } from "../outline/needs.ts";
 
 /** Opens the popup that belongs to the typed characters, such as "/" for commands. */
 export function inlinePopups(outline: HierarchyEditorTreeController): (line: LineEditor) => LineEditorPlugin {
   return (line) => {
-    const popup = new CaretPopup(outline);
+    const popup = new CaretPopup(({ menuFor }, trigger, lookup) => menuFor(trigger, { outline, lookup }));
     const endTyping = () => {
       // Undo is to come back to where the caret is now, behind the signs.
       const offsets = line.core.selectionOffsets();
@@ -17,6 +18,17 @@ export function inlinePopups(outline: HierarchyEditorTreeController): (line: Lin
     const lookup = new InlineLookup(line, popup, readTriggers, endTyping);
     popup.lookup = lookup;
     return lookup;
+  };
+}
+
+/** For a text without a line. */
+export function referencePopups(owner: TextOwner): (line: LineEditor) => InlineLookup {
+  return (line) => {
+    const popup = new CaretPopup(({ textMenuFor }, trigger, lookup) =>
+      textMenuFor(trigger, { outline: owner, lookup }),
+    );
+    popup.lookup = new InlineLookup(line, popup, () => ({ ...readTriggers(), blockSlashCommands: true }));
+    return popup.lookup;
   };
 }
 
@@ -37,7 +49,9 @@ class CaretPopup implements LookupPopup {
   /** Pressed while the menu was on its way. */
   private early: KeyboardEvent[] = [];
 
-  constructor(private readonly outline: HierarchyEditorTreeController) {}
+  constructor(
+    private readonly menuFor: (menus: CaretMenus, trigger: string, lookup: InlineLookup) => LookupPopup | undefined,
+  ) {}
 
   show(lookup: Lookup | undefined): void {
     const isOpening = !this.shown;
@@ -67,10 +81,10 @@ class CaretPopup implements LookupPopup {
     this.menu?.chooseNamed?.(name, closing);
   }
 
-  private open({ menuFor }: CaretMenus): void {
+  private open(loaded: CaretMenus): void {
     const early = this.early.splice(0);
     if (!this.shown) return;
-    this.menu = menuFor(this.shown.trigger, { outline: this.outline, lookup: this.lookup });
+    this.menu = this.menuFor(loaded, this.shown.trigger, this.lookup);
     if (this.menu) this.menu.show(this.shown);
     // Nothing answers to these characters.
     else this.lookup.cancel();

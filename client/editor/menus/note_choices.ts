@@ -11,15 +11,15 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { EmojiHit } from "#client/ui/pickers/emojis.ts";
 import { CommandLookup } from "../commands/command_lookup.ts";
 import type { Lookup } from "../line/input/inline_lookup.ts";
-import type { HierarchyEditorTreeController as Outline } from "../outline/controller.ts";
 import { showBeside } from "../outline/editing/portal_lines.ts";
-import type { CaretMenuOptions } from "./caret_menus.ts";
+import type { TextOwner } from "../outline/needs.ts";
+import type { CaretMenuOptions, TextMenuOptions } from "./caret_menus.ts";
 import type { DayHit } from "./days.ts";
 import { PendingReference } from "./pending_reference.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import type { Choice } from "./search_menu.ts";
 
-export type ChoiceAt<Hit> = (options: CaretMenuOptions) => Choice<Hit>;
+export type ChoiceAt<Hit, Options extends TextMenuOptions = TextMenuOptions> = (options: Options) => Choice<Hit>;
 
 export const insertReference: ChoiceAt<SearchHit> = (options) => async (typed, found, known) => {
   for (const event of ["ZibReferenceCreated", "createReference"]) void recordUsage(event);
@@ -61,7 +61,7 @@ export const insertEmoji: ChoiceAt<EmojiHit> = (options) => async (typed, found,
   });
 };
 
-export const addTag: ChoiceAt<SearchHit> =
+export const addTag: ChoiceAt<SearchHit, CaretMenuOptions> =
   ({ lookup, outline }) =>
   async (typed, found) => {
     const line = new CommandLookup(outline);
@@ -75,7 +75,7 @@ export const addTag: ChoiceAt<SearchHit> =
   };
 
 /** Shows the note in a portal behind the line, or before an empty one, in which the user goes on. From a title, first below it. */
-export const insertPortal: ChoiceAt<SearchHit> =
+export const insertPortal: ChoiceAt<SearchHit, CaretMenuOptions> =
   ({ lookup, outline }) =>
   async (typed, found) => {
     const line = new CommandLookup(outline);
@@ -102,14 +102,14 @@ function newNote({ query }: Lookup): NewZibHit | undefined {
 }
 
 /** Selected words stay what they are in a text that now refers to the note. */
-async function aliasOf(zibId: string, words: string, outline: Outline): Promise<string | undefined> {
+async function aliasOf(zibId: string, words: string, outline: TextOwner): Promise<string | undefined> {
   const alias = await writeGuarantee("nameReference", async () =>
     (await readZib(outline, zibId))?.getOrCreateAliasWithText([words]),
   );
   return alias?.aliasId;
 }
 
-async function findOrCreate(hit: SearchHit, recent: RecentChoices, outline: Outline): Promise<ZibObject | undefined> {
+async function findOrCreate(hit: SearchHit, recent: RecentChoices, outline: TextOwner): Promise<ZibObject | undefined> {
   if (hit.type === "zib") noteChosen(hit, outline);
   const zib =
     hit.type === "zib"
@@ -120,11 +120,11 @@ async function findOrCreate(hit: SearchHit, recent: RecentChoices, outline: Outl
 }
 
 /** Searches also find what this window has never shown. */
-function readZib({ notes }: Outline, zibId: string): Promise<ZibObject | undefined> {
+function readZib({ notes }: TextOwner, zibId: string): Promise<ZibObject | undefined> {
   return getZibCollection(notes.knowledgeBaseId).findOneAsync(zibId);
 }
 
 /** It is found earlier from now on. */
-function noteChosen({ zibId }: ZibHit, { notes }: Outline): void {
+function noteChosen({ zibId }: ZibHit, { notes }: TextOwner): void {
   void incrementRecencyFrequency(zibId, notes.knowledgeBaseId);
 }

@@ -8,7 +8,7 @@ import { spliceNodesAtPath } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import { replaceZibText, withElements } from "../line/zib_text_cache.ts";
 import { awaitedNotes } from "../references/awaited_notes.ts";
-import type { CaretMenuOptions } from "./caret_menus.ts";
+import type { TextMenuOptions } from "./caret_menus.ts";
 
 /** A note to refer to, or ordinary text. */
 type Settled = Pick<ZibElement, "_id" | "aliasId"> | string;
@@ -25,7 +25,7 @@ export class PendingReference {
 
   /** `known`: the hit, where the list shows it already. */
   constructor(
-    private readonly options: CaretMenuOptions,
+    private readonly options: TextMenuOptions,
     { query, trigger }: Lookup,
     known?: { text: string },
   ) {

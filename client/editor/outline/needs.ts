@@ -17,11 +17,19 @@ export const commandKeys = service<{
   run(event: KeyboardEvent, outline: HierarchyEditorTreeController): boolean;
 }>("commandKeys", basicCommandKeys);
 
+/** What a text needs in which notes are named. An outline has it for its lines. */
+export interface TextOwner extends Pick<HierarchyEditorTreeController, "notes" | "writes"> {
+  focus: Pick<HierarchyEditorTreeController["focus"], "editor" | "focusedZibId">;
+  texts: Pick<HierarchyEditorTreeController["texts"], "flush">;
+}
+
 /** What features add to the line that holds the caret: popups for references and commands, typed short forms. */
 // Filled in client/editor/provide_commands.ts
 export const outlineLinePlugins = service<{
   pluginsFor(node: EditorTreeNode, outline: HierarchyEditorTreeController): LineEditorInputs["plugins"];
-}>("outlineLinePlugins", { pluginsFor: () => [] });
+  /** For a field that stands alone. Its text can name notes; there is no line on which commands could act. */
+  pluginsForField(owner: TextOwner): LineEditorInputs["plugins"];
+}>("outlineLinePlugins", { pluginsFor: () => [], pluginsForField: () => [] });
 
 /** What the user has chosen for writing in outlines. */
 // Filled in client/editor/outline/provide_outline.ts

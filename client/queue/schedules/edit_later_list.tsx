@@ -1,9 +1,10 @@
 import { type KeyboardEvent, type ReactElement, useState } from "react";
 import { isConcealedZib } from "#client/editor/note_views/note_texts.ts";
 import { FullZibViewerWithStub } from "#client/editor/note_views/zib_text_view.tsx";
+import { laterMessageOf } from "#client/editor/outline/notes/zib_look.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
@@ -87,13 +88,12 @@ function EditLaterList({ zibs: found, total }: { zibs: readonly ZibObject[]; tot
 
 /** Its cards are practised again. */
 async function finishEditing(zib: ZibObject): Promise<void> {
-  const hasMessage = !!zib.getPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message);
   const question = translate("Remove from 'Edit Later' and delete your edit later message?");
-  if (!hasMessage || (await confirmUser(question))) await zib.setEditLater(false);
+  if (!laterMessageOf(zib) || (await confirmUser(question))) await zib.setEditLater(false);
 }
 
 /** What is to be done tells of the text, so it is as private as that. */
 function messageOf(zib: ZibObject): string | undefined {
   if (isConcealedZib(zib)) return undefined;
-  return zib.getPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message);
+  return laterMessageOf(zib);
 }

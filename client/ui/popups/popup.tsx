@@ -46,9 +46,12 @@ export function Popup({
   useFocusInLayer(layer, !dontTakeFocus);
   useEscapeHandler(onClose);
   const notePressInside = useOutsidePress((event) => {
-    const isOnAnchor = anchor instanceof Element && event.target instanceof Node && anchor.contains(event.target);
+    const target = event.target as Element;
+    const isOnAnchor = anchor instanceof Element && anchor.contains(target);
+    // A list at the caret of who writes in here.
+    const isOnList = target.closest("body > [role=listbox]") && layer.current?.contains(document.activeElement);
     // The trigger itself closes what it opened.
-    if (isOnAnchor || !onClose) return false;
+    if (isOnAnchor || isOnList || !onClose) return false;
     onClose();
     return true;
   });

@@ -1,13 +1,12 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { CommandLookup } from "../../commands/command_lookup.ts";
 import { usableAction } from "../../commands/slash_command_controller.ts";
-import { askForText } from "../../line/text_question.tsx";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { askForLaterMessage } from "./later_message.tsx";
 
 /** Nothing is to be done about the line any longer. */
 export async function finishEditing(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode): Promise<void> {
@@ -22,19 +21,14 @@ export async function changeMessage(
   badge: HTMLElement,
 ): Promise<void> {
   if (outline.readOnly) return;
-  const message = await askForText({
+  const slot = [BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message] as const;
+  const message = await askForLaterMessage({
     anchor: badge.getBoundingClientRect(),
-    label: translate("What needs improvement?"),
-    before: badge.textContent,
+    before: findZib(outline, zibId)?.getPowerupPropertyAsRichText(...slot),
   });
-  if (message === undefined) return;
-  const { EditLater } = BuiltInPowerupCode;
+  if (!message) return;
   await outline.writes.add("setEditLaterMessage", async () =>
-    findZib(outline, zibId)?.setPowerupProperty(
-      EditLater,
-      PowerupSlotCodes.EditLater.Message,
-      message ? [message] : [],
-    ),
+    findZib(outline, zibId)?.setPowerupProperty(...slot, message),
   );
 }
 

@@ -142,9 +142,11 @@ function datesOfTask(zib: ZibObject): Partial<LineLook> {
   return { taskDates: describeTaskDates(task) || undefined, isOverdue: isOverdue || undefined };
 }
 
-function laterMessageOf(zib: ZibObject): string | undefined {
+/** Notes that it names are called as they are now. */
+export function laterMessageOf(zib: ZibObject): string | undefined {
   if (!zib.hasPowerup(EditLater)) return undefined;
-  return zib.getPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message) || undefined;
+  const message = zib.getPowerupPropertyAsRichText(EditLater, PowerupSlotCodes.EditLater.Message);
+  return richTextToString(message, { knowledgeBaseId: zib.owner }) || undefined;
 }
 
 /** A to-do has its box there. */

@@ -2,6 +2,7 @@ import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { clozeIdsOfZib } from "#client/model/payloads/cover_clozes.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -37,14 +38,14 @@ export function setCurrentZibForget(item: CardItem, queue: QueueController): Pro
 }
 
 /** The note refuses when it is a whole document, and says so. */
-export async function tagAsEditLater(item: CardItem, queue: QueueController, message?: string): Promise<void> {
+export async function tagAsEditLater(item: CardItem, queue: QueueController, message?: RichText): Promise<void> {
   const { q } = item;
   if (!(await q.setEditLater(true))) return;
   await takeOutOfPractice(item, queue, {
     message: translate("Marked “Edit Later”. It is not practiced until that mark is removed."),
     async write() {
       if (!message) return;
-      await q.setPowerupProperty(BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message, [message]);
+      await q.setPowerupProperty(BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message, message);
       void recordUsage(Trackables.ZibEditLaterMessage);
     },
     undo: () => q.setEditLater(false),

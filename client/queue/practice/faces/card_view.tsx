@@ -66,7 +66,7 @@ export function CardView({ card }: { card: SpacedRepetitionBase }): ReactElement
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the page do the same */}
       <article
         ref={article}
-        data-queue-card
+        data-queue-card={item.cardId}
         data-queue-content-mode={mode}
         className="queue-card rounded-lg border zq-clr-background-elevated shadow-10"
         onClick={(event) => !isRevealed && !isOptions && !isTyping && isClickOnCard(event) && reveal()}

@@ -1,5 +1,6 @@
 import { leaveExamForToday } from "#client/cards/goals/practice_limits.ts";
 import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
+import { askForLaterMessage } from "#client/editor/outline/badges/later_message.tsx";
 import { passages } from "#client/editor/references/needs.ts";
 import { passagesBesideCards } from "#client/editor/references/passages_beside_cards.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -47,8 +48,8 @@ import type { Practice } from "../../practice/practice.ts";
 import { isOcclusionCard } from "../../practice/providers/spoilers.ts";
 import type { CardItem } from "../../queue_items.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
-import { askForNote, askForText } from "./ask_for_note.tsx";
 import { openFeatureScope } from "./feature_scope.tsx";
+import { askForText } from "./text_question.tsx";
 
 export interface CardAction {
   label: string;
@@ -68,8 +69,10 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const skip = action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip());
   if (isReadOnlyQueue(practice.props)) return [[skip]];
   const editLaterWithNote = async () => {
-    const note = await askForNote(item.cardId);
-    if (note) await tagAsEditLater(item, queue, note);
+    const face = document.querySelector(`[data-queue-card="${item.cardId}"]`) ?? document.body;
+    const question = { anchor: face.getBoundingClientRect(), draft: `editLater.${item.cardId}` };
+    const message = await askForLaterMessage(question);
+    if (message?.length) await tagAsEditLater(item, queue, message);
   };
   const viewAncestors = async () => {
     const { knowledgeBaseId, subQueueId } = practice.props;

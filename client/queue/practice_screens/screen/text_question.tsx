@@ -1,5 +1,4 @@
 import type { ReactElement } from "react";
-import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
@@ -11,14 +10,6 @@ interface NoteQuestion {
   title: string;
   acceptButtonLabel: string;
 }
-
-/** What the user wants to change in the card when there is time. */
-export const askForNote = (cardId: string): Promise<string | undefined> =>
-  askForText({
-    draft: `editLater.${cardId}`,
-    title: translate("What needs improvement?"),
-    acceptButtonLabel: translate("Edit Later"),
-  });
 
 /** Resolves to nothing when the dialog is closed without a text. */
 export function askForText(question: NoteQuestion): Promise<string | undefined> {
