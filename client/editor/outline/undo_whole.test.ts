@@ -122,6 +122,19 @@ test("a line that goes back into its portal takes the caret along", async () => 
   expect([outline.focus.focusedZibId, outline.focus.focusedPortalId]).toEqual([tag._id, portalId]);
 });
 
+test("a line that was deleted from a portal comes back into it", async () => {
+  const { outline, tag, createZib } = await openOutline();
+  const { rootId } = outline.tree;
+  const { _id: other } = await createZib("userA", { key: ["other"] });
+  const show = () => outline.notes.showInPortalAt([tag._id, other], { portalId: rootId, parentId: rootId });
+  await outline.writes.add("show", show);
+  await expect.poll(() => outline.tree.nodesOf(other)).toHaveLength(1);
+  outline.edits.removeLines(outline.tree.nodesOf(other));
+  await outline.writes.whenIdle();
+  await outline.undo();
+  await expect.poll(() => outline.tree.nodesOf(other)).toHaveLength(1);
+});
+
 test("undo in one document takes back what was done last in another, also while that is not written yet", async () => {
   const { outline, createZib, flushAllTextCaches } = await openOutline();
   const line = outline.edits.insertZibAtBeginning();

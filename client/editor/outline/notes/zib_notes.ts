@@ -442,6 +442,9 @@ export class ZibNotes implements NotesPort {
         else if (!paths) {
           this.takenAway.delete(zibId);
           listener({ zibId, text: true, children: true, place: true });
+          // One that comes back from the trash may stand there alone.
+          for (const id of this.portalsWithSeveralItems)
+            if (this.find(id)?.directlyIncludedZibsIncludes(zibId)) listener({ zibId: id, shown: true });
         } else {
           for (const path of paths) {
             this.finishedTodos.follow(zibId, path);
