@@ -25,6 +25,7 @@ import { insertMultiChoiceCard, insertMultiLineCard } from "./editing/special_li
 import type { LineLook } from "./notes/notes_port.ts";
 import { zibThatBlockDelete } from "./notes/removal_question.ts";
 import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
+import { lostName } from "./pasting/paste_into_line.ts";
 import { provideOutline } from "./provide_outline.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
 
@@ -615,6 +616,14 @@ test("lines that are pasted over all words of a line leave it where it is, with 
   expect(await shown()).toBe("new\n  below\n  next\nnew\n  below\nnext|\n[object Object]");
   await outline.writes.whenIdle();
   expect([zib("a"), zib("b")].map((line) => line.getFontSize())).toEqual(["H2", "H2"]);
+});
+
+test("lines that are pasted over the front of a card leave it its back", () => {
+  outline.texts.edit("b", [" ", { i: "s" }, "back"]);
+  const lines = [{ key: ["new"], children: [] }];
+  const isCleared = lostName({ key: ["front "], value: ["back"] }, outline.texts.textOf("b"), lines);
+  outline.clipboard.insertAt(outline.tree.nodesOf("b")[0], lines, isCleared);
+  expect(outline.texts.textOf("b")).toEqual({ key: ["new"], value: ["back"] });
 });
 
 test("Backspace in an emptied line asks before others lose its name", async () => {

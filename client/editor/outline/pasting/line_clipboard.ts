@@ -117,17 +117,16 @@ export class LineClipboard {
   }
 
   /**
-   * Below the line, or in its place when it is empty. One that `hadWords` until they were pasted over stays, for what hangs on
-   * it, and has the first line's from now on.
+   * Below the line, or in its place when it is empty. One that `isCleared`, as its words were pasted over, stays, for what hangs
+   * on it, and has the first line's from now on.
    */
-  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[], hadWords = false): void {
+  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[], isCleared = false): void {
     const { edits, notes, texts, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
     const { zibId } = target;
     const [{ children: _, kind, ...text }] = lines;
-    const isCleared = hadWords && texts.isEmpty(zibId);
     const into = isCleared && !kind?.table && !kind?.isDivider ? target : undefined;
-    if (into) texts.edit(zibId, richTextOfLine(text));
+    if (into) texts.edit(zibId, richTextOfLine({ ...text, value: text.value ?? texts.textOf(zibId).value }));
     // The lines may have come over selected words, which undo brings back with the same step.
     const writeText = texts.writeOfNow(zibId);
     const alongWith = async () => {

@@ -1,3 +1,4 @@
+import type { RichText } from "#client/records/rich_text.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import { tableOfHtml } from "../../clipboard/html/html_tables.ts";
@@ -7,6 +8,7 @@ import { namesIn } from "../../clipboard/unsettled_text.ts";
 import { isInCode } from "../../line/input/typing_shortcuts.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
+import type { LineText } from "../../line/needs.ts";
 import { showTitleOfPage } from "../../references/page_titles.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
@@ -109,7 +111,7 @@ async function insertLines(
     notes.keepImages(target.zibId, name);
   }
   let { lines } = named ?? { lines: pasted };
-  const hadWords = !texts.isEmpty(target.zibId);
+  const before = texts.textOf(target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
   if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
@@ -125,14 +127,23 @@ async function insertLines(
   // An empty line gives way to what comes.
   const { zibId: parentId } = clipboard.placeAfter(target).parent;
   if (goesOn) lines = lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } }));
-  if (hadWords && texts.isEmpty(target.zibId)) {
+  const isCleared = lostName(before, texts.textOf(target.zibId), lines);
+  if (isCleared) {
     const [first, ...others] = lines;
     const text = await notes.settle(first);
     notes.keepImages(target.zibId, text);
     lines = [{ ...first, ...text }, ...others];
   }
-  clipboard.insertAt(target, lines, hadWords);
+  clipboard.insertAt(target, lines, isCleared);
   void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
+}
+
+/** Whether the first of the lines is to be its name: others may refer to it, and cards ask for it. */
+export function lostName(before: LineText, { key, value }: LineText, [first]: readonly CopiedLine[]): boolean {
+  if (key.length === 0 && value === undefined) return before.key.length > 0 || before.value !== undefined;
+  const isBlank = (text: RichText) => text.every((item) => typeof item === "string" && !item.trim());
+  // Its back stays, so one that has a back as well comes below.
+  return isBlank(key) && !isBlank(before.key) && first.value === undefined;
 }
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {

@@ -34,11 +34,11 @@ export async function pasteText(
     await addLinesToCell({ lines }, outline, place);
     return;
   }
-  const { isPasteWanted } = await loadPastedLines();
+  const { isPasteWanted, lostName } = await loadPastedLines();
   if (!(await isPasteWanted(lines))) return;
-  const hadWords = !texts.isEmpty(target.zibId);
+  const before = texts.textOf(target.zibId);
   place?.removeSelectedText();
-  clipboard.insertAt(target, lines, hadWords);
+  clipboard.insertAt(target, lines, lostName(before, texts.textOf(target.zibId), lines));
 }
 
 async function copiedHtml(): Promise<string> {
