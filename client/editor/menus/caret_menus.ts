@@ -17,6 +17,7 @@ import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
 import { withOfferBeforePartialHits } from "./offer_to_create.ts";
+import { noteAtCaret } from "./pending_reference.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { whenRecentWritingCanBeFound } from "./recent_writing.ts";
 import { SearchMenu } from "./search_menu.ts";
@@ -59,7 +60,8 @@ function noteMenu<Options extends TextMenuOptions>(
 ): LookupPopup {
   const { lookup, outline } = options;
   const { knowledgeBaseId } = outline.notes;
-  const searchContextZibId = outline.focus.focusedZibId;
+  // What is typed may be found there by the time the search is over.
+  const searchContextZibId = noteAtCaret(outline);
   const searchOptions = { knowledgeBaseId, addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
   return new SearchMenu({
     label: translate("Notes"),

@@ -13,6 +13,11 @@ import type { TextMenuOptions } from "./caret_menus.ts";
 /** A note to refer to, or ordinary text. */
 type Settled = Pick<ZibElement, "_id" | "aliasId"> | string;
 
+/** That of the cell where one writes in a table. */
+export function noteAtCaret({ focus }: CaretMenuOptions["outline"]): string | undefined {
+  return focus.editor?.inputs.place?.text?.noteId() ?? focus.focusedZibId;
+}
+
 /**
  * Stands in the text from the moment in which a note was chosen until it is known which one, and holds the words meanwhile.
  * The user writes on behind it, perhaps in another line already.
@@ -37,7 +42,7 @@ export class PendingReference {
     awaitedNotes.set(this._id, words);
     options.lookup.insertReference({ _id: this._id, textOfDeletedZib: [words] });
     // An empty cell of a table has its note from these words on.
-    this.zibId = this.line?.inputs.place?.text?.noteId() ?? focus.focusedZibId;
+    this.zibId = noteAtCaret(options.outline);
   }
 
   /**
