@@ -24,7 +24,12 @@ test("what goes out without texts holds none of the user's words, but links, cho
       d: { i: { _id: "d", type: "text", text: ["secret"], x: 5 } },
       e: { i: { _id: "e", type: "squiggle", p: [1] } },
     },
-    powerup_slots: { h_c: slot("Red"), e_m: slot("secret", ["secret", { i: "q", _id: "d" }]) },
+    powerup_slots: {
+      h_c: slot("Red"),
+      e_m: slot("secret", ["secret", { i: "q", _id: "d" }]),
+      o_f: slot("true"),
+      sp_f: slot('query: "secret"'),
+    },
     crt: { e: { m: { v: "secret", s: "secret" } } },
   };
   const bare = bareDocument(note, "zib");
@@ -35,7 +40,7 @@ test("what goes out without texts holds none of the user's words, but links, cho
     type_parents: { g: { t: true } },
     key: ["Lorem Ipsum", { _id: "c" }],
     drawing_items: { d: { i: { x: 5 } }, e: { i: null } },
-    powerup_slots: { h_c: slot("Red"), e_m: { v: { v: ["Lorem Ipsum", { _id: "d" }] } } },
+    powerup_slots: { h_c: slot("Red"), e_m: { v: { v: ["Lorem Ipsum", { _id: "d" }] } }, o_f: slot("true") },
   });
   const answer = { date: 1, score: 1, selectedMultiChoiceAnswer: "secret" };
   const card = bareDocument({ _id: "f", owner: "x", zibId: "a", nextTime: 3, h: [answer] }, "cards");

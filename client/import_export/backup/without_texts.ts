@@ -138,12 +138,15 @@ interface SlotValue {
   s?: unknown;
 }
 
+/** Also of slots that stay: names of notes, filters and addresses stand in their texts. */
+const SWITCH_NUMBER_OR_TIME = /^(true|false|[-+.:TZ\d]+)$/;
+
 /** One of a fixed choice, such as a colour, is no word of the user's. */
 function slotValue<T extends SlotValue | null>(value: T, storeKey: string): T {
   if (!value) return value;
   const key = parseStoredSlotKey(storeKey);
   const slot = key && powerupSlotDefinitions.get(powerupSlotKey(key.powerupCode, key.slotCode));
-  if (slot?.enumValues || slot?.allowInNoTextGraphExport) return value;
+  if (slot?.enumValues || (slot?.allowInNoTextGraphExport && SWITCH_NUMBER_OR_TIME.test(String(value.s)))) return value;
   return {
     ...value,
     v: withoutWords(value.v as RichText | string | undefined),
