@@ -299,7 +299,7 @@ async function openLearnt(...lines: { text: LineText; off?: string; direction?: 
   const learnt = async () => {
     await outline.writes.whenIdle();
     await followUp();
-    const found = outline.tree.root.childrenNodes.map(async ({ zibId }) => {
+    const found = outline.nodesAsList.slice(1).map(async ({ zibId }) => {
       const all = await zibOf(zibId).getCards({ includeDisabled: true });
       // One that rests from the beginning is the same as none.
       const cards = all.filter((card) => card.activeNextTime || card.history.length > 0);
@@ -327,6 +327,13 @@ test("what was learnt goes with the words into the next line, back with undo, an
   expect(await learnt()).toEqual(before);
   await outline.redo();
   expect(await learnt()).toEqual(after);
+});
+
+test("what was learnt of a cloze stays when its answer becomes the first of several", async () => {
+  const { outline, learnt } = await openLearnt({ text: { key: ["Planets"], value: [cloze("Mercury")] } });
+  const { insertMultiLineCard } = await import("./editing/special_lines.ts");
+  await insertMultiLineCard(outline, outline.tree.root.childrenNodes[0], false);
+  expect(await learnt()).toEqual(["f:1", "Mercury:1", ""]);
 });
 
 test.each([

@@ -119,6 +119,7 @@ async function insertCardItems(
     void writes.add(name, async () => {
       for (const [i, { zibId }] of items.entries()) await notes.create(zibId, places[i]);
       await writeText();
+      for (const { zibId } of former) await notes.moveCards(node.zibId, zibId);
       for (const [i, { zibId }] of items.entries()) await finish(findZib(outline, zibId)!, i);
     });
     if (!texts.isEmpty(node.zibId)) focus.focusOn(added[0], 0);
