@@ -65,6 +65,7 @@ test("choosing in a submenu closes the whole menu, a press beside it too", async
   await page.getByRole("menuitem", { name: "Turn into" }).hover();
   await page.getByRole("menuitem", { name: "Heading 2" }).click();
   await page.getByRole("menu").waitFor({ state: "detached" });
+  expect(await focused()).toBe("Document");
 
   await page.getByRole("button", { name: "Right click" }).click({ button: "right" });
   await page.getByRole("menu").waitFor();

@@ -40,17 +40,27 @@ export function useFocusGivenBack(ref: RefObject<HTMLElement | null>, isEnabled 
     if (!isEnabled || !element) return;
     const now = document.activeElement;
     focusBefore.set(element, element.contains(now) ? atFirst : now);
+    goneLayers.delete(element);
     return () => {
+      goneLayers.add(element);
       // Whoever has taken the focus elsewhere meanwhile keeps it.
       const isFree = element.contains(document.activeElement) || document.activeElement === document.body;
-      let before = focusBefore.get(element);
-      // The menu that it was opened from has gone.
-      while (before && !before.isConnected) before = focusBefore.get(before.getRootNode());
+      const before = elementBefore(element);
       if (isFree && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, [ref, isEnabled, atFirst]);
 }
 const focusBefore = new WeakMap<Node, Element | null>();
+const goneLayers = new WeakSet<Node>();
+
+/** What had the focus before a layer came. The menu that it was opened from may have gone, or go along: then what was before that. */
+function elementBefore(layer: Node): Element | null | undefined {
+  const before = focusBefore.get(layer);
+  for (let at: Node | null = before ?? null; at; at = at.parentNode) {
+    if (goneLayers.has(at)) return elementBefore(at);
+  }
+  return before;
+}
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
