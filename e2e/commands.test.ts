@@ -191,8 +191,8 @@ test("a tag brings its commands to a menu that was called for while it was on it
   await press(page, "Escape");
 });
 
-test("a day is found by name and becomes a reference to its page", async () => {
-  await press(page, "due !!tomorrow", "Enter", "!");
+test.each(["tomorrow", "2029-05-03"])("a day is found by “%s” and becomes a reference to its page", async (day) => {
+  await press(page, `due !!${day}`, "Enter", "!");
   await expect.poll(lines).toEqual([expect.stringMatching(/^due \w+ \d+\w+, \d{4}!$/)]);
 });
 

@@ -303,7 +303,9 @@ export class InlineLookup implements LineEditorPlugin {
     }
     const hasResults = this.popup.hasResults();
     if (hasResults) this.open.missedAt = undefined;
-    if (hasResults !== false) return false;
+    // "2029-05-03" is a day only once it is whole.
+    const isHalfDay = this.open.trigger === "!!" && /^[\d-]*$/.test(query);
+    if (hasResults !== false || isHalfDay) return false;
     this.open.missedAt ??= query.length;
     if ((typed === " " && query !== "") || query.length + 1 >= this.open.missedAt + PATIENCE) this.cancel();
     return false;
