@@ -54,18 +54,23 @@ test("a course is made by hand, takes a file to its lecture, and has its page ag
   await again.getByText("lec 2 pumps").waitFor();
 });
 
-test("an event that was deleted in the calendar comes back with the keys for undo", async () => {
+test("an event that was deleted in the calendar comes back there with the keys for undo, and by the message", async () => {
   await page.locator("aside").getByText("Courses").click();
   await page.getByRole("button", { name: "Calendar", exact: true }).click();
   await page.getByRole("button", { name: "New event", exact: true }).click();
   await page.getByLabel("Title").fill("Dentist");
   await page.keyboard.press("Enter");
   const event = page.getByRole("main").getByRole("button", { name: "Dentist" });
-  await event.click();
-  await page.getByRole("button", { name: "Delete" }).click();
-  await event.waitFor({ state: "detached" });
-  await page.keyboard.press("Control+z");
-  await event.waitFor();
+  for (const undo of [
+    () => page.keyboard.press("Control+z"),
+    () => page.getByRole("button", { name: "Undo" }).click(),
+  ]) {
+    await event.click();
+    await page.getByRole("button", { name: "Delete" }).click();
+    await event.waitFor({ state: "detached" });
+    await undo();
+    await event.waitFor();
+  }
 });
 
 test("a weekly event ends with the one at which somebody has it repeat no more", async () => {

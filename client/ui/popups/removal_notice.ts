@@ -3,6 +3,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { surroundingWindow } from "../needs.ts";
+import { pageUndo } from "../registries/page_undo.ts";
 import { toast } from "./toast.ts";
 
 const LONG_ENOUGH_TO_REGRET_MS = 10_000;
@@ -18,7 +19,9 @@ export async function removeWithNotice(title: string, remove: () => Promise<bool
   if (!isRemoved) return;
   const deletion = undoHistory.lastStep;
   const takeBack = () => {
-    if (undoHistory.lastStep === deletion) void undoHistory.undo();
+    // A calendar shows it again. Elsewhere its place comes back on screen.
+    const staysHere = pageUndo.concerns(undoHistory.describe().undo.at(-1)?.writes ?? []);
+    if (undoHistory.lastStep === deletion) void undoHistory.undo({ staysHere });
     // Something was written meanwhile, which is not what is meant.
     else surroundingWindow().goToPath(surroundingWindow().pathForRouteName("Trash"));
   };
