@@ -98,9 +98,9 @@ test("a new to-do is written on their page, with its date; a line without words 
 test("a to-do whose text ends with a date offers to take it over", async () => {
   await writeDocument(page, "Errands", "Pay 2031-05-17 5pm");
   await press(page, "Control+Enter");
-  await page.getByText("Sat, May 17, 5 PM").click();
+  await page.getByText("Sat, May 17, 2031, 5 PM").click();
   await expect.poll(lines).toEqual(["Pay"]);
-  await page.getByText("Sat, May 17, 5 PM").waitFor();
+  await page.getByText("Sat, May 17, 2031, 5 PM").waitFor();
   await press(page, "Control+z");
   await expect.poll(lines).toEqual(["Pay 2031-05-17 5pm"]);
 });

@@ -1,6 +1,7 @@
 import { formatWallTime } from "#client/model/todos/calendar_days.ts";
 import type { TaskDate, TaskFields } from "#client/model/todos/tasks.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
 /** "Mon, Dec 28, 17:00". */
 export function describeTaskDates({ dueDate, startDate, priority }: TaskFields): string {
@@ -10,7 +11,9 @@ export function describeTaskDates({ dueDate, startDate, priority }: TaskFields):
 }
 
 function inWords({ date, time }: TaskDate): string {
-  const parts = { weekday: "short", day: "numeric", month: "short" } as const;
+  const isThisYear = date.getFullYear() === new Date(currentTimeMs()).getFullYear();
+  const year = isThisYear ? undefined : "numeric";
+  const parts = { weekday: "short", day: "numeric", month: "short", year } as const;
   const day = new Intl.DateTimeFormat(getInterfaceLocale(), parts).format(date);
   return time ? `${day}, ${formatWallTime(time)}` : day;
 }
