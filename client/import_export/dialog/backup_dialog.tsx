@@ -1,9 +1,11 @@
 import { type ReactElement, useState } from "react";
+import { checkIfBehindOnExams } from "#client/cards/exams/exam_check_call.ts";
 import { folderOfFiles } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { knowledgeBaseLists } from "#client/storage/needs.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -36,6 +38,8 @@ export async function importBackupFile(file: File, run: ImportRun): Promise<void
     try {
       const result = await restoreBackup(file, way, currentKnowledgeBaseId(), signal);
       void recordUsage(Trackables.importedFromKessaro);
+      // Its exams come onto the calendar.
+      inBackground(checkIfBehindOnExams());
       await closePopup();
       const added =
         way === "merge"
