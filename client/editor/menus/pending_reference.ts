@@ -14,7 +14,7 @@ import type { TextMenuOptions } from "./caret_menus.ts";
 type Settled = Pick<ZibElement, "_id" | "aliasId"> | string;
 
 /** That of the cell where one writes in a table. */
-export function noteAtCaret({ focus }: CaretMenuOptions["outline"]): string | undefined {
+export function noteAtCaret({ focus }: TextMenuOptions["outline"]): string | undefined {
   return focus.editor?.inputs.place?.text?.noteId() ?? focus.focusedZibId;
 }
 
