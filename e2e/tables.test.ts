@@ -70,7 +70,20 @@ test("cells that are cut go where they are pasted", async () => {
 test("a day that is named in a cell leads to its page, also for who goes on at once", async () => {
   await writeDocument(page, "Days", "/grid");
   await page.getByText("Simple Table").waitFor();
-  await press(page, "Enter", "day", "Tab", "!!tomorrow", "Enter", "Tab", "[[krebs", "Enter", "Tab", "[[calvin", "Enter");
+  await press(
+    page,
+    "Enter",
+    "day",
+    "Tab",
+    "!!tomorrow",
+    "Enter",
+    "Tab",
+    "[[krebs",
+    "Enter",
+    "Tab",
+    "[[calvin",
+    "Enter",
+  );
   await press(page, "Tab", "x", "Escape");
   await expect.poll(async () => (await cells()).join()).toMatch(/\|krebs,calvin\|x/);
   await page.locator(".outline-table-cell .reference").first().click();
