@@ -95,13 +95,16 @@ async function openDevices() {
     };
   };
   const devices = [openDevice("userA"), openDevice("userB")] as const;
-  /** Until both have everything. What follows from an exchange must not go to and fro. */
+  /**
+   * Until both have everything, which a second quiet round shows: cards are made only when their notes are stored. What follows
+   * from an exchange must not go to and fro.
+   */
   async function exchangeAll(): Promise<void> {
     let rounds = 0;
-    for (let isNews = true; isNews; rounds++) {
-      isNews = false;
-      for (const device of devices) if (await device.exchange()) isNews = true;
-      expect(rounds).toBeLessThan(8);
+    for (let quiet = 0; quiet < 2; rounds++) {
+      quiet++;
+      for (const device of devices) if (await device.exchange()) quiet = 0;
+      expect(rounds).toBeLessThan(9);
     }
     await model.flush();
   }
