@@ -5,6 +5,7 @@ import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
+import { lineTextOf } from "#client/editor/line/line_text.ts";
 import { copiedImages } from "#client/editor/line/needs.ts";
 import { isImagePaste } from "#client/editor/outline/pasting/image_paste.ts";
 import { COPIED_LINES, COPIED_TABLE } from "#client/editor/outline/pasting/line_clipboard.ts";
@@ -12,6 +13,7 @@ import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_ce
 import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts";
 import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { wordsOfLine } from "#client/model/tables/list_cells.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
 import { noteOfCell } from "#client/model/tables/table_data.ts";
 import { addTableColumn, addTableRows, valueFromText } from "#client/model/tables/table_edits.ts";
@@ -193,7 +195,8 @@ export class TableClipboard {
       const options = RichTextStore.getZibIdsFromRichText(text).flatMap((id) => notes.find(id) ?? []);
       return [options.map((option) => option.getKeyAsString()).join(", ")];
     }
-    return RichTextStore.join(["\n"], [text, ...lines.map((line) => line.text)]);
+    const rows = lines.map((line) => wordsOfLine(lineTextOf(line.text)));
+    return RichTextStore.join(["\n"], text.length > 0 ? [text, ...rows] : rows);
   }
 
   private async paste(copied: CopiedCells | undefined, plain: string, cut: Cut | undefined): Promise<void> {
