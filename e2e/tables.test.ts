@@ -231,6 +231,21 @@ test("a card stays one in a cell of texts, and is words in one of numbers", asyn
   await shown("Name|Column 1|Column 2", "|France →Paris!|", "||France → Paris*", "||");
 });
 
+test("a to-do in a cell has its box, and is ticked without going into its list", async () => {
+  await writeDocument(page, "To-dos", "buy milk", "/todo");
+  await page.getByRole("option", { name: "To-do" }).first().waitFor();
+  await press(page, "Enter", "call anna", "Control+a", "Control+a", "Control+c");
+  await beginTable("Chores");
+  await press(page, "ArrowRight", "Control+v");
+  await shown("Name|Column 1|Column 2", "|buy milkcall anna*|", "||", "||");
+  await press(page, "Escape", "Escape");
+  const box = page.locator(".outline-table-list-line").getByRole("checkbox");
+  await box.click();
+  await expect.poll(() => box.getAttribute("aria-checked")).toBe("true");
+  await press(page, "Control+z");
+  await expect.poll(() => box.getAttribute("aria-checked")).toBe("false");
+});
+
 test("two lines of a cell that are joined are its text, and one undo brings both back", async () => {
   await beginTable("Joined");
   await press(page, "one", "Tab", "one", "/ctl");

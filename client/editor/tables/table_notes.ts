@@ -291,11 +291,12 @@ export class TableNotes {
     if (!cell) return [];
     const depths = new Map([[cell._id, 0]]);
     const lines = cell.portalContext(cell._id).getOpenDescendantsSorted();
-    return lines.map(({ _id: id, parent, [DISABLED_CLOZE_IDS]: unaskedClozes }) => {
+    return lines.map((line) => {
+      const { _id: id, parent, [DISABLED_CLOZE_IDS]: unaskedClozes } = line;
       const depth = (depths.get(parent ?? "") ?? 0) + 1;
       depths.set(id, depth);
       this.cellIds.add(id);
-      return { id, depth, text: this.outline.texts.richTextOf(id), unaskedClozes };
+      return { id, depth, text: this.outline.texts.richTextOf(id), unaskedClozes, todo: formatOfZib(line).todo };
     });
   }
 

@@ -48,9 +48,10 @@ export class TablePointer {
     const { block } = this;
     const { focus, notes, view } = block;
     const target = event.target as Element;
-    if (target.matches(".outline-table-cell > .outline-table-checkbox")) {
+    if (target.matches(":is(.outline-table-cell, .outline-table-list-line) > .outline-table-checkbox")) {
       event.preventDefault();
-      void block.edits.write("toggleTodo", async () => notes.find(place.rowId)?.toggleTodoStatus());
+      const todoId = target.closest<HTMLElement>("[data-line]")?.dataset.line ?? place.rowId;
+      void block.edits.write("toggleTodo", async () => notes.find(todoId)?.toggleTodoStatus());
       return;
     }
     if (focus?.isTyping && view.liveKey && view.cellAt(place)?.contains(document.activeElement)) {

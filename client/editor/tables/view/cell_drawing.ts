@@ -15,6 +15,7 @@ export interface ListLine {
   depth: number;
   text: RichText;
   unaskedClozes?: readonly string[] | null;
+  todo?: LineLook["todo"];
 }
 
 /** What a cell shows. */
@@ -100,12 +101,13 @@ function drawOption(option: ZibObject | undefined): HTMLElement | undefined {
   return pill;
 }
 
-function drawListLine({ id, depth, text, unaskedClozes }: ListLine): HTMLElement {
+function drawListLine({ id, depth, text, todo, unaskedClozes }: ListLine): HTMLElement {
   const line = make("div", "outline-table-list-line linear-editor");
   line.dataset.line = id;
   line.style.setProperty("--depth", String(depth));
   renderLine(line, text);
   markUnasked(line, unaskedClozes ?? []);
+  if (todo) line.append(drawBox(todo === "done"));
   return line;
 }
 
