@@ -266,9 +266,10 @@ export class TableClipboard {
       }
       // The lines have been removed since: their words are left.
     }
-    return {
-      text: type === FieldType.TITLE ? (cell.plain ? [cell.plain] : []) : await valueFromText(cell.plain, column),
-    };
+    if (type === FieldType.TITLE) return { text: cell.plain ? [cell.plain] : [] };
+    // The name of an option is one line.
+    const isOption = columnKindOf(type).content === "options";
+    return { text: await valueFromText(isOption ? cell.plain.replaceAll("\n", " ") : cell.plain, column) };
   }
 }
 
