@@ -10,12 +10,12 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
-import { askForLaterMessage } from "../outline/badges/later_message.tsx";
+import { askForLaterMessage, writeLaterMessage } from "../outline/badges/later_message.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
 import { toggleTodos } from "./toggle_todos.ts";
 
-const { Callout, CardCluster, Columns, DisableCards, EditLater, MultiLineCard, SingleColumn } = BuiltInPowerupCode;
+const { Callout, CardCluster, Columns, DisableCards, MultiLineCard, SingleColumn } = BuiltInPowerupCode;
 const { TagTemplate, TypeInAnswer, UsedAsTag } = BuiltInPowerupCode;
 const { FORGET, HIDE_ALL_TEST_ONE } = ZibFieldKeys;
 
@@ -225,9 +225,7 @@ async function markForLater(lookup: CommandLookup): Promise<void> {
   const message = await answer;
   lookup.line?.focus();
   if (!message?.length) return;
-  await lookup.write("setEditLaterMessage", ([zib]) =>
-    zib.setPowerupProperty(EditLater, PowerupSlotCodes.EditLater.Message, message),
-  );
+  await lookup.write("setEditLaterMessage", ([zib]) => writeLaterMessage(zib, message));
 }
 
 function heading(level: number | undefined) {

@@ -6,7 +6,7 @@ import { usableAction } from "../../commands/slash_command_controller.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { findZib } from "../notes/zib_notes.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
-import { askForLaterMessage } from "./later_message.tsx";
+import { askForLaterMessage, writeLaterMessage } from "./later_message.tsx";
 
 /** Nothing is to be done about the line any longer. */
 export async function finishEditing(outline: HierarchyEditorTreeController, { zibId }: EditorTreeNode): Promise<void> {
@@ -21,15 +21,16 @@ export async function changeMessage(
   badge: HTMLElement,
 ): Promise<void> {
   if (outline.readOnly) return;
-  const slot = [BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message] as const;
+  const { EditLater } = BuiltInPowerupCode;
   const message = await askForLaterMessage({
     anchor: badge.getBoundingClientRect(),
-    before: findZib(outline, zibId)?.getPowerupPropertyAsRichText(...slot),
+    before: findZib(outline, zibId)?.getPowerupPropertyAsRichText(EditLater, PowerupSlotCodes.EditLater.Message),
   });
   if (!message) return;
-  await outline.writes.add("setEditLaterMessage", async () =>
-    findZib(outline, zibId)?.setPowerupProperty(...slot, message),
-  );
+  await outline.writes.add("setEditLaterMessage", async () => {
+    const zib = findZib(outline, zibId);
+    if (zib) await writeLaterMessage(zib, message);
+  });
 }
 
 export function askWhereToMove(outline: HierarchyEditorTreeController, node: EditorTreeNode): void {

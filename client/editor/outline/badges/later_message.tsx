@@ -4,6 +4,10 @@ import { createRoot, type Root } from "react-dom/client";
 import { isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
+import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -44,6 +48,12 @@ export function askForLaterMessage(question: LaterMessageQuestion): Promise<Rich
     // The field must be there for the next key.
     flushSync(() => root!.render(<LaterMessagePopup {...question} onAnswer={answer} />));
   });
+}
+
+/** In a write. A note that was made by naming it there goes with the message when somebody takes that back. */
+export async function writeLaterMessage(zib: ZibObject, message: RichText): Promise<void> {
+  for (const id of getZibIdsFromRichText(message)) undoHistory.continueMakingOf(id);
+  await zib.setPowerupProperty(BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message, message);
 }
 
 function LaterMessagePopup(props: LaterMessageQuestion & { onAnswer(message?: RichText): void }): ReactElement {
