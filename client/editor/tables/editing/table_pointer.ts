@@ -26,8 +26,11 @@ export class TablePointer {
   private onPress(event: PointerEvent): void {
     const { block } = this;
     const { target } = event;
-    if (event.button !== 0 || !(target instanceof Element) || target.closest(NOT_CELLS)) return;
+    if (!(target instanceof Element) || target.closest(NOT_CELLS)) return;
     const place = block.view.placeOf(target);
+    // The editor of the text has the menu of an image.
+    if (event.button === 2 && place && target.closest(".line-image")) block.typeUnderPointer(place);
+    if (event.button !== 0) return;
     if (target.closest(".outline-table-row-handle"))
       this.pressRow(event, target.closest<HTMLElement>(".outline-table-row")!);
     else if (target.closest(".outline-table-column-edge")) this.dragEdge(event, place!);
@@ -213,7 +216,7 @@ export class TablePointer {
   private onContextMenu(event: MouseEvent): void {
     const { block } = this;
     const place = block.view.placeOf(event.target);
-    if (!place || (event.target as Element).closest(".reference, .line-image, a")) return;
+    if (!place || (event.target as Element).closest(".line-image")) return;
     event.preventDefault();
     const { grid } = block.notes;
     const isSelected = block.selectedCells.flat().some((each) => isSamePlace(each, place));
