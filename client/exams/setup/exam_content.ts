@@ -56,7 +56,7 @@ export async function countCardsFor(decks: readonly ZibObject[]): Promise<ExamCa
   return { allCards, newCards: allCards - practisedCards, overdueCards };
 }
 
-/** Those that lie in the folder. Documents without cards are of no use; a lecture may get its cards later. */
+/** Those that lie in the folder. Documents without cards are of no use; lectures and files may get theirs later. */
 async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "documents" | "lectures">> {
   await folder.getTinyGraphAsync();
   const children = await getZibCollection(folder.owner).findManyFromNumberIdsAsync(folder.childrenZibNumberIds());
@@ -68,6 +68,7 @@ async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "
     cards: await zib.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true }),
   });
   const documents = children.filter((zib) => zib.isTaggedAsDocument() && !zib.isExamCollectionOfDocuments());
+  const files = new Set(documents.flatMap((zib) => (zib.isLearningSourceFile() ? zib._id : [])));
   const [described, lectures] = await Promise.all([
     Promise.all(documents.filter((zib) => !isLecture(zib)).map(describe)),
     Promise.all(
@@ -77,7 +78,9 @@ async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "
       })),
     ),
   ]);
-  return { documents: described.filter(({ cards }) => cards > 0), lectures };
+  // Those of a lecture are chosen with it.
+  for (const id of lectures.flatMap(({ materialIds }) => materialIds)) files.delete(id);
+  return { documents: described.filter(({ cards, id }) => cards > 0 || files.has(id)), lectures };
 }
 
 /** Lectures stand for their materials too. */

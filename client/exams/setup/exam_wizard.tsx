@@ -74,8 +74,9 @@ function firstAnswers(
 ): ExamAnswers {
   const answers = answersOf(existing, getToday());
   // Nobody could choose from documents where none has cards yet. A new course has its lectures, or only itself.
-  if (addsExam && (documents.length > 0 || lectures.length > 0 || deck.getExamDate())) {
-    const content = documents.length === 0 && lectures.length > 0 ? "lectures" : "multiple";
+  const hasCards = documents.some(({ cards }) => cards > 0);
+  if (addsExam && (hasCards || lectures.length > 0 || deck.getExamDate())) {
+    const content = !hasCards && lectures.length > 0 ? "lectures" : "multiple";
     const documentIds = (content === "lectures" ? lectures : documents).map(({ id }) => id);
     return { ...answers, content, documentIds, name: defaultExamName(deck, true) };
   }
@@ -190,6 +191,12 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
       const sources = (await learningContent().upload?.(deck, files)) ?? [];
       const described = sources.map((zib) => ({ id: zib._id, title: titleOrUntitled(zib), cards: 0 }));
       setAdded((before) => [...before, ...described]);
+      const added = described.length;
+      if (added > 0) {
+        toast.success(
+          added === 1 ? translate("1 file added.") : translate("{{added, number}} files added.", { added }),
+        );
+      }
       // Those of an exam that exists, or is on all of its deck, lie in it already.
       if (isExisting || answers.content === "single") return;
       const ids = described.map(({ id }) => id);

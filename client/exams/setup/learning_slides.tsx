@@ -109,7 +109,7 @@ function ExistingCardsSlide({ answers: { learning }, changeLearning, found, next
   return (
     <SlideFrame
       title={translate("What about the cards that you have not practiced yet?")}
-      subtitle={translate("There are {{cards}} without an answer so far.", {
+      subtitle={translate("{{cards}} without an answer so far.", {
         cards: formatRoundedCardCount(found.newCards),
       })}
       onContinue={next}
