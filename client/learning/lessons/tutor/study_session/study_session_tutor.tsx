@@ -1,9 +1,11 @@
 import { type ReactElement, useEffect, useRef, useState } from "react";
 import { captureAIAgentContextSnapshot } from "#client/ai_agent/contexts/page_contexts.ts";
+import { studySession } from "#client/cards/needs.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { Button } from "#client/ui/controls/button.tsx";
+import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { GraduationCapMascot } from "#client/ui/mascot/graduation_cap_mascot.tsx";
 import { TutorConversation } from "../conversation/tutor_conversation.ts";
 import { TutorConversationView } from "../conversation/tutor_conversation_view.tsx";
@@ -34,6 +36,7 @@ export function StudySessionTutor({ tutorId, home, onStudyPage, aboveTabBar }: S
   useEffect(() => {
     if (isOpen) field.current?.focus();
   }, [isOpen]);
+  const isStudying = useReactive(() => studySession().current() !== undefined, [], "StudySessionTutor");
   const edge = aboveTabBar ? "bottom-20" : "bottom-4";
   if (!isOpen || !tutor) {
     return (
@@ -54,8 +57,12 @@ export function StudySessionTutor({ tutorId, home, onStudyPage, aboveTabBar }: S
     >
       {home && (
         <div className="flex flex-wrap gap-1.5 px-1 pt-1">
-          <Button size="small" className="rounded-full!" onClick={() => pages().open("Next.startLearningSession", {})}>
-            {translate("Start a study session")}
+          <Button
+            size="small"
+            className="rounded-full!"
+            onClick={() => pages().open(isStudying ? "Next.learningSession" : "Next.startLearningSession", {})}
+          >
+            {isStudying ? translate("Back to my study session") : translate("Start a study session")}
           </Button>
           <Button size="small" className="rounded-full!" onClick={() => pages().open("Next.aiTutor", {})}>
             {translate("Study my PDFs")}
