@@ -194,7 +194,7 @@ export async function linesOfCard(
   const line = zib && (await readChangedLine(zib, markdownText, images));
   if (!present || !line) return readyLines(markdownText, images, knowledgeBaseId);
   const change = changesOfLine(present, line, { knowledgeBaseId, readsCards: true });
-  return [{ ...changedLine(present, change), children: [] }];
+  return [{ ...changedLine(present, change), ...(line.todo && { kind: { todo: line.todo } }), children: [] }];
 }
 
 /** What the lines name is looked up before the write begins. */

@@ -6,6 +6,7 @@ import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
+import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { documentOf } from "../contexts/place_of_note.ts";
 import type { AgentCard, TableColumn, WrittenProposal } from "../drafts/agent_card.ts";
@@ -176,12 +177,22 @@ function Lines({ lines, place }: { lines: readonly CopiedLine[]; place: string }
   return (
     <ul className={place === "" ? "max-h-96 overflow-y-auto" : "ms-2 border-s ps-3"}>
       {lines.map((line, i) => {
-        const { children } = line;
+        const { children, kind } = line;
         const id = `${place}.${i}`;
         return (
           <li key={id} className="py-0.5">
             <div className="flex items-baseline gap-2">
-              <span aria-hidden className="size-[7px] shrink-0 rounded-full border-[1.5px] zq-clr-border-accent" />
+              {kind?.todo ? (
+                <Checkbox
+                  disabled
+                  checked={kind.todo === "done"}
+                  onChange={() => {}}
+                  aria-label={translate("To-do")}
+                  className="mt-0.5 self-start"
+                />
+              ) : (
+                <span aria-hidden className="size-[7px] shrink-0 rounded-full border-[1.5px] zq-clr-border-accent" />
+              )}
               <div className="flex min-w-0 flex-wrap gap-x-2">
                 <BothSides line={line} />
               </div>
