@@ -182,6 +182,17 @@ test("the first head of a grid is no row that could get a tag, and a picture can
   await page.locator(".outline-table-cell", { hasText: "a ##b" }).locator("img").waitFor();
 });
 
+test("copied cells become a table among lines, with their pictures and links", async () => {
+  await press(page, "Escape", "ArrowRight", "see [[Heads");
+  await page.getByRole("option", { name: "Heads" }).first().waitFor();
+  await press(page, "Enter", "Escape", "Control+a", "Control+a", "Control+c");
+  await writeDocument(page, "Heads again", "");
+  await press(page, "Control+v");
+  const table = page.locator(".outline-table");
+  await table.locator(".reference", { hasText: "Heads" }).waitFor();
+  expect(await table.locator("img").count()).toBe(1);
+});
+
 test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {
   await beginTable("Copied");
   await press(page, "emma", "Tab", "5", "Escape", "Control+ArrowDown", "ArrowDown", "behind");

@@ -1,5 +1,6 @@
 import { dequal } from "dequal";
 import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
+import { originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { isTableAlone, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
@@ -148,6 +149,10 @@ export class TableClipboard {
     data.setData("text/plain", text);
     data.setData("text/html", htmlOfCells(texts));
     data.setData(CELLS_TYPE, JSON.stringify(copied));
+    // Among lines they become a table, with all that other programs get as words.
+    const table = places.map((row) => ({ cells: row.map((each) => this.textAt(each)) }));
+    const lines = [{ key: [], kind: { table }, children: [] }];
+    data.setData(COPIED_TABLE, JSON.stringify({ lines: [lines], origin: originOf(lines, owner) }));
   }
 
   /** All of it, with the names of the columns. */
