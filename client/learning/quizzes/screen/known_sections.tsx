@@ -6,6 +6,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { changeSection } from "../../plan/state/plan_sections.ts";
 import type { ExamScore } from "../exam/exam_score.ts";
@@ -95,7 +96,11 @@ function showQuestions(title: string, questions: readonly string[]): void {
   setPopupContent(
     <ul className="flex list-disc flex-col gap-2 ps-5 text-ui">
       {questions.map((question) => (
-        <li key={question}>{question}</li>
+        <li key={question}>
+          <ReplyView isPlain inline>
+            {question}
+          </ReplyView>
+        </li>
       ))}
     </ul>,
     {

@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { CheckIcon, ChevronRightIcon, CloseIcon, MinusIcon } from "#client/ui/icons/icons.ts";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import type { ExamScore } from "../exam/exam_score.ts";
 import { findSource } from "../exam/exam_store.ts";
@@ -87,7 +88,11 @@ function ReviewedQuestion({ exam, question, result, isOpen, onToggle, ...props }
       >
         <ResultMark result={result} />
         <span className="w-6 text-end text-sm zq-clr-content-secondary">{index + 1}</span>
-        <span className={`min-w-0 flex-1 truncate ${isOpen ? "font-semibold" : ""}`}>{summary ?? text}</span>
+        <span className={`min-w-0 flex-1 truncate ${isOpen ? "font-semibold" : ""}`}>
+          <ReplyView isPlain inline>
+            {summary ?? text}
+          </ReplyView>
+        </span>
         <NumberInPassage questionSet={exam.questions[index]!.questionSet} />
         {result === "ungraded" && <span className="text-sm zq-clr-content-secondary">{translate("Not graded")}</span>}
         <ChevronRightIcon size={16} className={`transition-transform ${isOpen ? "rotate-90" : "rtl:-scale-x-100"}`} />
