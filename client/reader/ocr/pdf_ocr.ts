@@ -37,6 +37,8 @@ const NOT_STARTED: OcrJobStatus = { status: "not_started", progress: 0 };
 const statusByZib = new ReactiveMap<string, OcrJobStatus>("ocrJobStatus");
 /** One for each PDF. A job that is not in here any more writes nothing. */
 const jobs = new Map<string, Job>();
+/** Whether an open PDF needs a job is known only once its pages were read. */
+const looks = new Map<string, Promise<void>>();
 
 /** Reactive. */
 export const ocrJobStatusOf = (zibId: string): OcrJobStatus => statusByZib.get(zibId) ?? NOT_STARTED;
@@ -72,6 +74,7 @@ export async function runPdfOcr(pdfZib: ZibObject, options: { forceOcr?: boolean
 
 /** Also until one has ended that fails. */
 export async function waitForPdfOcr(pdfZib: ZibObject): Promise<void> {
+  await looks.get(keyOf(pdfZib))?.catch(() => undefined);
   await jobs.get(keyOf(pdfZib))?.promise.catch(() => undefined);
 }
 
@@ -140,11 +143,16 @@ async function keepResult(url: string, knowledgeBaseId: string): Promise<string>
   }
 }
 
+type ReadPageTexts = (options: { untilText: boolean }) => Promise<string[]>;
+
 /** On opening: goes on with what was interrupted, or begins where the PDF needs it. */
-export async function startOcrIfNeeded(
-  pdfZib: ZibObject,
-  readPageTexts: (options: { untilText: boolean }) => Promise<string[]>,
-): Promise<void> {
+export async function startOcrIfNeeded(pdfZib: ZibObject, readPageTexts: ReadPageTexts): Promise<void> {
+  const look = lookWhetherNeeded(pdfZib, readPageTexts);
+  looks.set(keyOf(pdfZib), look);
+  await look;
+}
+
+async function lookWhetherNeeded(pdfZib: ZibObject, readPageTexts: ReadPageTexts): Promise<void> {
   // Without the graph, nobody knows whether it stands below something private.
   await pdfZib.getTinyGraphAsync();
   const url = readSlot(pdfZib, "URL");

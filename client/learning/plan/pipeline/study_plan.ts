@@ -289,9 +289,11 @@ async function readText(source: ZibObject): Promise<{ text: string; fileState?: 
   };
   if (!source.hasPowerup(BuiltInPowerupCode.UploadedFile)) return read();
   const { recogniseText, waitForRecognition } = sourceReading();
-  // Of some PDFs only a part of the pages has text so far.
+  // Of some PDFs only a part of the pages has text so far. Of one that has just opened, this shows while it is read.
   await waitForRecognition?.(source);
-  const own = await read();
+  let own = await read();
+  await waitForRecognition?.(source);
+  if (!dequal(own.fileState, stateOfFile(source))) own = await read();
   const isReadable = own.text.trim() !== "" && getLearnPdfTextLayerVerdict(own.text) === "CONTENT";
   if (isReadable || !recogniseText) return own;
   await recogniseText(source);
