@@ -17,6 +17,7 @@ import { getDatabasesFolderPath } from "#client/storage/ids/knowledge_base_folde
 import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
+import { takeDraftsAlong } from "#client/ui/hooks/use_kept_draft.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { makeKnowledgeBase } from "#client/window/knowledge_base_folders.ts";
 import { mayEndWork } from "#client/window/leaving/leaving.ts";
@@ -84,6 +85,7 @@ export async function completeSignIn({ user, token }: SignIn): Promise<void> {
   TabSyncedSession.needToReAuthenticate.set(false);
   if (!goesToOwn) return reloadPage("completeSignIn", { alsoOtherWindows: true });
   refreshOtherTabs("completeSignIn");
+  takeDraftsAlong(user._id);
   await beginAnewWith(user._id, "/", { force: false });
 }
 

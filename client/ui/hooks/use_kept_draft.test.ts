@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { keptDraft } from "./use_kept_draft.ts";
+import { keptDraft, takeDraftsAlong } from "./use_kept_draft.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -35,4 +35,18 @@ test("each window keeps its own text over a reload, and the next one begins with
   inWindow(first).set("");
   inWindow(second).set("two words");
   expect(inWindow(first).get()).toBe("");
+});
+
+test("who goes on in another knowledge base finds there what was typed", () => {
+  vi.stubGlobal("document", {});
+  const stored = new Map([
+    ["draft.kb.textExam", "for an exam"],
+    ["draft.others.textExam", "elsewhere"],
+  ]);
+  vi.stubGlobal("localStorage", { ...storage(stored), ...Object.fromEntries(stored) });
+  vi.stubGlobal("sessionStorage", storage());
+  setCurrentKnowledgeBaseId("kb");
+  takeDraftsAlong("userA");
+  setCurrentKnowledgeBaseId("userA");
+  expect(keptDraft("draft", "textExam").get()).toBe("for an exam");
 });

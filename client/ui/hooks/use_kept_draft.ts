@@ -22,6 +22,17 @@ export function keptDraft(kind: string, name?: string) {
   };
 }
 
+const kindsOfFields = ["draft", "aiAgentComposer"];
+
+/** For who is about to go on in another knowledge base, as with a new account, which some fields have asked for. */
+export function takeDraftsAlong(to: string): void {
+  for (const [key, text] of Object.entries({ ...localStorageIfAny() })) {
+    const [kind = "", knowledgeBaseId, ...name] = key.split(".");
+    if (knowledgeBaseId !== currentKnowledgeBaseId() || !kindsOfFields.includes(kind)) continue;
+    localStorageIfAny()?.setItem([kind, to, ...name].join("."), text);
+  }
+}
+
 /** The text of a field, also after the window was closed. An empty one leaves nothing behind: whoever has sent it sets "". */
 export function useKeptDraft(name: string): [string, (text: string) => void] {
   const draft = useMemo(() => keptDraft("draft", name), [name]);
