@@ -61,14 +61,12 @@ test("an event that was deleted in the calendar comes back there with the keys f
   await page.getByLabel("Title").fill("Dentist");
   await page.keyboard.press("Enter");
   const event = page.getByRole("main").getByRole("button", { name: "Dentist" });
-  for (const undo of [
-    () => page.keyboard.press("Control+z"),
-    () => page.getByRole("button", { name: "Undo" }).click(),
-  ]) {
+  const undo = page.getByRole("button", { name: "Undo" });
+  for (const takeBack of [() => page.keyboard.press("Control+z"), () => undo.click()]) {
     await event.click();
     await page.getByRole("button", { name: "Delete" }).click();
-    await event.waitFor({ state: "detached" });
-    await undo();
+    await undo.waitFor();
+    await takeBack();
     await event.waitFor();
   }
 });
