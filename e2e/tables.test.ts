@@ -172,14 +172,16 @@ test("a row that is a to-do is ticked beside its name, also while somebody write
   await expect.poll(() => box.ariaSnapshot()).not.toContain("[checked]");
 });
 
-test("the first head of a grid is no row that could get a tag, and a picture can be pasted onto it", async () => {
+test("the first head of a grid is no row that could get a tag, and a picture can be pasted onto it, with its menu", async () => {
   await writeDocument(page, "Heads", "/grid");
   await page.getByText("Simple Table").waitFor();
   await press(page, "Enter", "a ##b", "Enter");
   await shown("a ##b||", "*||", "||", "||");
   await press(page, "ArrowUp");
   await pastePicture(page);
-  await page.locator(".outline-table-cell", { hasText: "a ##b" }).locator("img").waitFor();
+  await page.locator(".outline-table-cell", { hasText: "a ##b" }).locator("img").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Crop Image" }).waitFor();
+  await press(page, "Escape");
 });
 
 test("copied cells become a table among lines, with their pictures and links", async () => {

@@ -508,7 +508,9 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private onContextMenu(event: MouseEvent): void {
-    if (!(event.target instanceof Element) || event.target.closest(".outline-block")) return;
+    if (!(event.target instanceof Element)) return;
+    // The lines of a cell are an outline within a table.
+    if (this.element.contains(event.target.closest(".outline-block"))) return;
     // Its editor has the menu of an image.
     const withImage = event.target.closest(".line-image") && this.view.nodeAt(event.target);
     if (withImage) this.goLiveUnderPointer(withImage);

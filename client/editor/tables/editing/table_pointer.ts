@@ -8,6 +8,8 @@ import { dragCorner } from "./corner_drag.ts";
 const NOT_CELLS =
   ".outline-table-bar, .outline-table-add-row, .outline-table-add-column, .outline-table-corner, .outline-table-list";
 
+const HAS_OWN_MENU = ".outline-table-text .line-image, .outline-table-list :is(.line-image, .reference)";
+
 /** What a press in a table begins: a caret, a selection of cells, or a drag of a row, a column or an edge. */
 export class TablePointer {
   constructor(
@@ -29,7 +31,7 @@ export class TablePointer {
     if (!(target instanceof Element) || target.closest(NOT_CELLS)) return;
     const place = block.view.placeOf(target);
     // The editor of the text has the menu of an image.
-    if (event.button === 2 && place && target.closest(".line-image")) block.typeUnderPointer(place);
+    if (event.button === 2 && place && target.closest(".outline-table-text .line-image")) block.typeUnderPointer(place);
     if (event.button !== 0) return;
     if (target.closest(".outline-table-row-handle"))
       this.pressRow(event, target.closest<HTMLElement>(".outline-table-row")!);
@@ -216,7 +218,7 @@ export class TablePointer {
   private onContextMenu(event: MouseEvent): void {
     const { block } = this;
     const place = block.view.placeOf(event.target);
-    if (!place || (event.target as Element).closest(".line-image")) return;
+    if (!place || (event.target as Element).closest(HAS_OWN_MENU)) return;
     event.preventDefault();
     const { grid } = block.notes;
     const isSelected = block.selectedCells.flat().some((each) => isSamePlace(each, place));
