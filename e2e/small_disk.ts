@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 
@@ -35,6 +35,31 @@ export class SmallDisk {
 
   private get filler(): string {
     return path.join(this.folder, "filler");
+  }
+}
+
+/** A disk that people take along: while it is plugged in, what it holds is found at the place too. */
+export class Stick {
+  constructor(
+    readonly content: string,
+    private readonly place: string,
+  ) {
+    mkdirSync(content, { recursive: true });
+    mkdirSync(place);
+    this.plugIn();
+  }
+
+  plugIn(): void {
+    run("mount", "--bind", this.content, this.place);
+  }
+
+  /** Answers false while somebody has a file on it open. */
+  eject(): boolean {
+    return spawnSync("umount", [this.place]).status === 0;
+  }
+
+  tearOut(): void {
+    spawnSync("umount", ["--lazy", this.place]);
   }
 }
 

@@ -60,6 +60,8 @@ export interface IExecQueriesCommand {
   dbName: string;
   queries: QueryBatch;
   transactionOpts?: ITransactionOpts;
+  /** Names the window or worker that asks: see `NOTES_CHANGED`. */
+  reader?: string;
 }
 
 export interface PaginatedQueryAdd {
@@ -71,6 +73,7 @@ export interface PaginatedQueriesDone {
   randId: string;
   dbName: string;
   transactionOpts?: ITransactionOpts;
+  reader?: string;
 }
 
 export interface BackupRequest {
@@ -184,6 +187,9 @@ export const PORT_PREFIX = "port-";
 export const FOLDER_MISSING = "The folder of this knowledge base is missing: ";
 /** The same when only its database is gone, or is an empty file. */
 export const FILE_MISSING = "The file of this knowledge base is missing or empty: ";
+
+/** Fails every query of a window or worker that has read the notes before another computer wrote to them: it has to begin anew. */
+export const NOTES_CHANGED = "Another computer has written to the notes";
 
 /** Fails every query while another copy of the application has the notes open. */
 export const NOTES_IN_USE = "The notes are open in another copy of Kessaro";

@@ -14,6 +14,8 @@ import { replaceDatabaseFile } from "./database_replacement.ts";
 import { OperationGate } from "./operation_gate.ts";
 import { SideReads } from "./side_reads.ts";
 
+const LONGEST_UNUSED_MS = 60_000;
+
 /** What the server does for the pages. While a database is replaced, everything else that concerns it waits. */
 export class DatabaseCommands {
   private readonly sideReads = new SideReads();
@@ -22,11 +24,12 @@ export class DatabaseCommands {
   constructor(private readonly databases: SQLiteDatabaseDirectory) {}
 
   async handleQueries(command: IExecQueriesCommand): Promise<QueryResult> {
-    const { dbName, queries, transactionOpts } = command;
+    const { dbName, queries, transactionOpts, reader } = command;
     const startedAt = Date.now();
     const continuesTransaction = () =>
       transactionOpts !== undefined && this.databases.hasOpenTransaction(dbName, transactionOpts.transactionId);
     const { performance, ...reply } = await this.gateOf(dbName).run(() => {
+      if (reader) this.databases.admitReader(reader, dbName);
       const hasTransaction = transactionOpts !== undefined;
       if (useSequentialQueries(queries, hasTransaction)) {
         return this.databases.getDbRunner(dbName).run(queries, transactionOpts);
@@ -74,6 +77,18 @@ export class DatabaseCommands {
 
   getDebugInfo(dbName: string): Promise<QueryRunnerDebugInfo> {
     return this.gateOf(dbName).run(async () => this.databases.getDbRunner(dbName).debugInfo());
+  }
+
+  /** Called again and again. Whoever wants to take a disk along need not end the application. */
+  closeUnused(): void {
+    for (const name of this.databases.onDisksOfTheirOwn()) {
+      if (!this.gateOf(name).isUnusedFor(LONGEST_UNUSED_MS)) continue;
+      try {
+        this.databases.leaveUnused(name);
+      } catch (error) {
+        console.warn("Notes that nobody uses could not be closed", name, error);
+      }
+    }
   }
 
   private gateOf(dbName: string): OperationGate {

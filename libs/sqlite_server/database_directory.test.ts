@@ -9,13 +9,14 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
+import { NOTES_CHANGED, NOTES_IN_USE } from "#libs/shared/sqlite_wire.ts";
 import { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import { markAsUnopened } from "./database_file.ts";
 
@@ -215,8 +216,12 @@ test("a folder of databases is for one server at a time", () => {
   other.closeAll();
 });
 
-test.skipIf(process.platform !== "linux")("an open database goes on when its drive has gone and come back", () => {
+test.skipIf(process.platform !== "linux").each([
+  ["goes on", "unchanged"],
+  ["is read anew", "changed"],
+])("an open database %s when its drive has gone and come back %s", (_, state) => {
   databases.getDb("kessaro-a").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
+  databases.admitReader("window", "kessaro-a");
   // What was opened before gives nothing any more.
   for (const handle of readdirSync("/proc/self/fd")) {
     if (!existsSync(`/proc/self/fd/${handle}`)) continue;
@@ -225,8 +230,12 @@ test.skipIf(process.platform !== "linux")("an open database goes on when its dri
     closeSync(Number(handle));
     expect(openSync("/dev/null", "r")).toBe(Number(handle));
   }
+  if (state === "changed") utimesSync(path.join(root, "kessaro-a", "kessaro.db"), 1, 1);
   databases.getDb("kessaro-a").exec("INSERT INTO notes VALUES ('b')");
   expect(readNotes("kessaro-a")).toEqual(["a", "b"]);
+  const goOn = () => databases.admitReader("window", "kessaro-a");
+  if (state === "changed") expect(goOn).toThrow(NOTES_CHANGED);
+  else goOn();
 });
 
 test("an open knowledge base whose folder is moved is not made anew, and goes on once it is back", () => {

@@ -12,6 +12,7 @@ import { HeldFile } from "./held_file.ts";
 import { nativeOperations } from "./native_operations.ts";
 import { sendErrorToRenderer } from "./parent_process.ts";
 import { openCopy, removeCopy, stateOnDisk, takesFiles } from "./protected_folder.ts";
+import { Readers } from "./readers.ts";
 
 const SQLITE_DB_NAME = "kessaro.db";
 const BROWSER_DATASTORE_NAME = "kessaro-browser";
@@ -27,16 +28,33 @@ export interface ClosedDatabase {
 
 interface OpenDatabase {
   connection: Database.Database;
-  file: HeldFile;
+  /** Nothing for a copy: the disk of its original may be taken away. */
+  file?: HeldFile;
   runner: QueryRunner;
   missedBackup: boolean;
   /** The folder took nothing: `connection` is to a copy, of the file as it was in this state. */
   copiedState?: string;
 }
 
-/** The open databases by name. One is opened on its first use and stays open until somebody closes it. */
+interface LeftDatabase {
+  file: string;
+  missedBackup: boolean;
+  /** What was on the disk when it was closed. */
+  state: string;
+}
+
+/** The disk had gone by then. */
+const UNKNOWN = "unknown";
+
+/**
+ * The open databases by name. One is opened on its first use and stays open until somebody closes it. On a disk that people may want to
+ * take along, it is closed as soon as nobody uses it.
+ */
 export class SQLiteDatabaseDirectory {
   private readonly openDatabases = new Map<string, OpenDatabase>();
+  /** Those that may be written by another computer until somebody asks for them again. */
+  private readonly leftDatabases = new Map<string, LeftDatabase>();
+  private readonly readers = new Readers();
   /** Databases whose file is being replaced. A connection made now would go on using the old file. */
   private readonly keptClosed = new Set<string>();
   private readonly claim: FolderClaim;
@@ -63,6 +81,12 @@ export class SQLiteDatabaseDirectory {
 
   getDbRunner(name: string): QueryRunner {
     return this.open(name).runner;
+  }
+
+  /** Fails when another computer has written to the notes since the window or worker has read them. */
+  admitReader(reader: string, name: string): void {
+    this.open(name);
+    this.readers.admit(reader, name);
   }
 
   /** Answers once for each opening whether the last backup lacks something that was written before. */
@@ -110,8 +134,25 @@ export class SQLiteDatabaseDirectory {
     this.openDatabases.delete(name);
     database.runner.close(`The database ${name} was closed`);
     database.connection.close();
-    database.file.release();
+    database.file?.release();
     if (database.copiedState !== undefined) removeCopy(database.connection);
+  }
+
+  /** The system ejects no disk on which one of them is open. That of a copy has none. */
+  onDisksOfTheirOwn(): string[] {
+    const root = path.join(this.rootFolder, path.sep);
+    const found = [...this.openDatabases].filter(
+      ([, { file, connection }]) => file && !connection.name.startsWith(root),
+    );
+    return found.map(([name]) => name);
+  }
+
+  /** Until somebody asks for it again. Not during a transaction, nor when the file was deleted: only the engine has it then. */
+  leaveUnused(name: string): void {
+    const { connection, runner, file } = this.openDatabases.get(name)!;
+    if (connection.inTransaction || runner.openTransactions().length > 0 || file?.isDeleted()) return;
+    const isThere = file?.isInItsPlace() && file.answers();
+    this.leave(name, () => (isThere ? stateOnDisk(connection.name) : UNKNOWN));
   }
 
   /** Only an open one, and only its own file: the backups stay. */
@@ -124,14 +165,15 @@ export class SQLiteDatabaseDirectory {
     rmSync(database.connection.name, { force: true });
   }
 
-  /** For the end of the process: nothing can be opened afterwards. Answers what was open. */
+  /** For the end of the process: nothing can be opened afterwards. Answers what was open, and what was left before. */
   closeAll(): ClosedDatabase[] {
     this.isClosed = true;
     const written = [...this.openDatabases].filter(([, { copiedState }]) => copiedState === undefined);
-    const closed = written.map(([name, { connection }]) => ({
-      file: connection.name,
-      settingsFile: this.settingsFileOf(name),
-    }));
+    const files = [
+      ...written.map(([name, { connection }]) => [name, connection.name] as const),
+      ...[...this.leftDatabases].map(([name, { file }]) => [name, file] as const),
+    ];
+    const closed = files.map(([name, file]) => ({ file, settingsFile: this.settingsFileOf(name) }));
     for (const name of [...this.openDatabases.keys()]) {
       try {
         this.closeDb(name);
@@ -194,14 +236,16 @@ export class SQLiteDatabaseDirectory {
 
   private open(name: string): OpenDatabase {
     const database = this.openDatabases.get(name);
-    if (database?.copiedState !== undefined) {
-      if (!this.mayLeaveCopy(name, database)) return database;
-      this.closeDb(name);
+    if (database?.file) {
+      const { file, connection } = database;
+      const answers = file.answers();
+      if ((answers && file.isInItsPlace()) || connection.inTransaction) return database;
+      if (answers && !file.hasGone()) this.leaveLostFile(name, connection);
+      else if (file.isUnchanged()) this.closeDb(name);
+      else this.leave(name);
     } else if (database) {
-      const isInItsPlace = database.file.isInItsPlace();
-      if ((isInItsPlace && database.file.answers()) || database.connection.inTransaction) return database;
-      if (isInItsPlace) this.closeDb(name);
-      else this.leaveLostFile(name, database);
+      if (!this.mayLeaveCopy(name, database)) return database;
+      this.leave(name, () => database.copiedState!);
     }
     if (this.isClosed) throw new Error("The SQLite server is shutting down");
     if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
@@ -210,28 +254,34 @@ export class SQLiteDatabaseDirectory {
     else this.makeFolder(folder);
     this.claim.take();
     const place = path.join(folder, SQLITE_DB_NAME);
-    const missedBackup = missesBackup(place);
-    const copiedState = existsSync(place) && !takesFiles(place) ? stateOnDisk(place) : undefined;
+    const state = stateOnDisk(place);
+    const left = this.leftDatabases.get(name);
+    const isAsLeft = left?.state === state;
+    const missedBackup = isAsLeft ? left!.missedBackup : missesBackup(place);
+    const copiedState = existsSync(place) && !takesFiles(place) ? state : undefined;
     const connection = copiedState === undefined ? openSQLiteForDatabase(place) : openCopy(place);
-    const file = new HeldFile(place);
+    const file = copiedState === undefined ? new HeldFile(place) : undefined;
     const runner = new QueryRunner(name, nativeOperations(connection));
     const opened = { connection, file, runner, missedBackup, copiedState };
     this.openDatabases.set(name, opened);
+    this.leftDatabases.delete(name);
+    if (left && !isAsLeft) this.readers.noteChange(name);
     return opened;
+  }
+
+  /** Closes it and notes its state, so that its next opening notices what another computer has written meanwhile. */
+  private leave(name: string, findState = () => UNKNOWN): void {
+    const { connection, missedBackup } = this.openDatabases.get(name)!;
+    this.closeDb(name);
+    this.leftDatabases.set(name, { file: connection.name, missedBackup, state: findState() });
   }
 
   /**
    * Once the folder can be written and nobody else has it. While the disk is away, the copy is all there is: an empty database would
-   * take its place. What the windows have read must still be so.
+   * take its place.
    */
-  private mayLeaveCopy(name: string, { connection, copiedState }: OpenDatabase): boolean {
-    const place = this.getDbFilePath(name);
-    if (connection.inTransaction || !takesFiles(place) || !this.claim.tryToTake()) return false;
-    if (stateOnDisk(place) !== copiedState) {
-      this.closeDb(name);
-      throw new Error(`The database ${name} was changed by somebody else while it was open for reading`);
-    }
-    return true;
+  private mayLeaveCopy(name: string, { connection }: OpenDatabase): boolean {
+    return !connection.inTransaction && takesFiles(this.getDbFilePath(name)) && this.claim.tryToTake();
   }
 
   /** Once the root is gone, or when something else is in its place, all notes are missing: whoever puts them back needs the place. */
@@ -249,23 +299,19 @@ export class SQLiteDatabaseDirectory {
     }
   }
 
-  /** A folder that was moved has everything, and is asked for. What was deleted is written anew as long as it can be read. */
-  private leaveLostFile(name: string, { connection, file }: OpenDatabase): void {
-    const folder = path.dirname(connection.name);
-    const isMovedWithFolder = !file.isDeleted() && !existsSync(folder);
-    if (!isMovedWithFolder) {
-      console.warn("The file of an open database was deleted and is written anew:", name);
-      mkdirSync(folder, { recursive: true });
-      const copy = `${connection.name}.copy`;
-      rmSync(copy, { force: true });
-      // Not by way of memory: no buffer takes what is larger than two gigabytes.
-      connection.prepare("VACUUM INTO ?").run(copy);
-      flushToDiskAtOnce(copy);
-      this.closeDb(name);
-      for (const rest of ["-wal", "-shm"]) rmSync(connection.name + rest, { force: true });
-      if (existsSync(connection.name)) putAside(connection.name);
-      renameSync(copy, connection.name);
-    } else this.closeDb(name);
+  /** What was deleted is written anew as long as it can be read. */
+  private leaveLostFile(name: string, connection: Database.Database): void {
+    console.warn("The file of an open database was deleted and is written anew:", name);
+    mkdirSync(path.dirname(connection.name), { recursive: true });
+    const copy = `${connection.name}.copy`;
+    rmSync(copy, { force: true });
+    // Not by way of memory: no buffer takes what is larger than two gigabytes.
+    connection.prepare("VACUUM INTO ?").run(copy);
+    flushToDiskAtOnce(copy);
+    this.closeDb(name);
+    for (const rest of ["-wal", "-shm"]) rmSync(connection.name + rest, { force: true });
+    if (existsSync(connection.name)) putAside(connection.name);
+    renameSync(copy, connection.name);
   }
 
   private findLocalKnowledgeBase(name: string): NotedFolder | undefined {

@@ -1,4 +1,5 @@
-import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync, type Stats, statSync } from "node:fs";
+import path from "node:path";
 
 /**
  * The file of an open database. The engine writes on to a file that somebody has moved or deleted, and what it writes then
@@ -7,14 +8,32 @@ import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 export class HeldFile {
   private readonly handle: number;
   private readonly inode: number;
+  private readonly disk?: number;
+  /** When it was last found in its place. */
+  private state?: string;
 
-  constructor(private readonly path: string) {
-    this.handle = openSync(path, "r");
+  constructor(private readonly file: string) {
+    this.handle = openSync(file, "r");
     this.inode = fstatSync(this.handle).ino;
+    this.disk = this.diskInPlace();
   }
 
   isInItsPlace(): boolean {
-    return statSync(this.path, { throwIfNoEntry: false })?.ino === this.inode;
+    const found = statSync(this.file, { throwIfNoEntry: false });
+    if (found?.ino !== this.inode || this.diskInPlace() !== this.disk) return false;
+    this.state = stateOf(found);
+    return true;
+  }
+
+  /** With its folder or its disk, and may come back. Another disk may be there now, or the empty folder in which it was found. */
+  hasGone(): boolean {
+    return !this.isDeleted() && this.diskInPlace() !== this.disk;
+  }
+
+  /** Whoever writes to a database also changes its file, at the latest when he closes it. */
+  isUnchanged(): boolean {
+    const found = statSync(this.file, { throwIfNoEntry: false });
+    return found !== undefined && stateOf(found) === this.state;
   }
 
   /** What was opened on a network drive that has gone never answers again, also when the drive is back. */
@@ -34,4 +53,10 @@ export class HeldFile {
   release(): void {
     closeSync(this.handle);
   }
+
+  private diskInPlace(): number | undefined {
+    return statSync(path.dirname(this.file), { throwIfNoEntry: false })?.dev;
+  }
 }
+
+const stateOf = ({ size, mtimeMs }: Stats) => `${size} ${mtimeMs}`;

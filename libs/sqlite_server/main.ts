@@ -28,6 +28,8 @@ reports.setTag("sessionId", sessionId);
 
 const databases = new SQLiteDatabaseDirectory(path.join(homeFolder, launchFacts.databasesFolder));
 
+const LOOK_FOR_UNUSED_MS = 10_000;
+
 let isStopping = false;
 
 /** Waits for nothing, since it may run while the process exits. */
@@ -54,10 +56,12 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal
 // The parent may have gone while this program was loading, when nobody listened yet.
 if (process.connected === false) gracefulShutdown("disconnected from parent");
 
+const commands = new DatabaseCommands(databases);
+setInterval(() => commands.closeUnused(), LOOK_FOR_UNUSED_MS);
 const { app, answerQueries } = createServerApp({
   authToken,
   databases,
-  commands: new DatabaseCommands(databases),
+  commands,
   reports,
   showDiagnosticErrors: allowDiagnosticErrorToasts === "true",
 });

@@ -5,6 +5,7 @@ export class OperationGate {
   private readonly hasRunningOperationsFlag = new SimpleFlag("hasRunningOperations");
   private readonly blockNewOperationsFlag = new SimpleFlag("blockNewOperations");
   private runningOperations = 0;
+  private lastEndedAt = performance.now();
 
   /**
    * Waits for replacements and then runs the operation. One that continues something already inside doesn't wait: the replacement
@@ -20,8 +21,13 @@ export class OperationGate {
       return await operation();
     } finally {
       this.runningOperations--;
+      this.lastEndedAt = performance.now();
       this.hasRunningOperationsFlag.set(this.runningOperations > 0);
     }
+  }
+
+  isUnusedFor(milliseconds: number): boolean {
+    return this.runningOperations === 0 && performance.now() - this.lastEndedAt >= milliseconds;
   }
 
   /** Runs the replacement once all operations inside have ended, and before any new one. */

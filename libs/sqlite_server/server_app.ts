@@ -102,16 +102,11 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
 
     "POST /paginated_usual_queries_done": replying(
       "Database error (query execution): ",
-      async ({ randId, dbName, transactionOpts }: PaginatedQueriesDone) => {
+      async ({ randId, ...command }: PaginatedQueriesDone) => {
         const values = paginatedUsualQueriesMap.get(randId);
         if (!values) throw new Error(`Failed to find values for randId=${randId}`);
         paginatedUsualQueriesMap.delete(randId);
-        return commands.handleQueries({
-          type: "runQueries",
-          dbName,
-          queries: { type: "usual", values },
-          transactionOpts,
-        });
+        return commands.handleQueries({ ...command, type: "runQueries", queries: { type: "usual", values } });
       },
       captureQueryError("paginated-queries"),
     ),

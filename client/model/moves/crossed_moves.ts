@@ -29,6 +29,7 @@ interface Edit {
  * one comes back.
  */
 export async function settleCrossedEdits(collection: ZibStore, taken: TakenChanges): Promise<Edit[]> {
+  keepUnheardTexts(collection, taken);
   const texts = settleCrossedTexts(taken);
   return texts.length > 0 ? texts : settleCrossedMoves(collection, taken);
 }
@@ -38,9 +39,7 @@ export async function settleCrossedEdits(collection: ZibStore, taken: TakenChang
  * that they have removed, only what they had not heard of stays: the rest is removed too, and that may come with the next exchange.
  */
 export async function settleReceivedEdits(collection: ZibStore, taken: TakenChanges, since: number): Promise<Edit[]> {
-  const texts = taken.unheardTexts?.splice(0) ?? [];
-  // Now all other writes are held up, and it takes one to insert something.
-  if (texts.length > 0) void import("./unheard_texts.ts").then(({ keepInTrash }) => keepInTrash(collection, texts));
+  keepUnheardTexts(collection, taken);
   const received = [...taken.changed, ...taken.whole].map(({ _id }) => _id);
   const documents = await Promise.all(received.map((id) => collection.findOneRawAsync(id)));
   const named = documents.flatMap((document) => (document ? getZibOutgoingLinkedIds(document) : []));
@@ -55,6 +54,12 @@ export async function settleReceivedEdits(collection: ZibStore, taken: TakenChan
     ((await collection.findOneRawAsync(id))?.[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] ?? 0) > since;
   const edits = await settleCrossedMoves(collection, taken, isUnheard);
   return edits.length > 0 ? edits : placeApart(collection, taken);
+}
+
+function keepUnheardTexts(collection: ZibStore, taken: TakenChanges): void {
+  const texts = taken.unheardTexts?.splice(0) ?? [];
+  // Now all other writes are held up, and it takes one to insert something.
+  if (texts.length > 0) void import("./unheard_texts.ts").then(({ keepInTrash }) => keepInTrash(collection, texts));
 }
 
 /**

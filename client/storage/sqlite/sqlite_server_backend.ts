@@ -1,24 +1,27 @@
 import { orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
-import type {
-  BackupRequest,
-  CommandReply,
-  DebugReply,
-  ErrorReply,
-  IExecQueriesCommand,
-  IQuery,
-  ITransactionOpts,
-  OpenTransactionsReply,
-  PaginatedQueriesDone,
-  PaginatedQueryAdd,
-  QueryBatch,
-  QueryReply,
-  QueryResult,
-  QueryRunnerDebugInfo,
-  SqlRow,
+import {
+  type BackupRequest,
+  type CommandReply,
+  type DebugReply,
+  type ErrorReply,
+  type IExecQueriesCommand,
+  type IQuery,
+  type ITransactionOpts,
+  NOTES_CHANGED,
+  type OpenTransactionsReply,
+  type PaginatedQueriesDone,
+  type PaginatedQueryAdd,
+  type QueryBatch,
+  type QueryReply,
+  type QueryResult,
+  type QueryRunnerDebugInfo,
+  type SqlRow,
 } from "#libs/shared/sqlite_wire.ts";
 import { generateId } from "../ids/document_id.ts";
+import { setDatabaseError } from "../jobs/database_error.ts";
 import { clientId, ownLockName } from "../locks/client_id.ts";
+import { surroundings } from "../locks/needs.ts";
 import { isWorker } from "../locks/storage_mode.ts";
 import { QuerySocket } from "./query_socket.ts";
 import { type SqliteServerAddress, whenSqliteServerStarted } from "./server_state.ts";
@@ -67,6 +70,12 @@ export class SqliteServerBackend {
       await this.firstLook;
       this.hasLooked = true;
       return rowsOf(await run());
+    } catch (error) {
+      if (!(error as Error).message.includes(NOTES_CHANGED)) throw error;
+      // What this thread has in memory is old. It ends, and the next one gets what is not stored yet.
+      if (!isWorker) surroundings().reloadPage(NOTES_CHANGED, { force: true });
+      setDatabaseError(NOTES_CHANGED, this.dbName);
+      return new Promise(() => {});
     } finally {
       clearInterval(watch);
     }
@@ -83,7 +92,8 @@ export class SqliteServerBackend {
   }
 
   private async runBatch(queries: QueryBatch, transactionOpts?: ITransactionOpts): Promise<QueryResult> {
-    const command: IExecQueriesCommand = { type: "runQueries", dbName: this.dbName, queries, transactionOpts };
+    const { dbName } = this;
+    const command: IExecQueriesCommand = { type: "runQueries", dbName, queries, transactionOpts, reader: ownLockName };
     const mayRepeat = !transactionOpts && isReading(queries);
     // The heavy worker has time. Reading faster, it would take the server from the windows, where somebody waits.
     const isUrgent = !isWorker || (queries.type === "usual" && queries.aside);
@@ -122,7 +132,7 @@ export class SqliteServerBackend {
         false,
       );
     }
-    const done: PaginatedQueriesDone = { randId, dbName: this.dbName, transactionOpts };
+    const done: PaginatedQueriesDone = { randId, dbName: this.dbName, transactionOpts, reader: ownLockName };
     return this.request<QueryReply>("/paginated_usual_queries_done", postOf(done, transactionOpts), false);
   }
 

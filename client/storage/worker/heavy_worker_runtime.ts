@@ -15,6 +15,7 @@ import { runJob } from "../jobs/run_job.ts";
 import { findClientIdFlag, ownLockName } from "../locks/client_id.ts";
 import { finishConsumerJobs, runConsumersOf } from "../locks/consumer_runner.ts";
 import { runWindowReceiver, waitUntilDoneRunningWindowReceivers } from "../locks/window_receivers.ts";
+import { noticeOtherWriters } from "../sqlite/databases.ts";
 import { orUntilRefused } from "../sqlite/refused_writes.ts";
 import { setSqliteServerState } from "../sqlite/server_state.ts";
 import { type HeavyFunctionOptions, runHeavyFunctionHere } from "./heavy_functions.ts";
@@ -106,6 +107,7 @@ const servingCommands = {
   loadNewTab(_window: LinkerRef, owner: KnowledgeBaseId): Promise<string> {
     return runJob(JobCategory.WORKER, "loadNewTab", async (setDebugState) => {
       rebroadcastAllTabSyncedReactiveVars();
+      await noticeOtherWriters([getDatabaseName(owner)]);
       setDebugState("1");
       await waitUntilDoneRunningWindowReceivers();
       setDebugState("2");

@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import type { TakenChanges } from "../made_changes.ts";
 import { openStorage } from "../test_storage.ts";
 import { openThreads } from "../test_threads.ts";
 
@@ -165,6 +166,30 @@ test("changes that an ended page has kept undo nothing that was written since", 
     { text: "since" },
     { text: "since" },
   ]);
+});
+
+test("a text that gives way to a later one is told of when who has kept that one never saw it", async () => {
+  const unheard: unknown[] = [];
+  const { A, B, worker, handOver, settle } = await openThreads(server, "exchange_unseen", {
+    sharedTexts: ["text"],
+    async settleCrossed(_: unknown, { unheardTexts }: TakenChanges) {
+      unheard.push(...(unheardTexts ?? []));
+      return [];
+    },
+  });
+  for (const _id of ["by both", "by A"]) await A.insert({ _id, text: "first" });
+  await settle();
+  await B.update("by both", { $set: { text: "by B" } });
+  await handOver("B");
+  await sleep(5);
+  const kept = [];
+  for (const text of ["by", "by A"]) {
+    for (const _id of ["by both", "by A"]) await A.update(_id, { $set: { text } });
+    kept.push(A.takeMadeChanges("A")!);
+  }
+  for (const made of [...kept, ...kept]) await worker.applyMadeChanges({ ...structuredClone(made), isLate: true });
+  expect(worker.findOneRaw("by both")).toMatchObject({ text: "by A" });
+  expect(unheard).toEqual([{ _id: "by both", field: "text", text: "by B" }]);
 });
 
 test("a document that only a window still has is stored anew when it is edited there", async () => {

@@ -25,7 +25,6 @@ import {
 } from "../made_changes.ts";
 import { valueAtPath } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
-import { withoutWhatIsOutdated } from "./late_changes.ts";
 import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
 
 /** Reading a message with more has taken a frame already. */
@@ -72,10 +71,13 @@ export class CollectionExchange {
     await this.receivingLock.withLock(async () => {
       await collection.tinyGraphLoadedFlag.waitUntilTrue();
       await collection.syncState.ensureLoaded();
+      const late = made.isLate ? await import("./late_changes.ts") : undefined;
       // The graph also needs what a removed document named, and the number that it has here.
       const concerned = [...made.changed, ...made.removed, ...(made.isLate ? made.whole : [])];
       await Promise.all(concerned.map(({ _id }) => collection.findOneRawAsync(_id)));
-      const valid = made.isLate ? withoutWhatIsOutdated(made, (id) => collection.findOneRaw(id)) : made;
+      const find = (id: string) => collection.findOneRaw(id);
+      const valid = late?.withoutWhatIsOutdated(made, find) ?? made;
+      const unheardTexts = late?.findUnseenTexts(made, valid, find);
       const { whole, changed } = valid;
       const removed = valid.removed.some((document) => document[SET_IN_REMOVED])
         ? (await import("./unread_removals.ts")).withWhatTheyHeld(collection, valid.removed)
@@ -96,7 +98,7 @@ export class CollectionExchange {
       if (made.isLate) for (const { _id } of made.whole) collection.storeQueue.addPaths(_id, [U_LAST_UPDATE_TIME]);
       for (const change of known) this.merge(change._id, this.stamped(change.set));
       for (const document of removed) this.drop(this.stamped(document));
-      const taken = { clientId: made.clientId, whole, changed: known, removed, before };
+      const taken = { clientId: made.clientId, whole, changed: known, removed, before, unheardTexts };
       await this.settle(() => collection.options.settleCrossed?.(collection, taken));
       this.answers[made.clientId] = made.counter;
     });

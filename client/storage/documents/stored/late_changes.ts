@@ -1,9 +1,10 @@
+import { dequal } from "dequal/lite";
 import {
   M_CREATION_OR_LAST_UNDELETE_TIME,
   type StoredDocument,
   U_LAST_UPDATE_TIME,
 } from "#client/records/document_fields.ts";
-import type { ChangeSet, MadeChanges } from "../made_changes.ts";
+import type { ChangeSet, MadeChanges, UnheardText } from "../made_changes.ts";
 import { EDIT_TIME, latestEditOf, timeOfEntry, timeOfField } from "../merging/edit_times.ts";
 import { valueAtPath } from "../nested_fields.ts";
 
@@ -22,6 +23,21 @@ export function withoutWhatIsOutdated(
       return !stored || latestEditOf(stored) <= removed[U_LAST_UPDATE_TIME];
     }),
   };
+}
+
+/** What gives way to late texts whose writer never saw it: another computer has written it into notes that lie on a stick, perhaps. */
+export function findUnseenTexts(
+  { changed }: MadeChanges,
+  { changed: valid }: MadeChanges,
+  find: (id: string) => StoredDocument | undefined,
+): UnheardText[] {
+  return changed.flatMap(({ _id, writtenOn = {} }, index) => {
+    const { set } = valid[index]!;
+    const texts = Object.keys(writtenOn).map((field) => ({ _id, field, text: find(_id)?.[field] }));
+    const isUnseen = ({ field, text }: UnheardText) =>
+      text && field in set && ![writtenOn[field], set[field]].some((seen) => dequal(seen, text));
+    return texts.filter(isUnseen);
+  });
 }
 
 function withoutOutdatedFields(set: ChangeSet, stored: StoredDocument | undefined): ChangeSet {
