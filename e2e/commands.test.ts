@@ -96,7 +96,7 @@ test("the palette over selected lines closes by Escape", async () => {
 });
 
 test.each([
-  ["the message of Edit Later", ["Control+Shift+e"], "input:focus"],
+  ["the message of Edit Later", ["Control+Shift+e"], "[role=dialog] [role=textbox]:focus"],
   ["an alias", ["/al", "Enter"], "input:focus"],
   ["the query of a new search portal", ["/sp", "Enter"], "input:focus"],
   ["the title after zooming in", ["Control+."], ".outline-title:focus"],
