@@ -149,11 +149,12 @@ export const code: Rule = (reading, start, marks) => {
 
 export function formula(open: string, close: string, block: boolean): Rule {
   return pair(open, close, (inner, marks, _, { after }) => {
-    // "$5 and $6" are prices, "$PATH:$HOME" are variables.
-    const goesOn = /\d/.test(after) || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
+    // "$5 and $6" are prices, "$PATH:$HOME" and "${PATH}:${HOME}" are variables.
+    const isVariable = after === "{" && inner.startsWith("{");
+    const goesOn = /\d/.test(after) || isVariable || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
     const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || inner.includes("\n"));
-    // Programs that write Markdown protect brackets in the same way.
-    const isBracket = open === "\\[" && (!/[\\^_=+<>]/.test(inner) || /(?<!\\)\\\[/.test(inner));
+    // Programs that write Markdown protect brackets in the same way, also around a link.
+    const isBracket = open === "\\[" && (!/[\\^_=+<>]/.test(inner) || /(?<!\\)\\\[|^\[[^\]]*\]\(\S+\)$/.test(inner));
     // The sign that closes it may be one of the words in code.
     const endsInCode = inner.split("`").length % 2 === 0;
     if (isNoFormula || isBracket || endsInCode || !inner.trim()) return undefined;

@@ -162,6 +162,8 @@ test.each([
   ["$P = \\$5$ or $\\text{a \\$ b}$, $5 or \\$6 ($x$)", "<x :P = \\$5> or <x :\\text{a \\$ b}>, $5 or $6 (<x :x>)"],
   ["a double $$ is `$$` in code", "a double $$ is <q:$$> in code"],
   ["$PATH:$HOME \\[1\\] list[i](x)", "$PATH:$HOME [1] list[i](x)"],
+  [`\${A}:\${B}`, `\${A}:\${B}`],
+  ["\\[[a](https://b.c/d_e)\\]", "[<linkUrl=https://b.c/d_e:a>]"],
   [
     "(see https://a.b/c_(d)) <https://e.f>",
     "(see <linkUrl=https://a.b/c_(d):https://a.b/c_(d)>) <linkUrl=https://e.f:https://e.f>",
