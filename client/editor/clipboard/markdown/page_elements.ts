@@ -15,6 +15,7 @@ const opening = (name: string) => `(?<!\\\\)<${name}(${attributes})\\s*/?>`;
 const blocks =
   "p|div|center|details|summary|section|article|header|footer|main|nav|aside|figure|figcaption|address|blockquote|dl|dt|dd|ul|ol|li|table|thead|tbody|tfoot|caption|tr|td|th|h[1-6]";
 const blockName = new RegExp(`^(?:${blocks})$`);
+const aroundWords = new RegExp(`^((?:<(?:${blocks})\\b[^>]*> ?)*)(.*?)((?: ?</(?:${blocks})>)*)$`, "i");
 /** They only say how the words in them look, or are other forms of the same picture. */
 const wrappers = /^(?:picture|source|span|font|small|big|abbr|nobr|wbr|label|time|img|a)$/;
 const signsOfMarks: Record<string, [start: string, end: string]> = {
@@ -114,7 +115,9 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
   text = replaceInWords(text, `${opening("a")}([^]*?)</a>`, ([, given, inner]) => {
     const { href } = readAttributes(given);
     const words = inner.trim().replace(/\s+/g, " ");
-    return href && words ? `[${words}](${addressOf(href)})` : words;
+    // A link may stand around a heading, while here it is part of one.
+    const [, start, shown, end] = aroundWords.exec(words)!;
+    return href && shown ? `${start}[${shown}](${addressOf(href)})${end}` : words;
   });
   text = replaceInWords(text, "<(code|kbd|samp|tt)>([^`\n]+?)</\\1>", ([, , words]) =>
     // A link in it counts more.
