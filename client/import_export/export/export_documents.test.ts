@@ -4,6 +4,7 @@ import { applyLineKind } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
+import { searchEngine } from "#client/model/search_portals/needs.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -76,7 +77,11 @@ test("a table says what no line says, and leads to rows and lines in files of th
   const knowledgeBaseId = zib("doc").owner;
   await zib("table").setViewType(SearchPortalViewType.TABLE);
   await zib("table").setPowerupProperty(SearchPortal, PowerupSlotCodes.SearchPortal.Query, ["query: #", to("tag")]);
-  for (const id of ["r2", "r1"]) await zib(id).addToPortal("table", { placeAmongItems: true });
+  // Nobody has looked at it yet.
+  const run = async () => {
+    for (const id of ["r2", "r1"]) await zib(id).addToPortal("table", { placeAmongItems: true });
+  };
+  provide(searchEngine, { ...searchEngine(), run });
   const write = (...files: string[]) => {
     const places = new HeadingPlaces(knowledgeBaseId, (id) => ["doc", "other", ...files].includes(id));
     const addressOfZib = (id: string) =>

@@ -227,6 +227,11 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     path.add(zib._id);
     await slices.pause();
     if (zib.isTableView()) {
+      // That of an imported deck gets its rows only when it is shown. Where its query can't be read, it has none.
+      if (zib.directlyIncludedZibIds().length === 0)
+        await zib
+          .runSearchPortalQuery({ forceRun: true })
+          .catch((error) => console.warn("A table without rows", error));
       await loadTableTexts(zib);
       path.delete(zib._id);
       // Read back, its rows would be there twice.
