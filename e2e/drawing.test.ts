@@ -189,6 +189,7 @@ test("words can be read through a marker that lies over them, and changed", asyn
     store.addItems([
       { ...place, _id: "words", type: "text", text: ["MMMMMMMM"], fontSize: 24, zIndex: 1 },
       { ...place, _id: "marker", type: "squiggle", ...pen, p, zIndex: 2 },
+      { ...place, _id: "box", type: "shape", shape: "rect", text: ["M"], color: 10, thickness: 1, y: 200, height: 200 },
     ]);
   });
   const words = page.locator(`[data-drawing-item-id="words"]`);
@@ -214,6 +215,13 @@ test("words can be read through a marker that lies over them, and changed", asyn
   await page.mouse.click(x + 60, y + height / 2);
   await press(page, "x");
   await expect.poll(() => words.textContent()).toMatch(/Mx+M/);
+
+  // Far from the words of a shape, the caret still goes into them.
+  await press(page, "Escape");
+  const box = page.locator(`[data-drawing-item-id="box"]`);
+  await box.click({ position: { x: 20, y: 20 } });
+  await press(page, "x");
+  await expect.poll(() => box.textContent()).toMatch(/^x+M$/);
 });
 
 test("a page that became small with its window becomes large with it", async () => {

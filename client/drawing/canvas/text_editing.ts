@@ -12,7 +12,7 @@ import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
-import type { DCClientPoint } from "../items/points.ts";
+import { clamp, type DCClientPoint } from "../items/points.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { diffItems } from "../store/item_diffs.ts";
@@ -94,7 +94,7 @@ export class TextEditing {
     this.editedId.set(item._id);
     const length = RichTextStore.length(text);
     editor.focus(at ? undefined : { anchor: 0, focus: length });
-    if (at) placeCaret(at);
+    if (at) placeCaret(element, at);
     return true;
   }
 
@@ -188,8 +188,10 @@ function takesText(item: DrawingItem): item is Extract<DrawingItem, { text?: Ric
   return !item.occlusionCard && ["text", "mindmap", "shape", "arrow", "group"].includes(item.type);
 }
 
-function placeCaret({ clientX, clientY }: DCClientPoint): void {
-  const range = document.caretRangeFromPoint(clientX, clientY);
-  if (range)
+/** A press beside the words, as in a large shape, means the nearest ones. */
+function placeCaret(element: HTMLElement, { clientX, clientY }: DCClientPoint): void {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  const range = document.caretRangeFromPoint(clamp(clientX, left + 1, right - 1), clamp(clientY, top + 1, bottom - 1));
+  if (range && element.contains(range.startContainer))
     getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.startContainer, range.startOffset);
 }
