@@ -198,11 +198,15 @@ function CoverMenu({ controller, zib, selected, isOff }: CoverMenuProps): ReactE
   };
   const enable = async (isEnabled: boolean) => {
     if (isEnabled && !(await zib.askToEnableEntireZib()).entireZibIsEnabled) return;
-    await writeGuarantee("enableCovers", async () => {
-      for (const cId of new Set(selected.map(({ occlusionCard }) => occlusionCard!.cId))) {
-        await zib.setClozeIdEnabled(cId, isEnabled);
-      }
-    });
+    const cIds = new Set(selected.map(({ occlusionCard }) => occlusionCard!.cId));
+    const changed = [...cIds].filter((cId) => zib.isClozeIdEnabled(cId) !== isEnabled);
+    const set = (isOn: boolean) =>
+      writeGuarantee("enableCovers", async () => {
+        for (const cId of changed) await zib.setClozeIdEnabled(cId, isOn);
+      });
+    await set(isEnabled);
+    // The keys are on the canvas: its undo would take away the covers instead.
+    controller.undoRedo.addForeignStep({ undo: () => set(!isEnabled), redo: () => set(isEnabled) });
   };
   const look = "h-[30px] rounded-sm px-2 zq-clr-content-secondary hover:zq-clr-background-tertiary";
   return (
