@@ -112,6 +112,7 @@ export class ItemView {
   private showText(richText: RichText | undefined, fontSize: number): void {
     const { text, element } = this;
     text.classList.add("drawing-item-text", "linear-editor");
+    text.classList.toggle("is-empty", !richText?.length);
     text.style.setProperty("--line-font-size", `${fontSize}px`);
     text.style.setProperty("--zq-line-height", `${Math.round(fontSize * 1.4)}px`);
     if (!this.editing) renderLine(text, richText ?? []);
