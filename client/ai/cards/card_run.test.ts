@@ -38,6 +38,24 @@ test("cards that are asked for anew take the place of earlier ones, which are wr
   await expect.poll(shown).toEqual(["done fewer"]);
 });
 
+test("of a quiz that is asked for anew no question stays, also where a part gets none this time", async () => {
+  const run = new CardRun("no note");
+  const parts = ["Cells", "Walls"].map((title) => ({ title, text: "They live." }));
+  const quizOf = (question: string) =>
+    `<quiz><item><question>${question}</question><choices><answer correct="true">A</answer><answer>B</answer></choices></item></quiz>`;
+  const shown = () => run.results.getNonReactive().map(({ part, status }) => `${part.title} ${status}`);
+  const write = async (count: number) => {
+    const first = calls.length;
+    run.write(parts, { genMode: "quiz", numberOfCardsToGenerateForQuiz: count } as CardOptions);
+    await expect.poll(() => calls.length).toBe(first + count);
+    for (const call of calls.slice(first)) call.end(quizOf("What?"));
+  };
+  await write(2);
+  await expect.poll(shown).toEqual(["Cells done", "Walls done"]);
+  await write(1);
+  await expect.poll(shown).toEqual(["Cells done"]);
+});
+
 test.each([
   [10, [100, 300, 100], [2, 6, 2]],
   [2, [100, 100, 100, 100], [1, 0, 1, 0]],

@@ -28,6 +28,8 @@ export interface SectionResult {
   id: string;
   /** As it was chosen. */
   part: CardSection;
+  /** Whose earlier cards make way for its first one: its own, and those of chosen parts that get none this time. */
+  renewed: readonly CardSection[];
   /** As it was sent: without images that nobody could send. */
   section: CardSection;
   options: CardOptions;
@@ -66,8 +68,11 @@ export class CardRun {
     const earlier = this.results
       .getNonReactive()
       .filter(({ part, groups }) => groups.length > 0 || !parts.includes(part));
-    const added = optionsOfParts(parts, options).map(({ part, options }): SectionResult => {
-      return { id: crypto.randomUUID(), part, section: part, options, status: "waiting", groups: [] };
+    const asked = optionsOfParts(parts, options);
+    const withoutNew = parts.filter((part) => !asked.some((each) => each.part === part));
+    const added = asked.map(({ part, options }): SectionResult => {
+      const renewed = [part, ...withoutNew];
+      return { id: crypto.randomUUID(), part, renewed, section: part, options, status: "waiting", groups: [] };
     });
     this.results.set([...earlier, ...added]);
     this.writeWaiting();
@@ -160,7 +165,7 @@ export class CardRun {
     const place = results.findIndex((each) => each.id === id);
     // The first new card takes the place of all earlier ones.
     const isReplaced = ({ part }: SectionResult, i: number) =>
-      i < place && part === results[place]!.part && changes.groups?.length;
+      i < place && results[place]!.renewed.includes(part) && changes.groups?.length;
     this.results.set(results.filter((each, i) => !isReplaced(each, i)));
   }
 }
