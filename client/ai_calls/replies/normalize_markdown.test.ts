@@ -87,4 +87,5 @@ test("while a text grows, formulas and tags come whole, and nothing else waits",
     expect(length - shown.length).toBeLessThan(8);
   }
   expect(withoutBegunEnd("```html\n<div cla")).toBe("```html\n<div cla");
+  expect(withoutBegunEnd("Then Ca$^{2+}$ and CO$_2")).toBe("Then $\\text{Ca}^{2+}$ and CO");
 });

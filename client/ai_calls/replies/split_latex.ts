@@ -1,3 +1,5 @@
+import { mergeGluedInlineLatex } from "./inline_latex.ts";
+
 const FORMULA =
   /(\\\$|\$\$(?:(?!\$\$)[\s\S])+\$\$|\\\((?:(?!\\[()])[\s\S])+\\\)|\\\[(?:(?!\\\[|\\\])[\s\S])+\\\]|(?<=^|[\s\p{P}>])\$(?:[^$\\\n]|\\.)+\$(?=$|[\s\p{P}\p{Script=Hangul}<]))/u;
 
@@ -13,8 +15,8 @@ const BEGUN =
 export function withoutBegunEnd(text: string): string {
   // Code shows as it comes.
   if (text.split("```").length % 2 === 0) return text;
-  // A sign at the very end may begin a formula as well as end one.
-  const settled = text.replace(/[$\\]+$/, "");
+  // A sign at the very end may begin a formula as well as end one. That of an ion, as in "Ca$^{2+}$ and", must not seem to begin the next.
+  const settled = mergeGluedInlineLatex(text.replace(/[$\\]+$/, ""));
   const end = splitTextAndLatex(settled).at(-1)!;
   return settled.slice(0, settled.length - end.length) + end.replace(BEGUN, "");
 }
