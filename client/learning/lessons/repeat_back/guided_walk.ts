@@ -19,6 +19,7 @@ import {
   isOpenQuestion,
   isQuestion,
   isVisibleBullet,
+  onlyTaught,
   retryAlmostBullet,
   routeFeynmanUtterance,
   takeUnwrittenSpeech,
@@ -142,18 +143,14 @@ export class GuidedWalk {
       : undefined;
     if (signal.aborted) return;
     const taught = points.length > 0 ? points : texts;
-    const planned = plan?.targets.filter(({ point }) => taught.length === 0 || isAboutOneOf(point, taught)) ?? [];
+    const own = plan && onlyTaught(plan, (point) => taught.length === 0 || isAboutOneOf(point, taught));
+    const topics = own?.topics.length ? own.topics : [{ title }];
     // A question must not tell the point that it asks for.
     const question = translate("What else belongs to “{{title}}”?", { title });
-    const targets = planned.length > 0 ? planned : points.map((point) => ({ topic: title, point, question }));
-    change((outline) =>
-      withPlan(outline, {
-        ...(plan ?? { topics: [{ title }], fallback: true }),
-        targets: targets.map((target) =>
-          plan && planned.length === 0 ? { ...target, topic: plan.topics[0]?.title ?? title } : target,
-        ),
-      }),
-    );
+    const targets = own?.targets.length
+      ? own.targets
+      : points.map((point) => ({ topic: topics[0]!.title, point, question }));
+    change((outline) => withPlan(outline, { topics, targets, fallback: !plan || plan.fallback }));
   }
 
   /** Says what Zibby's line is by now. */

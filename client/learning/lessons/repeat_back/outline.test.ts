@@ -6,6 +6,7 @@ import {
   applyOutlineEdits,
   emptyOutline,
   type FeynmanOutline,
+  onlyTaught,
   retryAlmostBullet,
   routeFeynmanUtterance,
   splitHighlightRuns,
@@ -60,6 +61,13 @@ test("A plan takes the place of what was asked for without one, and of no answer
   expect(planned.preparation!.targets).toBe(preparation.targets);
   expect(show(planned)).toEqual(["q1/1 It holds the DNA", "b3/1q1 The DNA"]);
   expect(withPlan(answered, withoutPlan)).toBe(answered);
+});
+
+test("A part of a lesson asks for nothing that another one teaches, nor offers its topics", () => {
+  const wall = { topic: "Wall", point: "four", question: "four?" };
+  const whole = { topics: preparation.topics, targets: [...preparation.targets, wall] };
+  expect(onlyTaught(whole, (point) => point === "four")).toEqual({ topics: [{ title: "Wall" }], targets: [wall] });
+  expect(onlyTaught(preparation, () => true)).toEqual(preparation);
 });
 
 describe("speech goes to the writer", () => {

@@ -109,6 +109,16 @@ export function withPlan(outline: FeynmanOutline, plan: RepeatBackPreparation): 
   };
 }
 
+/** The plan of a whole section also has points and topics that other parts of the lesson teach. */
+export function onlyTaught(
+  { topics, targets }: RepeatBackPreparation,
+  isTaught: (point: string) => boolean,
+): RepeatBackPreparation {
+  const own = targets.filter(({ point }) => isTaught(point));
+  const isAsked = (title: string, about: typeof targets) => about.some(({ topic }) => topic === title);
+  return { topics: topics.filter(({ title }) => isAsked(title, own) || !isAsked(title, targets)), targets: own };
+}
+
 /** Older outlines ask for a point with its own words, which gives the answer. */
 export function withoutToldPoints(outline: FeynmanOutline): FeynmanOutline {
   const { nodes, preparation } = outline;
