@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { FlashcardFilledIcon } from "#client/ui/icons/icons.ts";
+import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import { knowledgeCardsOf } from "../review/kept_clusters.ts";
 import { showLessonErrorToast } from "../run/lesson_errors.ts";
@@ -43,7 +44,9 @@ export function KnowledgeCards({ slide }: { slide: LessonSlide }): ReactElement 
   return (
     <p className="flex items-center gap-2 text-ui zq-clr-content-secondary">
       <FlashcardFilledIcon size={16} className="shrink-0" />
-      {translate("Becomes flashcards: {{titles}}", { titles: clusters.map(({ title }) => title).join(", ") })}
+      {translate("Becomes flashcards: {{titles}}", {
+        titles: clusters.map(({ title }) => plainTextOf(title, true)).join(", "),
+      })}
     </p>
   );
 }

@@ -6,6 +6,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
+import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { type PageItem, readPdfPageItems } from "../page/page_items.ts";
 import {
   buildGroupsOf,
@@ -105,7 +106,9 @@ export function PdfCoverageRecapSlide({ slide }: { slide: LessonSlide }): ReactE
                 className="size-2.5 shrink-0 rounded-[3px]"
                 style={{ background: colourOfSlide(key)?.ink ?? "var(--content-tertiary)" }}
               />
-              <span className="truncate">{check ? questionOf(check) : title}</span>
+              <span className="truncate">
+                <ReplyView inline>{check ? questionOf(check) : title}</ReplyView>
+              </span>
             </button>
           );
         })}
