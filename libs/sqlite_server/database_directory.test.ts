@@ -217,9 +217,10 @@ test("a folder of databases is for one server at a time", () => {
 });
 
 test.skipIf(process.platform !== "linux").each([
-  ["goes on", "unchanged"],
-  ["is read anew", "changed"],
-])("an open database %s when its drive has gone and come back %s", (_, state) => {
+  ["goes on", "unchanged", undefined],
+  ["is read anew", "changed", "kessaro.db"],
+  ["is read anew", "changed by a computer from which it was torn too", "kessaro.db-wal"],
+])("an open database %s when its drive has gone and come back %s", (_, _state, changed) => {
   databases.getDb("kessaro-a").exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('a')");
   databases.admitReader("window", "kessaro-a");
   // What was opened before gives nothing any more.
@@ -230,11 +231,11 @@ test.skipIf(process.platform !== "linux").each([
     closeSync(Number(handle));
     expect(openSync("/dev/null", "r")).toBe(Number(handle));
   }
-  if (state === "changed") utimesSync(path.join(root, "kessaro-a", "kessaro.db"), 1, 1);
+  if (changed) utimesSync(path.join(root, "kessaro-a", changed), 1, 1);
   databases.getDb("kessaro-a").exec("INSERT INTO notes VALUES ('b')");
   expect(readNotes("kessaro-a")).toEqual(["a", "b"]);
   const goOn = () => databases.admitReader("window", "kessaro-a");
-  if (state === "changed") expect(goOn).toThrow(NOTES_CHANGED);
+  if (changed) expect(goOn).toThrow(NOTES_CHANGED);
   else goOn();
 });
 

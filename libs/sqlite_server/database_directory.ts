@@ -39,12 +39,9 @@ interface OpenDatabase {
 interface LeftDatabase {
   file: string;
   missedBackup: boolean;
-  /** What was on the disk when it was closed. */
-  state: string;
+  /** What was on the disk when it was closed, or when it was last used if the disk had gone by then. */
+  state?: string;
 }
-
-/** The disk had gone by then. */
-const UNKNOWN = "unknown";
 
 /**
  * The open databases by name. One is opened on its first use and stays open until somebody closes it. On a disk that people may want to
@@ -151,8 +148,8 @@ export class SQLiteDatabaseDirectory {
   leaveUnused(name: string): void {
     const { connection, runner, file } = this.openDatabases.get(name)!;
     if (connection.inTransaction || runner.openTransactions().length > 0 || file?.isDeleted()) return;
-    const isThere = file?.isInItsPlace() && file.answers();
-    this.leave(name, () => (isThere ? stateOnDisk(connection.name) : UNKNOWN));
+    const isThere = file?.answers() && file.isInItsPlace();
+    this.leave(name, () => (isThere ? stateOnDisk(connection.name) : file?.state));
   }
 
   /** Only an open one, and only its own file: the backups stay. */
@@ -241,11 +238,10 @@ export class SQLiteDatabaseDirectory {
       const answers = file.answers();
       if ((answers && file.isInItsPlace()) || connection.inTransaction) return database;
       if (answers && !file.hasGone()) this.leaveLostFile(name, connection);
-      else if (file.isUnchanged()) this.closeDb(name);
-      else this.leave(name);
+      else this.leave(name, () => file.state);
     } else if (database) {
       if (!this.mayLeaveCopy(name, database)) return database;
-      this.leave(name, () => database.copiedState!);
+      this.leave(name, () => database.copiedState);
     }
     if (this.isClosed) throw new Error("The SQLite server is shutting down");
     if (this.keptClosed.has(name)) throw new Error(`The database ${name} is being replaced`);
@@ -270,7 +266,7 @@ export class SQLiteDatabaseDirectory {
   }
 
   /** Closes it and notes its state, so that its next opening notices what another computer has written meanwhile. */
-  private leave(name: string, findState = () => UNKNOWN): void {
+  private leave(name: string, findState: () => string | undefined): void {
     const { connection, missedBackup } = this.openDatabases.get(name)!;
     this.closeDb(name);
     this.leftDatabases.set(name, { file: connection.name, missedBackup, state: findState() });

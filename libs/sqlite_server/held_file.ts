@@ -1,5 +1,6 @@
-import { closeSync, fstatSync, openSync, readSync, type Stats, statSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync, statSync } from "node:fs";
 import path from "node:path";
+import { stateOnDisk } from "./protected_folder.ts";
 
 /**
  * The file of an open database. The engine writes on to a file that somebody has moved or deleted, and what it writes then
@@ -9,8 +10,8 @@ export class HeldFile {
   private readonly handle: number;
   private readonly inode: number;
   private readonly disk?: number;
-  /** When it was last found in its place. */
-  private state?: string;
+  /** When it was last found in its place, with the engine's log. */
+  state?: string;
 
   constructor(private readonly file: string) {
     this.handle = openSync(file, "r");
@@ -21,19 +22,13 @@ export class HeldFile {
   isInItsPlace(): boolean {
     const found = statSync(this.file, { throwIfNoEntry: false });
     if (found?.ino !== this.inode || this.diskInPlace() !== this.disk) return false;
-    this.state = stateOf(found);
+    this.state = stateOnDisk(this.file);
     return true;
   }
 
   /** With its folder or its disk, and may come back. Another disk may be there now, or the empty folder in which it was found. */
   hasGone(): boolean {
     return !this.isDeleted() && this.diskInPlace() !== this.disk;
-  }
-
-  /** Whoever writes to a database also changes its file, at the latest when he closes it. */
-  isUnchanged(): boolean {
-    const found = statSync(this.file, { throwIfNoEntry: false });
-    return found !== undefined && stateOf(found) === this.state;
   }
 
   /** What was opened on a network drive that has gone never answers again, also when the drive is back. */
@@ -58,5 +53,3 @@ export class HeldFile {
     return statSync(path.dirname(this.file), { throwIfNoEntry: false })?.dev;
   }
 }
-
-const stateOf = ({ size, mtimeMs }: Stats) => `${size} ${mtimeMs}`;
