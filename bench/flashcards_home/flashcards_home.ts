@@ -32,7 +32,8 @@ export async function measureFlashcardsHome(run: BenchRun): Promise<Result[]> {
     await page.waitForTimeout(WRITTEN_MS);
     await page.goto(new URL("/flashcards_home", page.url()).href);
     const tab = (name: string) => page.getByRole("button", { name, exact: true });
-    await page.getByRole("region", { name: "Currently Studying" }).waitFor();
+    // On a busy machine the cards of all these decks are written for a minute longer.
+    await page.getByRole("region", { name: "Currently Studying" }).waitFor({ timeout: 180_000 });
     const times: number[] = [];
     for (let i = 0; i < TIMES; i++) {
       await tab("Statistics").click();
