@@ -19,11 +19,16 @@ export class LineNesting {
   private readonly path = [{ level: Number.NEGATIVE_INFINITY, children: this.lines }];
 
   add(line: CopiedLine, level: number, { isTableRow = false } = {}): void {
-    while (this.path.at(-1)!.level >= level) this.path.pop();
+    this.leave(level);
     this.path.at(-1)!.children.push(line);
     const { codeLanguage, isDivider, table } = line.kind ?? {};
     if (codeLanguage === undefined && !isDivider && !table && !isTableRow)
       this.path.push({ level, children: line.children });
+  }
+
+  /** No line stands below those of this level, or a higher one, any more. */
+  leave(level: number): void {
+    while (this.path.at(-1)!.level >= level) this.path.pop();
   }
 }
 

@@ -107,6 +107,11 @@ test.each([
     "> [!note] a\n> b\n> > [!tip] c\n> > d\n>\n> e",
     "\n{callout:ℹ️} a\n  b\n  {callout:💡} c\n    d\n  e",
   ],
+  [
+    "a list behind a callout, and one that is in it",
+    "> [!note] a\n> b\n\n- c\n- d\n\n- > [!tip] e\n  - f",
+    "\n{callout:ℹ️} a\n  b\nc\nd\n{callout:💡} e\n  f",
+  ],
   ["quotes within a list", "- > a\n  - > b\n- > c", "\n{isQuote:true} a\n  {isQuote:true} b\n{isQuote:true} c"],
   ["a list within a quote", "> a\n> - b\n>   - c", "\n{isQuote:true} a\n  {isQuote:true} b\n    {isQuote:true} c"],
   ["a box of other programs is no card", "::: warning\na\n:::", "\n::: warning\na\n:::"],

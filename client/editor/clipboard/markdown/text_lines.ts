@@ -31,6 +31,7 @@ export async function textToLineTree(
     return typeof block === "string" ? block.trim() : "";
   };
   let isInCallout = false;
+  let calloutLevel: number | undefined;
   for (let at = 0; at < blocks.length; at++) {
     const block = blocks[at];
     const solid = typeof block === "string" ? undefined : block;
@@ -46,6 +47,12 @@ export async function textToLineTree(
     const quotes = callout || isInCallout ? (/^\s*(?:>\s?)+/.exec(row)?.[0].split(">").length ?? 0) : 0;
     const level =
       BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + 0.25 * (Math.max(0, quotes - 2) + (isInCallout ? 1 : 0));
+    // A list behind a callout belongs to none of the lines in it.
+    if (callout && quotes <= 2) calloutLevel = level;
+    else if (calloutLevel !== undefined && !kind.isQuote) {
+      if (isItem && level < calloutLevel + 1) nesting.leave(calloutLevel);
+      calloutLevel = undefined;
+    }
     if (callout || isInCallout) delete kind.isQuote;
     let { content } = read;
     if (callout) {
