@@ -124,17 +124,17 @@ function markdownSigns({ kind = {} }: ExportedLine): string {
 }
 
 /** Makes something else of a line that begins with it. */
-const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-{3,}$|`{3}|~{3}|\|.*\|$|\$\$$)/;
-/** The same, but no backslash can stand before a word. */
-const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$))/;
+const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-[- ]*-$|`{3}|~{3}|\|.*\|$|\$\$$)/;
+/** The same, but no backslash can stand before a word. A rule of a table would be left out. */
+const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$)|(?=.*--)[-|:\s]*\|[-|:\s]*$)/;
 /** Says nothing, and keeps apart what would mean something together. */
 const NOTHING = "<b></b>";
 
-const signs = /https?:\/\/\S+|\\[([]|[\\`*_~^={}[(<!$#%@]|&(?=#?\w+;)/g;
+const signs = /https?:\/\/[^\s<>]+|\\[([]|[\\`*_~^={}[(<!$#%@]|&(?=#?\w+;)/g;
 /** Text to the import, while other programs would take it for an element of a page, a link, code, emphasis or a formula. */
 const signsForOthers =
-  /https?:\/\/\S+|`|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])|\$(?=[^$]*\$)/giu;
-const signsOfDelimiters = /https?:\/\/\S+|(?<=[<>:;])[<>:;]/g;
+  /https?:\/\/[^\s<>]+|`|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=[^[\]]*\]\()|(?<=[\p{L}\p{N}])\*(?=[\p{L}\p{N}])|\$(?=[^$]*\$)/giu;
+const signsOfDelimiters = /https?:\/\/[^\s<>]+|(?<=[<>])[<>]|(?<=:):|(?<=;);/g;
 /** Where a back would say that the lines below are the answers. */
 const answerSign = /(?<=^\s*)(?=>|[<=;]\s*$)|(?<=^\s*[1A])(?=[.)]\s*$)/;
 

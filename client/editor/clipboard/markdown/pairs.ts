@@ -21,8 +21,8 @@ export function pair(open: string, close: string, read: ReadInner): Rule {
     if (!text.startsWith(open, start)) return undefined;
     const from = start + open.length;
     let closing = reading.findClosing(open, close, from);
-    // A price may stand in a formula.
-    for (let runs = 0; open[0] === "$" && closing >= 0 && isEscaped(text, closing); runs++) {
+    // A price may stand in a formula, and a backslash before a bracket.
+    for (let runs = 0; /[$\\]/.test(open[0]!) && closing >= 0 && isEscaped(text, closing); runs++) {
       if (runs === MOST_RUNS) return undefined;
       closing = reading.find(close, closing + 1);
     }
