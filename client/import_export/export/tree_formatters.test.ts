@@ -158,6 +158,7 @@ test.each<RichText>([
     marked("mark", { highlight: 3 }),
   ],
   [marked("Search (", bold), marked("Ctrl", { ...bold, q: true }), marked(")", bold), " it"],
+  [marked("**args", { ...bold, q: true }), " ", marked("[1]", { linkUrl: "https://a.b" })],
   [marked("a`b", { q: true }), "\n", marked("c", { q: true }), marked("d", bold), marked("e", { l: true })],
 ])("Markdown keeps marks beside signs and words: %j", async (...text) => {
   const written = markdownFormatter.formatText({ text, isPortal: false }, 0, "", options);
@@ -175,11 +176,14 @@ test("Markdown says how large a picture is and what it covers, and keeps signs b
   expect(line!.key).toEqual(["a ", { i: "i", url: "https://x.yz/a.png", title: "Cell", width: 350, blocks }, " b"]);
 });
 
-test.each(["=", ";", "A)", ">5", "a >> b"])("Markdown keeps the back of a card: %s", async (back) => {
-  const line = { text: ["Front", { i: "s" }, back] as const, kind: { cardDelimiter: ">>" }, isPortal: false };
-  const [read] = await textToLineTree(markdownFormatter.formatText(line, 0, "", options));
-  expect(read).toEqual({ key: ["Front"], value: [back], kind: line.kind, children: [] });
-});
+test.each(["=", ";", "A)", ">5", "a >> b", marked("=", { q: true }), marked(">5", { q: true })])(
+  "Markdown keeps the back of a card: %j",
+  async (back) => {
+    const line = { text: ["If a<b", { i: "s" }, back] as const, kind: { cardDelimiter: ">>" }, isPortal: false };
+    const [read] = await textToLineTree(markdownFormatter.formatText(line, 0, "", options));
+    expect(read).toEqual({ key: ["If a<b"], value: [back], kind: line.kind, children: [] });
+  },
+);
 
 test("Markdown keeps what belongs to one cloze, and its hint", async () => {
   const cloze = (text: string, cId: string, marks = {}) => ({ i: "m", text, cId, ...marks }) as const;

@@ -124,7 +124,7 @@ function markdownSigns({ kind = {} }: ExportedLine): string {
 }
 
 /** Makes something else of a line that begins with it. */
-const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-[- ]*-$|`{3}|~{3}|\|.*\|$|\$\$$)/;
+const lineSign = /^(?=(?:#{1,6}|>|\[[ xX]?\])(?:\s|$)|-[- ]*-\s*$|`{3}|~{3}|\|.*\|$|\$\$$)/;
 /** The same, but no backslash can stand before a word. A rule of a table would be left out. */
 const lineWord = /^(?=(?:TODO|DOING|DONE|[☐☑☒])(?:\s|$)|(?=.*--)[-|:\s]*\|[-|:\s]*$)/;
 /** Says nothing, and keeps apart what would mean something together. */
@@ -148,10 +148,12 @@ const isDelimiter = (item: RichTextItem | undefined) =>
 
 /** With backslashes before signs that would make a card, and before all others if they are wanted too. */
 function protectedItem(item: RichTextItem, isBack: boolean, from?: RegExp): RichTextItem {
-  const { CLOZE, CODE, INLINE_CODE } = RichTextMark;
+  const { CLOZE, CODE, INLINE_CODE, INLINE_LINK, INLINE_LINK_URL } = RichTextMark;
   const text = textOfItem(item);
   if (text === undefined || hasMark(item, ...hintMarks, CODE, INLINE_CODE)) return item;
   let words = withBackslashes(text, from ?? signsForOthers);
+  // They would end the words of the link.
+  if (from && hasMark(item, INLINE_LINK, INLINE_LINK_URL)) words = words.replaceAll("]", "\\]");
   const isCard = delimiter.test(words) || (hasMark(item, CLOZE) && words.includes("::"));
   if (isCard) words = withBackslashes(words, signsOfDelimiters);
   if (isBack) words = words.replace(answerSign, "\\");

@@ -35,7 +35,7 @@ const todoSigns = /^\s*(?:(\[[xX]\]|\[COMPLETE\]|\{\{\[\[DONE\]\]\}\}|[☑☒])|
 
 /** Signs of programs, such as "std::vector", have no blank behind them. Neither are the brackets of "list<list<int>>" one, nor ":::". */
 export const delimiter =
-  /(?<!<\w[^<>]{0,40})>>|(?:(?<!:)::|;;)(?=\s|$|[<>=;]$|1\.$|A\)$)|(?<=\s)(?:<<|<>)(?=\s|$|[<>=;]$)/;
+  /(?:(?<=\s)|(?<!<\w[^<>]{0,40}))>>|(?:(?<!:)::|;;)(?=\s|$|[<>=;]$|1\.$|A\)$)|(?<=\s)(?:<<|<>)(?=\s|$|[<>=;]$)/;
 
 function cardOf(richText: RichText, kind: LineKind): CopiedLine {
   const sides = splitAtSign(richText, delimiter);
@@ -67,6 +67,8 @@ function hasOwnSigns(item: RichTextItem): boolean {
   return typeof item !== "string" && [CLOZE, CODE, INLINE_CODE, INLINE_LINK_URL, "refersTo"].some((own) => own in item);
 }
 
+const signsIn = (item: RichTextItem | undefined) => (item && !hasOwnSigns(item) ? textOfItem(item) : undefined);
+
 /** A back that is only one of these signs says that the lines below are the answers. */
 const answersBySign = new Map<string, LineKind>([
   ...["<", ">", "=", ";"].map((sign): [string, LineKind] => [sign, { isCardItem: true }]),
@@ -76,14 +78,14 @@ const answersBySign = new Map<string, LineKind>([
 
 /** What the lines below are when this is the back of a card. */
 export function answersOfSign(value: RichText | null | undefined): LineKind | undefined {
-  const sign = value?.length === 1 ? textOfItem(value[0]) : undefined;
+  const sign = value?.length === 1 ? signsIn(value[0]) : undefined;
   return sign === undefined ? undefined : answersBySign.get(sign);
 }
 
 /** Of "Question >>> answer", where the answer is the first of several: what stands behind the third sign. */
 export function inlineAnswerOf(value: RichText | null | undefined): RichText | undefined {
   const [first, ...rest] = value ?? [];
-  const text = textOfItem(first);
+  const text = signsIn(first);
   const answer = text?.startsWith(">") ? trimmed([withText(first, text.slice(1)), ...rest]) : [];
   return answer.length > 0 ? answer : undefined;
 }

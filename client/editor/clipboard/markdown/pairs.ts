@@ -78,12 +78,17 @@ function closingRun(reading: Reading, open: string, from: number): number {
     let end = at + 1;
     if (!isEscaped(text, at)) {
       while (text[end] === open[0] && end - at < 4) end++;
-      if (end - at === open.length || end - at === 3) return end - open.length;
+      const mayClose = end - at === open.length || end - at === 3;
+      if (mayClose && !isInCode(text.slice(from, at), text.slice(end))) return end - open.length;
     }
     at = reading.find(open, end);
   }
   return -1;
 }
+
+const codeSigns = /(?<!\\)`+/g;
+const isInCode = (before: string, after: string) =>
+  (before.match(codeSigns)?.length ?? 0) % 2 === 1 && after.search(codeSigns) >= 0;
 
 /** A backslash may itself stand behind one, and is one of the words then. */
 const isEscaped = (text: string, at: number) => /(?<!\\)(?:\\\\)*\\$/.test(text.slice(Math.max(0, at - 9), at));
@@ -153,8 +158,10 @@ export function formula(open: string, close: string, block: boolean): Rule {
     const isVariable = after === "{" && inner.startsWith("{");
     const goesOn = /\d/.test(after) || isVariable || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
     const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || inner.includes("\n"));
-    // Programs that write Markdown protect brackets in the same way, also around a link.
-    const isBracket = open === "\\[" && (!/[\\^_=+<>]/.test(inner) || /(?<!\\)\\\[|^\[[^\]]*\]\(\S+\)$/.test(inner));
+    // Programs that write Markdown protect brackets in the same way, also around a link, and other signs between them.
+    const isBracket =
+      open === "\\[" &&
+      (!/[\\^_=+<>]/.test(inner.replace(/\\[\^_=<]/g, "")) || /(?<!\\)\\\[|^\[[^\]]*\]\(\S+\)$/.test(inner));
     // The sign that closes it may be one of the words in code.
     const endsInCode = inner.split("`").length % 2 === 0;
     if (isNoFormula || isBracket || endsInCode || !inner.trim()) return undefined;
