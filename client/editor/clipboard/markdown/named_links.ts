@@ -35,8 +35,10 @@ export function withLinksInPlace(given: readonly Block[]): Block[] {
   for (const block of blocks) {
     const [, name, inAngles, bare] = (typeof block === "string" && definition.exec(block)) || [];
     if (!name) continue;
-    definitions.set(block, compared(name));
-    if (!addresses.has(compared(name))) addresses.set(compared(name), inAngles ?? bare!);
+    const address = inAngles ?? bare!;
+    if (!addresses.has(compared(name))) addresses.set(compared(name), address);
+    // Where two texts have become one, a name may have several. The first is meant, and the others stay as lines.
+    definitions.set(block, addresses.get(compared(name)) === address ? compared(name) : "");
   }
   if (addresses.size === 0) return blocks;
   const used = new Set<string>();

@@ -50,8 +50,8 @@ test.each([
   ["rows without blanks between words", `${"漢字".repeat(30)}\n漢字`, "漢字".repeat(31)],
   [
     "named links and pictures",
-    "[a *b*][x] [Y][] [![c][y]][x] `[x]` [z] [[x]] [Z a]\n\n[X]: https://a.b\n[y]: img/d.png 'Title'\n[z a]:\n    <f.md>\n    \"Title\"\n[unused]: e.md",
-    "[a *b*](https://a.b) [Y](img/d.png) [![c](img/d.png)](https://a.b) `[x]` [z] [[x]] [Z a](f.md)\n\n[unused]: e.md",
+    "[a *b*][x] [Y][] [![c][y]][x] `[x]` [z] [[x]] [Z a]\n\n[X]: https://a.b\n[y]: img/d.png 'Title'\n[z a]:\n    <f.md>\n    \"Title\"\n[unused]: e.md\n[x]: https://c.d",
+    "[a *b*](https://a.b) [Y](img/d.png) [![c](img/d.png)](https://a.b) `[x]` [z] [[x]] [Z a](f.md)\n\n[unused]: e.md\n[x]: https://c.d",
   ],
 ])("%s", (_, text, rows) => {
   const read = withoutWraps(text).map((block) =>
