@@ -45,6 +45,8 @@ const BUTTON_STEP = 1.25;
 /** The event of one mouse wheel notch has a delta of at least this, those of a trackpad are small. */
 const NOTCH_DELTA = 100;
 const PULL_ABOVE_TOP = 40;
+/** The tools for reading lie there, over the button below the last page. */
+const ROOM_FOR_READING_TOOLS = 56;
 const REST_AFTER_MS = 150;
 const ANIMATION_MS = 320;
 const TINY = 1e-6;
@@ -257,9 +259,10 @@ export class DrawingZoomModule {
     const { x, y } = this.getCanvasCenteringOffset();
     const zoom = Math.max(this.zoomLevel, TINY);
     const above = Math.min(0, this.options.getTopOfItems() - this.boundsOrigin().y);
+    const below = this.options.hasPdf?.() ? ROOM_FOR_READING_TOOLS : 0;
     return {
       minPoint: { x: Math.min(0, x / zoom), y: Math.min(0, (y - PULL_ABOVE_TOP) / zoom + above) },
-      maxPoint: { x: Math.max(0, -x / zoom), y: Math.max(0, -y / zoom) },
+      maxPoint: { x: Math.max(0, -x / zoom), y: Math.max(0, (below - y) / zoom) },
     };
   }
 
