@@ -49,6 +49,8 @@ export function ReadProgress({ source, scroller }: ReadProgressProps): ReactElem
     };
   }, [source, scroller]);
   useEffect(() => {
+    // From now on, how far one has scrolled says no more what was read.
+    if (!source.getPowerupProperty(Link, ReadRanges)) void write(source, ReadRanges, JSON.stringify(parts.ranges));
     const watch = setInterval(() => {
       if (document.hidden || !document.hasFocus()) return;
       const { scrollTop, clientHeight, scrollHeight } = scroller;
