@@ -34,6 +34,7 @@ export const helpTools: Readonly<Record<string, AIAgentToolHandler>> = {
       article_url: z.string().optional(),
       article_title: z.string().optional(),
     }),
+    hasOtherIds: true,
     async execute({ ids = [], ...named }) {
       const asked = ids.length > 0 ? ids : [await idOf(named)].filter(Boolean);
       const articles = await fetchHelpArticles(asked).catch(() => undefined);
@@ -55,6 +56,7 @@ export const helpTools: Readonly<Record<string, AIAgentToolHandler>> = {
 
   show_help: {
     args: z.object({ id: z.string() }),
+    hasOtherIds: true,
     async execute({ id }) {
       const [article] = await fetchHelpArticles([id]).catch(() => []);
       return article && /^https?:\/\//i.test(article.url)

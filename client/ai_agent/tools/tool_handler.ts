@@ -29,6 +29,8 @@ export interface AIAgentToolOutcome {
 export interface AIAgentToolHandler<Args = any> {
   /** What does not fit is answered with the name of the field. */
   args: ZodType<Args>;
+  /** Its ids name no notes: they come as the model writes them. */
+  hasOtherIds?: boolean;
   execute(args: Args, context: AIAgentRuntimeContext): Promise<AIAgentToolOutcome>;
   /** What of its result comes from notes, pages or sources. Without it nothing does. */
   sourceTexts?(result: any): readonly unknown[];

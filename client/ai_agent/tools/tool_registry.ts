@@ -54,7 +54,7 @@ export async function executeTool(
   }
   const given = call.invalid ? undefined : parseIfJson(call.arguments);
   if (typeof given !== "object" || given === null) return makeToolErrorResult("The arguments are no JSON.");
-  const args = handler.args.safeParse(zibIds.mapAgentIdsToZibIds(given));
+  const args = handler.args.safeParse(handler.hasOtherIds ? given : zibIds.mapAgentIdsToZibIds(given));
   if (!args.success) {
     const [issue] = args.error.issues;
     return makeToolErrorResult(`Argument "${issue?.path.join(".")}": ${issue?.message}`);
