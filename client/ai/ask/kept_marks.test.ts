@@ -70,6 +70,8 @@ test.each([
   ["What does a shift do? >> Halves a numbr", ["What does a shift do?", "Halves a numbr", undefined]],
   ["What does x >> 1 do? :: Halves a numbr", ["What does x >> 1 do?", "Halves a numbr", "::"]],
   ["What does x >> 2 do?", ["What does x >> 2 do?", "Halves a numbr", undefined]],
+  ["What does x >> 2 do to a numbr?", ["What does x >> 2 do to a numbr?", "Halves a numbr", undefined]],
+  ["Right shift >> Halves a numbr", ["Right shift", "Halves a numbr", undefined]],
 ])("%j stands on its sides", (sent, expected) => {
   const card = { key: ["What does x >> 1 do?"], value: ["Halves a numbr"] };
   const change = changesOfLine(card, { shown: [shift], sent: [sent] }, { knowledgeBaseId: "kb", readsCards: true });

@@ -152,10 +152,21 @@ function signsOfCard(front: ReadText, shown: ReadText, sent: ReadText): [Word?, 
   const earlier = signsIn(front);
   const between = signsIn(shown)[earlier.length];
   if (!between) return [];
+  const sentFor = sentWords(shown, sent);
   const isOwn = ({ text }: Word) => text === between.text;
-  const same = sentWords(shown, sent).get(between) ?? signsIn(sent).filter(isOwn)[earlier.filter(isOwn).length];
+  const own = signsIn(sent).filter(isOwn)[earlier.filter(isOwn).length];
   const others = signsIn(sent).filter((sign) => !isOwn(sign));
-  return [between, same ?? others[earlier.filter((sign) => !isOwn(sign)).length]];
+  const other = others[earlier.filter((sign) => !isOwn(sign)).length];
+  return [between, sentFor.get(between) ?? signBeforeBack(sent, sentFor, between) ?? own ?? other];
+}
+
+/** The one behind which known words of the back begin: a new front may have lost its signs, and a new back may have got some. */
+function signBeforeBack(sent: ReadText, sentFor: ReadonlyMap<Word, Word>, between: Word): Word | undefined {
+  const known = [...sentFor].filter(([{ text }]) => text !== " ");
+  const back = known.find(([{ at }]) => at > between.at)?.[1];
+  const ofFront = new Set(known.flatMap(([{ at }, word]) => (at < between.at ? word : [])));
+  const last = sent.words.slice(0, back?.at ?? 0).findLast((word) => SIGN.test(word.text) || ofFront.has(word));
+  return last && SIGN.test(last.text) ? last : undefined;
 }
 
 function newSign(shown: ReadText, sent: ReadText): Word | undefined {
