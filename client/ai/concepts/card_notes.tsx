@@ -37,7 +37,7 @@ function AnswersBelow({ note }: { note: ZibObject }): ReactElement | null {
     <span className="block ps-4">
       {answers.map((answer) => (
         <span key={answer._id} className="block">
-          <ZibTextView zib={answer} preventClickingZibReferences />
+          <ZibTextView zib={answer} dontBold preventClickingZibReferences />
         </span>
       ))}
     </span>
