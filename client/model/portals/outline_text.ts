@@ -25,6 +25,8 @@ interface MarkdownCopyOptions extends CopyOptions {
   hidesZib?(zibId: string): boolean;
   /** Also what somebody has folded. */
   withCollapsed?: boolean;
+  /** For a page that draws it: code whose lines stand further left than its bullet ends with the first of them. */
+  indentsBreaks?: boolean;
 }
 
 export interface CopiedOutline {
@@ -66,6 +68,7 @@ definePortalMethods<OutlineText>(
       filterZib,
       hidesZib,
       withCollapsed,
+      indentsBreaks,
     } = {}) {
       const lineOf = (zib: ZibObject, lineDepth: number, number: string) => {
         const markdown = RichTextStore.toMarkdown(textAsCode(zib, hidesZib), {
@@ -74,7 +77,8 @@ definePortalMethods<OutlineText>(
           hidesZib,
         });
         const id = appendZibIdTagToEachBullet ? ` <ZibId>${zib._id}</ZibId>` : "";
-        return `${indent(lineDepth)}- ${markdownPrefix(zib)}${markdown}${number}${id}`;
+        const text = indentsBreaks ? markdown.replaceAll("\n", `\n${indent(lineDepth)}  `) : markdown;
+        return `${indent(lineDepth)}- ${markdownPrefix(zib)}${text}${number}${id}`;
       };
       return copyLines(this, { depth, withLineNumbers, withCollapsed }, lineOf, filterZib ?? (() => true), "\n");
     },

@@ -46,7 +46,10 @@ test("Markdown of an outline keeps the formats of lines", async () => {
     b: { applied_powerups: { cd: { v: true } } },
     c: { applied_powerups: { t: { v: true } } },
   });
-  expect(zib("a").portalContext("a").buildCopyMarkdown().text).toBe("- ## a\n    - ```\nb\n```\n    - [ ] c");
+  const view = zib("a").portalContext("a");
+  expect(view.buildCopyMarkdown().text).toBe("- ## a\n    - ```\nb\n```\n    - [ ] c");
+  const drawn = "- ## a\n    - ```\n      b\n      ```\n    - [ ] c";
+  expect(view.buildCopyMarkdown({ indentsBreaks: true }).text).toBe(drawn);
 });
 
 test("HTML of an outline nests its lists, and holds no markup of the texts", async () => {
