@@ -164,7 +164,8 @@ export class ExplainedElement {
   }
 
   private explain({ range, words }: FoundWords, openedBy: "press" | "hover"): void {
-    this.explained = { range, text: range.toString(), close: explainWords(words, range, openedBy) };
+    const { showSource } = this.read();
+    this.explained = { range, text: range.toString(), close: explainWords({ ...words, showSource }, range, openedBy) };
   }
 
   /** For words that somebody has selected here. Lines of notes have a menu of their own for that. */

@@ -16,8 +16,10 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { Button } from "#client/ui/controls/button.tsx";
 import { SkeletonLoadingBar } from "#client/ui/controls/skeleton.tsx";
 import { CenteredErrorBlock } from "#client/ui/display/notices.tsx";
+import { FileIcon } from "#client/ui/icons/icons.ts";
 import { Popup } from "#client/ui/popups/popup.tsx";
 import { isInRange } from "./read_text.ts";
 import { TermTabs } from "./term_tabs.tsx";
@@ -36,6 +38,8 @@ export interface WordsToExplain {
   /** They name something as they stand. */
   isTerm?: boolean;
   wantsExample?: boolean;
+  /** Where the text is made of a PDF: leads to the words in it. */
+  showSource?(words: string): void;
 }
 
 /** After so long the words are explained as they stand. */
@@ -117,7 +121,7 @@ function PointerArea(props: { place?: Range; onLeave(): void; children: ReactEle
 }
 
 function WordExplanation(props: WordsToExplain & { onClose(): void }): ReactElement {
-  const { words, text, note, contextText, wantsExample, onClose } = props;
+  const { words, text, note, contextText, showSource, wantsExample, onClose } = props;
   const { sentence, markedSentence } = extractSentenceAroundWord(
     text,
     props.start ?? text.indexOf(words),
@@ -141,6 +145,20 @@ function WordExplanation(props: WordsToExplain & { onClose(): void }): ReactElem
           wantsExample={wantsExample}
           onClose={onClose}
         />
+      )}
+      {showSource && (
+        <Button
+          kind="quiet"
+          size="small"
+          startEnhancer={FileIcon}
+          className="-ms-3 self-start"
+          onClick={() => {
+            onClose();
+            showSource(words);
+          }}
+        >
+          {translate("Show PDF")}
+        </Button>
       )}
     </div>
   );
