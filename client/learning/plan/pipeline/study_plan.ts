@@ -38,7 +38,6 @@ import {
 import { findChapters, localizeChapterTitles } from "./chapters.ts";
 import { cutIntoSections, newRunId, sectionIdOf } from "./cut_sections.ts";
 import { extraCardsSection } from "./extra_cards.ts";
-import { wordsForFailure } from "./failure_words.ts";
 import { mayLearnWithAi, runLearningPrompt } from "./learning_prompt.ts";
 import { generateLearnPdfTitle } from "./pdf_title.ts";
 import { fillMissingSectionPages } from "./section_pages.ts";
@@ -112,8 +111,8 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
 
   onStep("detecting_language");
   // Nobody needs to know it: the plan is written in that of the person then.
-  const language = await detectLanguageOfText(source, words.textBetween(0, 300)).catch((error) => {
-    toast.error(wordsForFailure(error));
+  const language = await detectLanguageOfText(source, words.textBetween(0, 300)).catch(() => {
+    toast.info(translate("AI could not tell the language of this. Your study plan is written in yours."));
     return undefined;
   });
   const before = await learnPdfPageGetState(zibId);
