@@ -255,7 +255,9 @@ export function SectionMastery({ summary, isOfOne }: SectionMasteryProps): React
   return (
     <p className="text-ui zq-clr-content-secondary">
       {mastered === total
-        ? translate("You've mastered all {{count,number}} topics in this section.", { count: total })
+        ? total === 1
+          ? translate("You've mastered the topic of this section.")
+          : translate("You've mastered all {{count,number}} topics in this section.", { count: total })
         : translate(
             "You've mastered {{mastered,number}} out of {{total,number}} topics in this section. We'll help you learn the rest.",
             { mastered, total },
