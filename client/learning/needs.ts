@@ -93,6 +93,8 @@ export interface ClassOfSource {
 export const coursesOfSources = service<{
   /** Reactive. */
   courseOf(source: ZibObject): CourseOfSource | undefined;
+  /** The one whose page is open. */
+  onScreen?(): ZibObject | undefined;
   /** Reactive. Nothing where nothing can be shared. */
   classOf?(source: ZibObject): ClassOfSource | undefined;
   /** Gives the class the plan of the source. Answers why not, or nothing when it has it. */

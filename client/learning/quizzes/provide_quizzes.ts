@@ -6,7 +6,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature, enableAIFeatures, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { AddFlashcardsIcon, ExamPadFilledIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import { provide } from "#libs/shared/service.ts";
-import { learningPlace } from "../needs.ts";
+import { coursesOfSources, learningPlace } from "../needs.ts";
 
 /** For windows, once at start-up. */
 export function provideQuizzes(): void {
@@ -16,6 +16,7 @@ export function provideQuizzes(): void {
     [document, Tracker.nonreactive(() => learningPlace().currentSource())].find(
       (source) => (source?.learn_pdf_generation ?? source?.learn_pdf_state)?.sectionOrder?.length > 0,
     );
+  const placeFor = (document: ZibObject | undefined) => coursesOfSources().onScreen?.() ?? document;
   const hasSections = (lookup: { document?: ZibObject }) => isOffered() && sourceToAsk(lookup) !== undefined;
   provide(studyPlaces, {
     ...studyPlaces(),
@@ -39,7 +40,7 @@ export function provideQuizzes(): void {
         isOffered,
         opens: true,
         run: async ({ document }) =>
-          (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog(undefined, document),
+          (await import("./from_text/text_exam_dialog.tsx")).openTextExamDialog(undefined, placeFor(document)),
       },
     },
     cardsFromText: {
@@ -54,7 +55,8 @@ export function provideQuizzes(): void {
       action: {
         isOffered: isMagicCopyPasteEnabled,
         opens: true,
-        run: async ({ document }) => (await import("./from_text/text_cards_dialog.tsx")).openTextCardsDialog(document),
+        run: async ({ document }) =>
+          (await import("./from_text/text_cards_dialog.tsx")).openTextCardsDialog(placeFor(document)),
       },
     },
     practiceQuiz: {

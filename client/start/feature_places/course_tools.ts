@@ -9,10 +9,12 @@ import { openExamSetup } from "#client/exams/provide_exams.ts";
 import { type CourseOfSource, coursesOfSources } from "#client/learning/needs.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useTodos } from "#client/pages/todos/todo_lists.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { openLessonViewCount } from "#client/ui/registries/open_views.ts";
 import { openDocument } from "#client/window/documents/open_document.ts";
@@ -21,6 +23,12 @@ import { router } from "#client/window/routes/page_router.ts";
 import { tryOpenZibOverride } from "#client/window/routes/zib_overrides.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+
+/** Whoever looks at a course makes things for it. */
+export function courseOnScreen(): ZibObject | undefined {
+  const { name, params } = router.current();
+  return name === "Next.course" ? getZibCollection(currentKnowledgeBaseId()).findOne(params.zibId) : undefined;
+}
 
 /** What courses and the calendar ask of other features and of the window. */
 export function provideCourseTools(): void {
@@ -32,6 +40,7 @@ export function provideCourseTools(): void {
   });
   provide(coursesOfSources, {
     courseOf,
+    onScreen: courseOnScreen,
     classOf(source) {
       const course = courseFolderOf(source);
       const classId = course && classToShareWith(course);

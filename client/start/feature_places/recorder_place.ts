@@ -1,9 +1,7 @@
 import { recorderPlace } from "#client/audio/needs.ts";
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { provideRecorderOnPhone } from "#client/pages/phone/recorder_on_phone.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { folderQuestions, inlineRecorder } from "#client/ui/needs.ts";
 import {
@@ -13,9 +11,9 @@ import {
   RightSidebarTabId,
   registerRightSidebarTab,
 } from "#client/ui/registries/right_sidebar_tabs.ts";
-import { router } from "#client/window/routes/page_router.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
+import { courseOnScreen } from "./course_tools.ts";
 
 /** In pixels. In a smaller window the notes need all of it, and the recording has its small bar until somebody wants more. */
 const ROOM_FOR_RECORDER = 1000;
@@ -44,10 +42,7 @@ function provideRecorderInSidebar(): void {
   });
   provide(recorderPlace, {
     open: () => openRightSidebar(Recorder),
-    courseOnScreen() {
-      const { name, params } = router.current();
-      return name === "Next.course" ? getZibCollection(currentKnowledgeBaseId()).findOne(params.zibId) : undefined;
-    },
+    courseOnScreen,
     hasRoom: () => innerWidth >= ROOM_FOR_RECORDER || openedRightSidebarTab()?.id === Recorder,
     close() {
       if (openedRightSidebarTab()?.id === Recorder) closeRightSidebar();
