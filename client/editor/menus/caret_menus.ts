@@ -16,7 +16,7 @@ import type { TextOwner } from "../outline/needs.ts";
 import { suggestionOfHit } from "../references/note_hits.tsx";
 import { type DayHit, findDays } from "./days.ts";
 import { addTag, type ChoiceAt, insertDay, insertEmoji, insertPortal, insertReference } from "./note_choices.ts";
-import { withOfferBeforePartialHits } from "./offer_to_create.ts";
+import { withNamedNoteFirst, withOfferBeforePartialHits } from "./offer_to_create.ts";
 import { noteAtCaret } from "./pending_reference.ts";
 import { type RecentChoices, recentPortals, recentReferences, recentTags } from "./recent_choices.ts";
 import { whenRecentWritingCanBeFound } from "./recent_writing.ts";
@@ -71,7 +71,11 @@ function noteMenu<Options extends TextMenuOptions>(
       (query) =>
         query === ""
           ? recent.hits(knowledgeBaseId)
-          : find(query, searchOptions).then((hits) => withOfferBeforePartialHits(hits, choose === insertReference)),
+          : find(query, searchOptions).then((hits) =>
+              choose === insertReference
+                ? withOfferBeforePartialHits(withNamedNoteFirst(hits, String(query)), true)
+                : withOfferBeforePartialHits(hits),
+            ),
       whenRecentWritingCanBeFound(knowledgeBaseId),
     ),
     toSuggestion: suggestionOfHit,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { ZibType } from "#client/records/stored_codes.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
-import { withOfferBeforePartialHits } from "./offer_to_create.ts";
+import { withNamedNoteFirst, withOfferBeforePartialHits } from "./offer_to_create.ts";
 
 const found = [
   { type: "zib", text: "Biology of the cell", valueText: "", path: [] },
@@ -27,4 +27,12 @@ test("a name that stands within a sentence is offered as a new note before that,
   expect([order("Rita Lang", true), order("Rita Lang", false), order("rita", true), order("Guests", true)]).toEqual([
     2, 3, 3, 2,
   ]);
+});
+
+test("a note with exactly the typed name comes before longer names, and a line within other notes does not", () => {
+  const note = { type: "zib", text: "Rita Lang", zibType: ZibType.DEFAULT_TYPE, path: [] };
+  const longer = { ...note, text: "Rita Lang and sons", isDocument: true };
+  const line = { ...note, path: [{ text: "Guests" }] };
+  const hits = [longer, line, note] as never[];
+  expect(withNamedNoteFirst(hits, "rita  lang ")).toEqual([note, longer, line]);
 });

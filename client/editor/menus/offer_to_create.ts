@@ -1,6 +1,6 @@
 import { ZibType } from "#client/records/stored_codes.ts";
 import { hasAllWords, type SearchHit, type ZibHit } from "#client/search/search_hits.ts";
-import { queryWords } from "#client/search/search_words.ts";
+import { normalizeSearchQuery, queryWords } from "#client/search/search_words.ts";
 
 /**
  * Enter takes the first entry, and whoever writes on does not look at it. So the offer to make a note stands before all notes
@@ -15,10 +15,21 @@ export function withOfferBeforePartialHits(hits: readonly SearchHit[], isForRefe
   return [...before, offer, ...hits.filter((hit) => hit !== offer && !before.includes(hit))];
 }
 
+/** "[[Rita Lang" means the note that was made by these words before, and not the document "Rita Lang and sons". */
+export function withNamedNoteFirst(hits: readonly SearchHit[], typed: string): SearchHit[] {
+  const name = normalizeSearchQuery(typed);
+  const isNamed = (hit: SearchHit) =>
+    hit.type === "zib" && !(isPlain(hit) && hit.path.length > 0) && normalizeSearchQuery(hit.text) === name;
+  return [...hits.filter(isNamed), ...hits.filter((hit) => !isNamed(hit))];
+}
+
+const isPlain = ({ aliasId, isDocument, isFolder, isTag, zibType }: ZibHit) =>
+  !(aliasId || isDocument || isFolder || isTag) && zibType === ZibType.DEFAULT_TYPE;
+
 /** "[[Rita Lang" means a person, and not the line "Guests: Rita Lang, Paul Kern". */
-function isSentenceWith(name: string, { aliasId, isDocument, isFolder, isTag, text, zibType }: ZibHit): boolean {
-  const isLine = !(aliasId || isDocument || isFolder || isTag) && zibType === ZibType.DEFAULT_TYPE;
-  if (!isLine || !/^\p{Lu}/u.test(name)) return false;
+function isSentenceWith(name: string, hit: ZibHit): boolean {
+  if (!isPlain(hit) || !/^\p{Lu}/u.test(name)) return false;
+  const { text } = hit;
   const at = text.toLowerCase().indexOf(name.toLowerCase());
   const isLetter = (sign: string | undefined) => /[\p{L}\p{N}]/u.test(sign ?? "");
   return at > 0 && !isLetter(text[at - 1]) && !isLetter(text[at + name.length]);
