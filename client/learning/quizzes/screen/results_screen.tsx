@@ -130,7 +130,8 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
           kind="quiet"
           // With the room before its words, the row would be too long.
           className="-ms-2"
-          onClick={props.onClose}
+          // The way back may lead to another tab, where somebody has looked something up.
+          onClick={section ? () => void learningPlace().open(exam.learnPdfZibId) : props.onClose}
         >
           {section ? translate("Back To Sections") : translate("Back")}
         </Button>
