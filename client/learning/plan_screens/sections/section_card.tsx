@@ -386,7 +386,12 @@ function FlashcardsRow({
     : translate("Loading cards…");
   return (
     <ActivityRow {...row} isDone={isDone} detail={detail}>
-      <IconButton icon={RenameIcon} label={translate("Edit Cards")} onClick={() => void actions.editCards()} />
+      <IconButton
+        icon={RenameIcon}
+        label={translate("Edit Cards")}
+        className="@max-[460px]:order-last"
+        onClick={() => void actions.editCards()}
+      />
       <ActivityButton kind={isDone ? "quiet" : kind} onClick={() => void actions.practise()}>
         {label}
       </ActivityButton>

@@ -137,7 +137,7 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
       type="button"
       ref={focusWhereUserWas}
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
-      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 text-start text-ui hover:zq-clr-background-tertiary @max-[640px]:flex-wrap"
+      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 py-1 text-start text-ui hover:zq-clr-background-tertiary @max-[640px]:flex-wrap"
       onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
     >
       <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
