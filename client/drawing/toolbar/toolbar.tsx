@@ -234,7 +234,7 @@ function InkBar({ controller, tool }: { controller: DrawingCanvasController; too
   );
   return (
     <span
-      className="absolute bottom-[3px] left-2 h-[3px] w-3.5 rounded-full outline outline-(--border-control)"
+      className="absolute bottom-[3px] left-2 h-[3px] w-3.5 rounded-full outline-1 outline-(--border-control)"
       style={{ background: getColorToUse(color, isDark) }}
     />
   );
