@@ -58,7 +58,7 @@ function StudyAgendaLine({ choice, detail, icon, label, onOpen, right, title }: 
       {icon}
       <button
         type="button"
-        className="min-w-0 flex-1 truncate text-start"
+        className="line-clamp-2 min-w-0 my-1.5 flex-1 text-start [overflow-wrap:anywhere]"
         onClick={trackClick("session", "StudyAgendaLine", `Open ${choice}`, onOpen)}
       >
         <span className="font-medium">{title}</span>

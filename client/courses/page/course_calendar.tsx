@@ -64,13 +64,13 @@ export function StudyPlanComingUp({
           <li key={deadline.id} className="contents">
             <button
               type="button"
-              className="col-span-full grid h-[30px] grid-cols-subgrid items-center gap-x-3 rounded-sm text-start text-ui hover:zq-clr-background-secondary"
+              className="col-span-full grid min-h-[30px] grid-cols-subgrid items-center gap-x-3 rounded-sm text-start text-ui hover:zq-clr-background-secondary"
               onClick={() => openDeadline(deadline)}
             >
               <span className="text-sm zq-clr-content-tertiary">{formatDay(deadline.day)}</span>
               <span className="flex min-w-0 items-center gap-2">
                 <DeadlineIcon {...deadline} />
-                <span className="min-w-0 flex-1 truncate">
+                <span className="my-1 line-clamp-2 min-w-0 flex-1 [overflow-wrap:anywhere]">
                   <span className="font-medium">{deadline.title}</span>
                   {deadline.courseName && (
                     <span className="ms-2 text-sm zq-clr-content-tertiary">{deadline.courseName}</span>
