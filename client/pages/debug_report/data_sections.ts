@@ -5,13 +5,13 @@ import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { execQuery } from "#client/storage/sqlite/databases.ts";
 import { sql } from "#client/storage/sqlite/sql.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
+import { countUnsent } from "#client/storage/sync/uploads.ts";
 import { NodeStatus } from "#client/storage/tinygraph/core/node_ids.ts";
 import {
   getTinyGraphCacheDebugState,
   getTinygraphForCurrentKB,
   hasTinyGraphForKB,
 } from "#client/storage/tinygraph/tiny_graph_cache.ts";
-import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 
 const MANY_PENDING = 50;
 
@@ -55,15 +55,17 @@ export async function collectionsState(owner: KnowledgeBaseId): Promise<DebugLin
   const [notes, cards, pending] = await Promise.all([count("quanta"), count("cards"), count("search_pending")]);
   const sync = syncStatusOf(owner);
   const synced = getDatabaseForOwner(owner)?.collections.filter(({ enableSyncing }) => enableSyncing) ?? [];
+  // As the database has it: what the sync says of itself is from its last success.
+  const toBeSent = (sync ? synced : []).map(async (collection) => {
+    const unsent = await countUnsent(collection, await collection.syncState.ensureLoaded());
+    return `Changes to be sent of ${collection.collectionName}: ${unsent}${unsent > 0 ? " 🚨" : ""}`;
+  });
   return [
     `Notes: ${notes}`,
     `Cards: ${cards}`,
     `Notes that the search index waits for: ${pending}${pending > MANY_PENDING ? " 🚨" : ""}`,
     ...Object.entries(countFetchedRelations()).map(([name, fetched]) => `${name}: ${fetched}`),
     `Sync: ${sync ? JSON.stringify(sync) : "only on this computer"}`,
-    ...(sync ? synced : []).map(({ collectionName }) => {
-      const count = TabSyncedSession.numUnsyncedChanges(owner, collectionName).getNonReactive();
-      return `Changes to be sent of ${collectionName}: ${count}${count > 0 ? " 🚨" : ""}`;
-    }),
+    ...(await Promise.all(toBeSent)),
   ];
 }
