@@ -1,6 +1,6 @@
 /** The pictures of documents and folders. A few shapes in variants; the build writes them as files. */
 
-const colors = { blue: "#3b76f0", green: "#1fa06c", purple: "#8a5cf0", red: "#e2524a", yellow: "#e8a913" };
+const colors = { blue: "#3b76f0", green: "#178a5b", purple: "#8a5cf0", red: "#d9453d", yellow: "#bb7f00" };
 const placeholders = { placeholder: "#8a8a9c", "placeholder-dark": "#a3a3b3" };
 
 const FOLDER =
@@ -33,7 +33,7 @@ export function drawEmojiPictures(): Map<string, string> {
 
   for (const [name, color] of Object.entries(colors)) {
     addFolders(name, color);
-    addFolders(`${name}-light`, color, 0.6);
+    addFolders(`${name}-light`, color, 0.8);
     addDocument(name, color, LINES);
     pictures.set(`document-${name}-light`, picture(color, shape(SHEET, 0.15) + stroke(LINES)));
   }
