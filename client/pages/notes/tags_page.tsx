@@ -96,7 +96,7 @@ interface TagListProps {
   search: string;
   /** Each list has an order of its own. */
   setting: typeof allOrder;
-  /** Only those. Without any there is no list. */
+  /** Only those. */
   arePinned?: boolean;
 }
 
@@ -110,7 +110,7 @@ function TagList({ arePinned = false, numberIds, search, setting, title }: TagLi
     [arePinned, numberIds, search, setting],
     "TagList",
   );
-  if (arePinned && tags.length === 0) return null;
+  if (tags.length === 0 && (arePinned || !search)) return null;
   return (
     <section className="mt-6" aria-label={title}>
       <div className="mb-2 flex items-center justify-between">
@@ -127,7 +127,7 @@ function TagList({ arePinned = false, numberIds, search, setting, title }: TagLi
         />
       </div>
       {tags.length === 0 ? (
-        <p className="text-ui zq-clr-content-tertiary">{search && translate("Nothing found")}</p>
+        <p className="text-ui zq-clr-content-tertiary">{translate("Nothing found")}</p>
       ) : (
         <RowList
           count={tags.length}
