@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
 
 const makeBackup = vi.hoisted(() => vi.fn());
 vi.mock("#client/storage/sqlite/databases.ts", () => ({ getOrCreateSQLiteDatabase: async () => ({ makeBackup }) }));
@@ -24,6 +25,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
+  vi.resetModules();
 });
 
 /** Only then: the application's clock keeps the date class that it finds. */
@@ -42,4 +44,15 @@ test("two windows that stay open for days make one backup a day, and one of what
   expect(makeBackup.mock.calls.map(([{ onlyIfMissed }]) => onlyIfMissed)).toEqual([true, true]);
   await vi.advanceTimersByTimeAsync(48 * 60 * 60_000);
   expect(makeBackup).toHaveBeenCalledTimes(4);
+});
+
+test.each([
+  ["is made once they are back when they were away at midnight", `${FOLDER_MISSING}"/media/STICK"`, 2],
+  ["is not tried again and again on a full disk", "database or disk is full", 1],
+])("the day's backup of notes %s", async (_, failure, attempts) => {
+  await openWindow();
+  await vi.advanceTimersByTimeAsync(60_000);
+  makeBackup.mockReset().mockRejectedValueOnce(new Error(failure));
+  await vi.advanceTimersByTimeAsync(20 * 60 * 60_000);
+  expect(makeBackup).toHaveBeenCalledTimes(attempts);
 });

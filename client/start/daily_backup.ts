@@ -6,6 +6,7 @@ import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { getOrCreateSQLiteDatabase } from "#client/storage/sqlite/databases.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 import { pageBridge } from "#libs/shared/page_bridge.ts";
+import { tellsOfMissingNotes } from "#libs/shared/sqlite_wire.ts";
 
 /** The first moments belong to the user. */
 const FIRST_LOOK_MS = 20_000;
@@ -26,8 +27,12 @@ export function makeDailyBackups(knowledgeBaseId: KnowledgeBaseId): void {
   setInterval(() => {
     const today = dayNow();
     if (today === lastDay) return;
+    const dayBefore = lastDay;
     lastDay = today;
-    makeTodaysBackup(knowledgeBaseId, today).catch(() => {});
+    makeTodaysBackup(knowledgeBaseId, today).catch((error) => {
+      // People eject their disk in the evening.
+      if (tellsOfMissingNotes(error.message)) lastDay = dayBefore;
+    });
   }, LOOK_AGAIN_MS);
 }
 

@@ -14,7 +14,7 @@ import { isOwnPath } from "#client/window/routes/router.ts";
 import { openNewTab } from "#client/window/tabs/window_tabs.ts";
 import { hasScreenOfItsOwn } from "#client/window/trouble/known_errors.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
-import { BACKUP_FAILED, DAMAGE_FOUND } from "#libs/shared/sqlite_wire.ts";
+import { BACKUP_FAILED, DAMAGE_FOUND, tellsOfMissingNotes } from "#libs/shared/sqlite_wire.ts";
 
 /** What the main process tells the window. Messages from before its first screen have waited. */
 export function listenToMainProcess(): void {
@@ -53,6 +53,8 @@ function whenNothingIsUnderWay(run: () => void): void {
 
 /** The notes themselves are saved, so nothing else tells of it. */
 function tellOfFailedBackup(text: string): void {
+  // Somebody has taken them along. It is made when they are back.
+  if (tellsOfMissingNotes(text)) return;
   const words =
     refusalIn(text) === "full"
       ? translate("There is no room on your disk for today's backup of your notes. Please make some.")

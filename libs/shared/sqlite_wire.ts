@@ -187,6 +187,8 @@ export const PORT_PREFIX = "port-";
 export const FOLDER_MISSING = "The folder of this knowledge base is missing: ";
 /** The same when only its database is gone, or is an empty file. */
 export const FILE_MISSING = "The file of this knowledge base is missing or empty: ";
+export const tellsOfMissingNotes = (failure: string): boolean =>
+  [FOLDER_MISSING, FILE_MISSING].some((words) => failure.includes(words));
 
 /** Fails every query of a window or worker that has read the notes before another computer wrote to them: it has to begin anew. */
 export const NOTES_CHANGED = "Another computer has written to the notes";

@@ -4,7 +4,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { withLaunchFacts } from "#libs/shared/launch_facts.ts";
-import { FILE_MISSING, FOLDER_MISSING } from "#libs/shared/sqlite_wire.ts";
+import { tellsOfMissingNotes } from "#libs/shared/sqlite_wire.ts";
 import { currentKnowledgeBaseId } from "../ids/current_knowledge_base.ts";
 import { getKnowledgeBaseIdFromDatabaseName } from "../ids/database_name.ts";
 import { isLocalKnowledgeBase, type KnowledgeBaseId } from "../ids/knowledge_base_id.ts";
@@ -201,7 +201,7 @@ class RestartLimit {
   /** Their disk may have been taken away. The next worker gets nothing more to write to it, and other windows go on. */
   private areShownNotesMissing(): boolean {
     const { message, databaseName } = this.reason;
-    if (!databaseName || ![FOLDER_MISSING, FILE_MISSING].some((words) => message.includes(words))) return false;
+    if (!databaseName || !tellsOfMissingNotes(message)) return false;
     const owner = getKnowledgeBaseIdFromDatabaseName(databaseName);
     if (owner === currentKnowledgeBaseId()) return true;
     if (isLocalKnowledgeBase(owner)) notesMissingEvent.dispatchEvent(owner);
