@@ -128,8 +128,9 @@ function resolved(target: string, from: string): string {
   return path.join("/");
 }
 
+/** "#[[Two words]]" is a tag, also where its page is one of the files. */
 const fileLink =
-  /(!?)\[\[([^\]|\n]+?)(?:(\\?\|)([^\]\n]*))?\]\]|(!?)\[((?:!\[[^[\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/
+  /(!?)(?<!#)\[\[([^\]|\n]+?)(?:(\\?\|)([^\]\n]*))?\]\]|(!?)\[((?:!\[[^[\]\n]*\]\([^)\n]*\)|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|([^\s)]+(?:\([^\s)]*\))?))(?:\s+"[^"\n]*")?\s*\)/
     .source;
 
 export interface LinkTarget {
