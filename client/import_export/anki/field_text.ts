@@ -20,7 +20,7 @@ export interface PreparedField {
  * A field is a piece of a page with signs of Anki's own in it. What covers several elements, or names a file, is put into
  * characters that no text holds, so that it comes through the reading of the page.
  */
-const [CLOZE, HINT, END, MEDIA, NUMBER_END] = ["\uFDD0", "\uFDD1", "\uFDD2", "\uFDD3", "\uFDD4"];
+const [CLOZE, HINT, END, MEDIA, NUMBER_END, APART] = ["\uFDD0", "\uFDD1", "\uFDD2", "\uFDD3", "\uFDD4", "\uFDD8"];
 const marker = new RegExp(`([${CLOZE}${MEDIA}])(\\d+)${NUMBER_END}|${HINT}|${END}`, "g");
 
 /** The id of the cloze with this number, in formulas too. */
@@ -59,16 +59,17 @@ function withUsualFormulas(field: string): string {
     );
 }
 
-/** Formulas keep their clozes as they are written. */
+/** Formulas keep their clozes as they are written. Other braces are some of the words, as in templates of programs. */
 function withClozeMarkers(html: string): string {
   const open: { hasHint: boolean }[] = [];
-  const signs = /(\\\(.*?\\\)|\\\[.*?\\\])|<[^>]*>|\{\{c(\d+)::|::|\}\}/gis;
+  const signs = /(\\\(.*?\\\)|\\\[.*?\\\])|<[^>]*>|\{\{c(\d+)::|\{(?=\{)|::|\}\}/gis;
   return html.replace(signs, (sign, formula?: string, number?: string) => {
     if (formula) return formula.replace(/<[^>]*>/g, " ");
     if (number) {
       open.push({ hasHint: false });
       return CLOZE + number + NUMBER_END;
     }
+    if (sign === "{") return sign + APART;
     const cloze = open.at(-1);
     if (sign === "}}" && cloze) {
       open.pop();
@@ -93,7 +94,7 @@ export function readMarkers(text: RichText, fileOf: (index: number) => RichTextI
     } else read.push({ ...item, [RichTextMark.CLOZE]: cloze.id } as RichTextItem);
   };
   for (const item of text) {
-    const words = textOfItem(item);
+    const words = textOfItem(item)?.replaceAll(APART!, "");
     if (words === undefined) {
       add(item);
       continue;

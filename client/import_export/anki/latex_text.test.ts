@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { prepareField } from "./field_text.ts";
+import { prepareField, readMarkers } from "./field_text.ts";
 import { formulaSignsIn } from "./note_types.ts";
 
 test.each([
@@ -37,4 +37,10 @@ test("a field between the signs of a formula is one", () => {
   const signs = formulaSignsIn({ ...type, templateData: [{ front, back: "" }] });
   expect([...signs.keys()]).toEqual([0, 1]);
   expect(prepareField("x^2", signs.get(1)).html).toBe(String.raw`\(x^2\)`);
+});
+
+test("braces are a cloze only where Anki has one", () => {
+  const { html } = prepareField("{{ name }} {{c1::a}}");
+  expect(html).not.toContain("{{");
+  expect(readMarkers([html], () => "")).toEqual(["{{ name }} ", { i: "m", text: "a", cId: "c1" }]);
 });
