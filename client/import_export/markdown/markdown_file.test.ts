@@ -36,6 +36,11 @@ test("a link means the file that is nearest to where it stands", () => {
     "a/README.md",
     "Other page.md",
   ]);
+  expect([find("b/README", "a/c/y.md"), find("../gone/README.md"), find("img/Other page")]).toEqual([
+    "b/README.md",
+    undefined,
+    "Other page.md",
+  ]);
   expect([find("cell wall.png", "a/y.md"), find("https://b/README.md"), find("#part"), find("gone")]).toEqual([
     "b/img/cell wall.png",
     undefined,

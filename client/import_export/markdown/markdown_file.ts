@@ -112,7 +112,10 @@ export class FolderPaths {
       if (found) return found;
     }
     const named = [path, `${path}.md`].flatMap((each) => this.byName.get(nameOf(compared(each))) ?? []);
-    return named[0];
+    // Some write the way from the folder that was chosen, which is a part of all paths here.
+    const end = `/${compared(path).replace(/^[./]*\//, "")}`;
+    const meant = named.find((each) => [end, `${end}.md`].some((way) => `/${compared(each)}`.endsWith(way)));
+    return meant ?? (named.length === 1 || !path.includes("/") ? named[0] : undefined);
   }
 }
 
