@@ -219,9 +219,10 @@ test("words can be read through a marker that lies over them, and changed", asyn
   // Far from the words of a shape, the caret still goes into them.
   await press(page, "Escape");
   const box = page.locator(`[data-drawing-item-id="box"]`);
-  await box.click({ position: { x: 20, y: 20 } });
+  const place = (await box.boundingBox())!;
+  await page.mouse.click(place.x + 20, place.y + place.height - 20);
   await press(page, "x");
-  await expect.poll(() => box.textContent()).toMatch(/^x+M$/);
+  await expect.poll(() => box.textContent()).toBe("xM");
 });
 
 test("a page that became small with its window becomes large with it", async () => {
