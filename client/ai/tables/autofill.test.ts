@@ -89,3 +89,26 @@ test("a definition is filled where it stands, and a cleared cell anew once the c
   await autofillColumn(column, tag);
   expect([values()[0], replies.mock.calls.length]).toEqual(["Pump", 2]);
 });
+
+test("where only its options may stand, a cell without a fitting one is asked for again once there is another", async () => {
+  await openModel(server);
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { createPropertyOfTag } = await import("#client/model/tables/new_tables.ts");
+  const { autofillColumn } = await import("./autofill.ts");
+  const tag = await createZib(undefined, { key: ["Fruit"] });
+  const column = await createPropertyOfTag(tag, { key: ["Colour"] });
+  await column.update({
+    [ZibFieldKeys.FIELD_TYPE]: FieldType.SINGLE_SELECT,
+    [ZibFieldKeys.ENABLE_AI_AUTOFILL_FOR_COLUMN_CONFIG]: { preventAiFromAddingNewOptions: true },
+  });
+  await column.getOrCreatePropertyOptionWithText(["red"]);
+  const lime = await createZib(undefined, { key: ["Lime"] });
+  await lime.addTypeParent(tag);
+  const replies = vi.mocked(runAIPromptCallAsync).mockClear();
+  replies.mockResolvedValue({ output: "green", wasCut: false, fromCache: false });
+  for (let i = 0; i < 2; i++) await autofillColumn(column, tag);
+  expect(replies).toHaveBeenCalledTimes(1);
+  const green = await column.getOrCreatePropertyOptionWithText(["green"]);
+  await autofillColumn(column, tag);
+  expect((await lime.getSlotChildAsync(column._id))?.value).toEqual(green);
+});

@@ -87,13 +87,12 @@ const notedOf = (column: ZibObject) =>
     ? { text: "FILLED_DEFINITION", isNotFound: "FILLED_DEFINITION_NOT_FOUND", rules: "FILLED_DEFINITION_RULES" }
     : { text: "SUGGESTED_DEFINITION", isNotFound: "SUGGESTED_DEFINITION_NOT_FOUND", rules: "SUGGESTED_BY_RULES" };
 
-/** Empty for a column without any, as for what was found before they were noted. */
-function rulesAsText({ [CONFIG]: rules }: ZibObject): string {
-  const { customInstructions = "", preventAiFromAddingNewOptions = false } = rules ?? {};
+/** Empty for a column without any, as for what was found before they were noted. Where only its options may stand, one more is a new rule. */
+async function rulesAsText(column: ZibObject): Promise<string> {
+  const { customInstructions = "", preventAiFromAddingNewOptions: isRestricted = false } = column[CONFIG] ?? {};
   const instructions = customInstructions.trim();
-  return instructions || preventAiFromAddingNewOptions
-    ? JSON.stringify([instructions, preventAiFromAddingNewOptions])
-    : "";
+  if (!isRestricted) return instructions && JSON.stringify([instructions, false]);
+  return JSON.stringify([instructions, true, (await optionsOf(column)).length]);
 }
 
 async function fillEmptyCell(cell: Cell): Promise<void> {
@@ -101,15 +100,15 @@ async function fillEmptyCell(cell: Cell): Promise<void> {
   const front = row.getKeyAsString().trim();
   // A model gets it without the names of private notes.
   const isNamed = [row, column].every((zib) => sharedName(zib).trim());
+  if (!isNamed || !isAutofillColumnType(column) || (await isFilled(row, column))) return;
   const known = (await noteOfCell(row, column))?.getAIData() ?? {};
   const noted = notedOf(column);
-  const rulesNow = rulesAsText(column);
+  const rulesNow = await rulesAsText(column);
   // Who asks after the rules have changed wants what follows from the new ones.
   const counts = !isAskedFor || (known[noted.rules] ?? "") === rulesNow;
-  const isDone = (await isFilled(row, column)) || (counts && known[noted.isNotFound] === true);
   // Who has cleared a cell wants it empty.
   const wasFilled = known[noted.text] !== undefined && !isAskedFor;
-  if (!isNamed || isDone || wasFilled || !isAutofillColumnType(column)) return;
+  if (wasFilled || (counts && known[noted.isNotFound] === true)) return;
   if (!Tracker.nonreactive(() => mayUseAi([row, column, tag], AiFeature.TabTables))) return;
 
   const rules = isSelectProperty(column) ? await rulesOf(column) : undefined;
