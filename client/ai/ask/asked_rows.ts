@@ -10,21 +10,22 @@ const WORDS = "spoken-of";
 /** The rows of the lines about which a model is asked, and what its reply would make of them. */
 export class AskedRows {
   private readonly edits: ProposedEdits;
-  private readonly lines: readonly { number: number; depth: number; text: string; nodeId?: string }[];
+  private readonly lines: readonly { number: number; depth: number; text: string; nodeId?: string; level?: number }[];
 
   constructor(
     private readonly outline: HierarchyEditorTreeController,
     nodes: readonly EditorTreeNode[],
     private readonly asked: AskedNotes,
   ) {
-    const nodeIds = new Map<string, string>();
-    const add = ({ _id, zibId, childrenNodes }: EditorTreeNode) => {
-      nodeIds.set(zibId, _id);
-      childrenNodes.forEach(add);
+    /** Of found notes, one may stand beside another that has it. */
+    const rows = new Map<string, { nodeId: string; level: number }>();
+    const add = (level: number, { _id, zibId, childrenNodes }: EditorTreeNode) => {
+      rows.set(zibId, { nodeId: _id, level });
+      for (const node of childrenNodes) add(level + 1, node);
     };
-    nodes.forEach(add);
+    for (const node of nodes) add(0, node);
     this.edits = new ProposedEdits(outline);
-    this.lines = asked.places.map(({ zibId, ...line }) => ({ ...line, nodeId: nodeIds.get(zibId) }));
+    this.lines = asked.places.map(({ zibId, ...line }) => ({ ...line, ...rows.get(zibId) }));
   }
 
   /** A line that stands alone, such as that of a card, has no row. Then the reply has to be shown elsewhere. */
@@ -61,12 +62,12 @@ export class AskedRows {
       isWhole,
     );
     const drawn = ({ number, text, levels }: AddedLine) => ({ texts: asked.compared(number, text), levels });
-    const proposals = lines.flatMap(({ number, depth, nodeId }): [string, ProposedText][] => {
+    const proposals = lines.flatMap(({ number, level = 0, nodeId }): [string, ProposedText][] => {
       const row = placed.get(number);
       if (!row || !nodeId) return [];
       const { above, below, isRemoved, levels, text } = row;
       const texts = isRemoved || text !== undefined ? asked.compared(number, text) : undefined;
-      return [[nodeId, { texts, levels, depth, above: above.map(drawn), below: below.map(drawn) }]];
+      return [[nodeId, { texts, levels, depth: level, above: above.map(drawn), below: below.map(drawn) }]];
     });
     this.edits.setNodeIdComparisionZibInfo(new Map(proposals));
   }
