@@ -21,7 +21,8 @@ export async function makeCardsOfText(title: string, text: string): Promise<void
 
 export async function makeCardsOfDocument(document: ZibObject): Promise<void> {
   const title = sharedName(document).trim() || translate("Untitled");
-  const words = await wordsByPage(document);
+  // People see the text beside the cards, and an article has no pages.
+  const words = (await wordsByPage(document)).replace(/^PAGE \d+:\s*$/gm, "").trim();
   const images: ImageElement[] = [];
   const text = words || (await outlineTextOf(await document.childrenZibAsync(), images));
   openDialog({ title, text, images }, document, await findAIFlashcardSection(document));
