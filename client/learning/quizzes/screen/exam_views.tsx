@@ -117,7 +117,11 @@ export function UnwrittenQuestions({ exam, onWriteRest }: UnwrittenQuestionsProp
         </strong>{" "}
         <span className="zq-clr-content-secondary">{exam.generationError}</span>
       </p>
-      {canBeWrittenAgain(exam) && <Button onClick={onWriteRest}>{translate("Write the rest")}</Button>}
+      {exam.fromQuestionPdf ? (
+        <Button onClick={onWriteRest}>{translate("Try again")}</Button>
+      ) : (
+        canBeWrittenAgain(exam) && <Button onClick={onWriteRest}>{translate("Write the rest")}</Button>
+      )}
     </div>
   );
 }

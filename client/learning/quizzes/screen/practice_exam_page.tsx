@@ -6,7 +6,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useTitleOfScreen } from "#client/ui/registries/screen_titles.ts";
 import { canBeWrittenAgain, getPracticeExamGenerationErrorText } from "../exam/exam_operations.ts";
-import { examStore } from "../exam/exam_store.ts";
+import { examStore, findSource } from "../exam/exam_store.ts";
 import { InTopBar, useExamAttempt, useResumedWriting, useSectionOfExam } from "./exam_hooks.tsx";
 import { EmptyPracticeExamView, GeneratingPracticeExamView, PracticeExamModeSwitcher } from "./exam_views.tsx";
 import { OpenExam } from "./open_exam.tsx";
@@ -35,6 +35,9 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   const isBeingWritten = exam?.generationStatus === "streaming";
   useResumedWriting(examId, sourceId, isBeingWritten);
   const writeAgain = async () => {
+    const source = exam?.fromQuestionPdf && (await findSource(sourceId));
+    // The questions of a file are taken over anew.
+    if (source) return (await import("../writing/question_pdf_quiz.ts")).startPdfPracticeAction(source);
     const { writeExamAgain } = await import("../writing/quiz_runner.ts");
     await writeExamAgain(examId, sourceId);
   };
@@ -60,7 +63,7 @@ export function PracticeExamPage(props: PracticeExamPageProps): ReactElement {
   return (
     <EmptyPracticeExamView
       reason={getPracticeExamGenerationErrorText(exam)}
-      onTryAgain={canBeWrittenAgain(exam) ? () => void writeAgain() : undefined}
+      onTryAgain={exam.fromQuestionPdf || canBeWrittenAgain(exam) ? () => void writeAgain() : undefined}
       onClose={props.onClose}
     />
   );
