@@ -50,7 +50,9 @@ export function MonthGrid({ days, items, month, onCreate, onOpen, onShowDay, tod
               {shown.map((item) => (
                 <CalendarChip key={item.id} item={item} onOpen={onOpen}>
                   {item.startTime && (
-                    <span className="me-1 zq-clr-content-secondary">{formatWallTime(item.startTime)}</span>
+                    <span className="me-1 zq-clr-content-secondary max-sm:hidden">
+                      {formatWallTime(item.startTime)}
+                    </span>
                   )}
                   {item.title}
                 </CalendarChip>
