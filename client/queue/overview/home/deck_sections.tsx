@@ -130,54 +130,46 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     [zib],
   );
   const DeckIcon = examDate ? ExamPadFilledIcon : isFolder ? FolderOneIcon : TextDocumentIcon;
-  // In a narrow window an exam has its name and its bar in the first line, and all else below.
-  const below = examDate ? "@max-[640px]:order-2 @max-[640px]:text-[12px]" : "";
   return (
     <button
       type="button"
       ref={focusWhereUserWas}
       data-test={`Flashcards Home ${name} Title Menu Trigger`}
-      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center gap-x-2.5 rounded-sm px-2 py-1 text-start text-ui hover:zq-clr-background-tertiary @max-[640px]:flex-wrap"
+      className="-mx-2 flex min-h-8 w-[calc(100%+16px)] items-center rounded-sm px-2 py-1 text-start text-ui hover:zq-clr-background-tertiary"
       onClick={({ currentTarget }) => showMenu(currentTarget, deckMenu(zib, row, !!examDate))}
     >
-      <DeckIcon size={16} className="shrink-0 zq-clr-content-secondary" />
-      <span
-        className={`max-w-[calc(100%-26px)] truncate font-medium ${examDate ? "@max-[640px]:min-w-0 @max-[640px]:flex-1" : ""}`}
-      >
-        {name}
-      </span>
-      {examDate && (
-        <>
-          <span className="order-1 hidden w-full @max-[640px]:block" />
-          <span className={`shrink-0 text-sm zq-clr-content-tertiary @max-[640px]:ms-[26px] ${below}`}>
-            {countdown}
+      <span className="flex w-full gap-2.5">
+        <DeckIcon size={16} className="mt-px shrink-0 zq-clr-content-secondary" />
+        {/* Where both have no room in one line, all else stands below the name. */}
+        <span className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5">
+          <span className="max-w-full truncate font-medium">{name}</span>
+          <span className="flex flex-auto flex-wrap items-baseline gap-x-2.5 zq-clr-content-tertiary">
+            {countdown && <span className="text-sm">{countdown}</span>}
+            {exam && !isLeftForToday && (
+              <span className={`text-sm ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}>
+                {exam.statusLabel}
+              </span>
+            )}
+            <span className="ms-auto tabular-nums @max-[640px]:text-sm">
+              {isLeftForToday
+                ? translate("Left for today")
+                : badge.count > 0 &&
+                  (badge.kind === "for_today"
+                    ? translate("{{count, number}} for today", { count: badge.count })
+                    : isDoneForToday
+                      ? translate("{{count, number}} more, if you like", { count: badge.count })
+                      : translate("{{count, number}} due", { count: badge.count }))}
+            </span>
           </span>
-        </>
-      )}
-      {exam && !isLeftForToday && (
-        <span
-          className={`shrink-0 text-sm ${below} ${exam.isWarning ? "zq-clr-content-warning" : "zq-clr-content-success"}`}
-        >
-          {exam.statusLabel}
         </span>
-      )}
-      <span className={`ms-auto shrink-0 tabular-nums zq-clr-content-tertiary ${below}`}>
-        {isLeftForToday
-          ? translate("Left for today")
-          : badge.count > 0 &&
-            (badge.kind === "for_today"
-              ? translate("{{count, number}} for today", { count: badge.count })
-              : isDoneForToday
-                ? translate("{{count, number}} more, if you like", { count: badge.count })
-                : translate("{{count, number}} due", { count: badge.count }))}
+        {exam && (
+          <ProgressBar
+            className="mt-[7px] w-[54px]! shrink-0"
+            percentage={exam.percent}
+            aria-label={translate("{{percent, number}}% of the way to the exam", { percent: exam.percent })}
+          />
+        )}
       </span>
-      {exam && (
-        <ProgressBar
-          className="w-[54px]! shrink-0"
-          percentage={exam.percent}
-          aria-label={translate("{{percent, number}}% of the way to the exam", { percent: exam.percent })}
-        />
-      )}
     </button>
   );
 }
