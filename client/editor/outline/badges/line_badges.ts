@@ -1,6 +1,8 @@
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { OutlineAddition } from "../needs.ts";
+import { findZib } from "../notes/zib_notes.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -36,11 +38,16 @@ export abstract class LineBadges<Found> implements OutlineAddition {
   private async readLines(): Promise<void> {
     const round = this.timer;
     const slices = new TimeSlices();
-    const nodes = this.outline.view.mountedNodes;
+    const { controller, view } = this.outline;
+    const nodes = view.mountedNodes;
     this.watch?.stop("read anew");
     this.watch = Tracker.runOnDepsChange(
       () => {
-        for (const node of nodes) this.dependOn(node);
+        for (const node of nodes) {
+          // A line that was just begun has nothing else to go by until its note is there.
+          if (!findZib(controller, node.zibId)) getZibCollection(controller.notes.knowledgeBaseId).findOne(node.zibId);
+          this.dependOn(node);
+        }
       },
       () => this.update(),
       "line badges",
