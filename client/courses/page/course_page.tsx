@@ -185,21 +185,27 @@ function CourseTitle({ course, title }: { course: ZibObject; title: string }): R
   const take = async () => {
     // Left as it was, it keeps what a plain text can't show, such as references.
     if (typed.current === title) return;
-    const name = typed.current.trim();
+    const name = typed.current.replaceAll("\n", " ").trim();
     typed.current = title;
     await course.update({ [ZibFieldKeys.KEY]: name ? [name] : [] });
   };
   useUnwrittenWork(() => typed.current !== title, take);
   return (
-    <input
+    // Of several lines where a phone has no room for a long name.
+    <textarea
+      rows={1}
       aria-label={translate("Name of the course")}
-      className="w-full bg-transparent font-[650] text-3xl outline-none"
+      className="field-sizing-content block w-full resize-none bg-transparent font-[650] text-3xl outline-none"
       defaultValue={title}
       placeholder={translate("Untitled")}
       onChange={({ target }) => {
         typed.current = target.value;
       }}
-      onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter") return;
+        event.preventDefault();
+        event.currentTarget.blur();
+      }}
       onBlur={take}
     />
   );
