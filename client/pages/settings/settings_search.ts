@@ -1,12 +1,21 @@
 import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 import type { SettingsGroup, SettingsOption } from "#client/ui/registries/settings_rows.ts";
 
-/** The groups with the rows that hold every word of the query: in name, sentence or keywords, or in their heading. */
+/**
+ * The groups with the rows that hold every word of the query: in name, sentence or keywords, or in their heading. Where "to-do" stands
+ * as such, "log to Downloads" is none.
+ */
 export function findOptions(groups: readonly SettingsGroup[], query: string): SettingsGroup[] {
-  const words = wordsOf(query);
+  const found = optionsWith(groups, wordsOf(query));
+  const joined = query.toLowerCase().match(/\p{L}+-\p{L}+/gu);
+  const asTyped = joined ? optionsWith(found, joined, (text) => text.toLowerCase()) : [];
+  return asTyped.length > 0 ? asTyped : found;
+}
+
+function optionsWith(groups: readonly SettingsGroup[], words: readonly string[], read = compared): SettingsGroup[] {
   return groups.flatMap((group) => {
     const options = group.options.filter((option) => {
-      const text = compared(`${group.title ?? ""} ${textOf(option)}`);
+      const text = read(`${group.title ?? ""} ${textOf(option)}`);
       return words.every((word) => text.includes(word));
     });
     return options.length > 0 ? [{ ...group, options }] : [];
