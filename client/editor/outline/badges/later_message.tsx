@@ -2,7 +2,7 @@ import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
-import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/zib_references.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
@@ -76,8 +76,11 @@ function LaterMessagePopup(props: LaterMessageQuestion & { onAnswer(message?: Ri
       field.endLookup();
       await field.writes.whenIdle();
       if (!editor.current) return;
+      const message = trim(editor.current.richText);
+      // A search finds notes that are not in memory.
+      await loadReferencedZibs(message);
       draft?.set("");
-      onAnswer(withNames(trim(editor.current.richText)));
+      onAnswer(withNames(message));
     });
   const leave = async () => {
     if (isGivenUp.current) draft?.set("");
