@@ -300,7 +300,7 @@ test("a caret copies its line: pasted it is a reference, a link on selected word
   expect(await page.locator(".mark-inline-link", { hasText: "word" }).count()).toBe(1);
 });
 
-test("of a cut line only the words come into code, and a message says that it stays", async () => {
+test("of a cut line only the words come into code and into fields, and a message says that it stays", async () => {
   await press(page, "snippets", "Enter", "one", "Enter", "/code");
   await page.getByRole("option").first().waitFor();
   await press(page, "Enter", "let ");
@@ -312,6 +312,9 @@ test("of a cut line only the words come into code, and a message says that it st
   await expect.poll(lines).toEqual(["one", "let one"]);
   await page.getByText("still in its place").waitFor();
   expect(await page.locator(".is-cut").count()).toBe(0);
+  await press(page, "Control+Shift+e", "Control+v");
+  await expect.poll(() => page.locator("[role=dialog] [role=textbox]").textContent()).toBe("one");
+  await press(page, "Escape");
 });
 
 test("a formula is typed between dollars, also faster than its popup opens", async () => {

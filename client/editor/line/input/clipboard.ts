@@ -67,7 +67,7 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
     replaceSelection(core, pastedWords().take(pasted).trim().replace(/\s+/g, " "));
   } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
     if (pasted.richText) pasteRichText(line, pasted.richText);
-    else if (pasted.text) replaceSelection(core, pasted.text);
+    else if (pasted.text) replaceSelection(core, pastedWords().take(pasted));
   }
   requestAnimationFrame(() => line.scrollIfFocusPointCovered());
 }
