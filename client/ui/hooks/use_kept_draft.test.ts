@@ -49,4 +49,5 @@ test("who goes on in another knowledge base finds there what was typed", () => {
   takeDraftsAlong("userA");
   setCurrentKnowledgeBaseId("userA");
   expect(keptDraft("draft", "textExam").get()).toBe("for an exam");
+  expect(stored.has("draft.kb.textExam")).toBe(false);
 });

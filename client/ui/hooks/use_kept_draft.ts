@@ -29,6 +29,8 @@ export function takeDraftsAlong(to: string): void {
   for (const [key, text] of Object.entries({ ...localStorageIfAny() })) {
     const [kind = "", knowledgeBaseId, ...name] = key.split(".");
     if (knowledgeBaseId !== currentKnowledgeBaseId() || !kindsOfFields.includes(kind)) continue;
+    // Another person may sign in from there later, and a long text has no room twice.
+    localStorageIfAny()?.removeItem(key);
     localStorageIfAny()?.setItem([kind, to, ...name].join("."), text);
   }
 }
