@@ -30,6 +30,8 @@ export async function pasteText(
     return;
   }
   const lines = kind === "oneLine" ? [{ key: [rows], children: [] }] : (own ?? plainLines(rows));
+  // Blank rows take the place of no words.
+  if (lines.length === 0) return;
   if (place && focus.isInBlock) {
     await addLinesToCell({ lines }, outline, place);
     return;
