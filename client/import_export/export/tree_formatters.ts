@@ -175,7 +175,7 @@ function embedded(item: RichTextItem, { knowledgeBaseId }: RichTextStore.Markdow
     return { i: RichTextElementKind.IMAGE, url: item.url, title: "Audio" };
   // A formula comes into one row, in which a remark would cover the rest of it.
   if (typeof item === "object" && item.i === RichTextElementKind.LATEX)
-    return { ...item, text: item.text.replace(/(?<!\\)%.*\n/g, "\n") };
+    return { ...item, text: item.text.replace(/(?<!\\)((?:\\\\)*)%.*\n/g, "$1\n") };
   if (!isRichTextImageItem(item)) return item;
   const { blocks = [], percent, title = "", url, width } = item;
   const shownWidth = percent ? (LINE_WIDTH * percent) / 100 : width;
