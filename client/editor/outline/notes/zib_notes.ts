@@ -162,6 +162,8 @@ export class ZibNotes implements NotesPort {
   /** An item that stands below another one is not listed by itself, so any move can change what these list. */
   private readonly portalsWithSeveralItems = new Set<string>();
   private readonly takenAway = new Set<string>();
+  /** Also those that have come back. */
+  private readonly everRemoved = new Set<string>();
   private readonly creation: ZibCreation;
   private readonly finishedTodos: FinishedTodos;
 
@@ -435,6 +437,7 @@ export class ZibNotes implements NotesPort {
       this.finished.addListener((zibId) => listener({ zibId, look: true })),
       this.collection.ReactiveStore.changes.addListener(({ _id: zibId, paths, isRemoved }) => {
         if (isRemoved) {
+          this.everRemoved.add(zibId);
           if (this.isFromElsewhere()) this.takenAway.add(zibId);
           listener({ zibId, removed: true });
         }
@@ -442,6 +445,8 @@ export class ZibNotes implements NotesPort {
         else if (!paths) {
           this.takenAway.delete(zibId);
           listener({ zibId, text: true, children: true, place: true });
+          // The others only come into memory, thousands at once.
+          if (!this.everRemoved.has(zibId)) return;
           // One that comes back from the trash may stand there alone.
           for (const id of this.portalsWithSeveralItems)
             if (this.find(id)?.directlyIncludedZibsIncludes(zibId)) listener({ zibId: id, shown: true });
