@@ -12,6 +12,7 @@ import { ARTICLE_KNOWLEDGE_BASE_PREFIX } from "#client/storage/ids/knowledge_bas
 import { BackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import { createCardLinker } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { addCardCollectionToCollectionCache, indexedCardFields } from "./card/card_collection.ts";
+import { overrideSetRepetitionHistory } from "./card/card_history.ts";
 import { type Card, MakeCardObject } from "./card/card_object.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
 
@@ -127,6 +128,29 @@ export class ArticleCardCollection extends InMemoryCardCollection {
       const others = articles.filter((other) => other !== before);
       return [{ articleId, title, lastPracticed: currentTimeMs(), cardsCount }, ...others].slice(0, MOST_ARTICLES);
     });
+  }
+}
+
+/**
+ * Notes of an article have been taken over, by the ids that they have there. What the reader has learnt of their cards goes on
+ * with the copies.
+ */
+export async function goOnWithCopies(copies: ReadonlyMap<string, ZibObject>): Promise<void> {
+  await storesLoadState.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
+  const latest = latestByNote();
+  const idOf = (zibId: string) => copies.get(zibId)?._id ?? zibId;
+  for (const [sourceId, zib] of copies) {
+    for (const type of zib.cardTypesInZibThatShouldExist()) {
+      const history = latest.get([sourceId, type].join("-"))?.[CardFieldKeys.HISTORY];
+      if (!history?.length) continue;
+      await ensureCardsExistForZib(zib);
+      const card = await zib.getCardByCardTypeAsync(type);
+      const withLines = history.map(({ subCardScores, ...entry }) => ({
+        ...entry,
+        ...(subCardScores && { subCardScores: subCardScores.map((line) => ({ ...line, zibId: idOf(line.zibId) })) }),
+      }));
+      if (card) await overrideSetRepetitionHistory(card, withLines);
+    }
   }
 }
 

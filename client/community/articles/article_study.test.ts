@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -100,6 +101,16 @@ test("an article is saved with all that makes its cards, in one step, and its li
     { key: [code], applied_powerups: { [Code]: { v: true } } },
     { key: ["See ", { i: "q", _id: "line1" }] },
   );
+  const practised = await loadArticle({ articleId: "two" });
+  const { Cards } = await import("#client/cards/card/card_collection.ts");
+  const { answerCard } = await import("#client/cards/answer_cards.ts");
+  const cardsThere = Cards(practised.localPseudoKnowledgeBaseId).findAllNonReactive();
+  for (const type of ["b", "f"]) {
+    const zibId = type === "b" ? "line0" : "line1";
+    const card = cardsThere.find((each) => each.zibId === zibId && each.cardType === type)!;
+    const subCardScores = type === "f" ? [{ zibId: "line2", score: RepetitionScore.AGAIN }] : undefined;
+    await answerCard({ card }, { score: RepetitionScore.GOOD, subCardScores });
+  }
   const saved = await save();
   const linesOf = async () =>
     (await saved.childrenZibAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR] && !zib.isTaggedAsDocument());
@@ -109,6 +120,10 @@ test("an article is saved with all that makes its cards, in one step, and its li
   const [answer] = await lines[1]!.childrenZibAsync();
   expect([answer!.getKeyAsString(), answer!.hasPowerup(MultiLineCard)]).toEqual(["Mars\nis red", true]);
   expect(saved[ZibFieldKeys.SHARED_ARTICLE_SOURCE_TEXT]).toContain("is red");
+  const historyOf = async (line: number, type: string) => (await lines[line]!.getCardByCardTypeAsync(type))?.history;
+  expect(await historyOf(0, "b")).toMatchObject([{ score: 1 }]);
+  expect(await historyOf(0, "f")).toEqual([]);
+  expect(await historyOf(1, "f")).toMatchObject([{ score: 1, subCardScores: [{ zibId: answer!._id }] }]);
 
   for (const line of lines) await line.remove(RemoveReason.DeleteDocument);
   await save();

@@ -1,5 +1,4 @@
 import { ArticleCardCollection, openArticle } from "#client/cards/article_cards.ts";
-import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -17,7 +16,7 @@ import {
   type SharedArticle,
   titleOf,
 } from "../requests/article_requests.ts";
-import { linesToTake } from "./article_lines.ts";
+import { type LinesToTake, linesToTake } from "./article_lines.ts";
 
 export interface LoadedArticle {
   id: string;
@@ -89,7 +88,7 @@ export interface ArticleContent {
   /** Markdown, from which summaries and questions are made. */
   text: string;
   /** For the notes of whoever saves it. */
-  lines: readonly CopiedLine[];
+  taken: LinesToTake;
 }
 
 export async function contentOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib">): Promise<ArticleContent> {
@@ -100,14 +99,14 @@ export async function contentOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib
   const release = hold(owner, notes);
   try {
     const below = (await rootZib.childrenZibAsync()).filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
-    const lines = await linesToTake(owner, below);
+    const taken = await linesToTake(owner, below);
     const options = { kessaroMarkdownFlavor: true, withCollapsed: true, indentsBreaks: true };
     const texts: string[] = [];
     // The title stands above the text.
     await inSlices(below.length > 0 ? below : [rootZib], async (zib) => {
       texts.push(zib.portalContext(rootZib._id).buildCopyMarkdown(options).text);
     });
-    return { text: texts.join("\n"), lines };
+    return { text: texts.join("\n"), taken };
   } finally {
     release();
   }

@@ -1,3 +1,5 @@
+import { goOnWithCopies } from "#client/cards/article_cards.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
@@ -21,6 +23,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing, type SharedItem } from "../needs.ts";
 import { idOfSaved, type SavedKind, saveAsNote } from "../saved_note.ts";
 import { isInStudyFolder } from "../study_decks/study_folder.ts";
+import { copiesBySource } from "./article_lines.ts";
 import { type ArticleContent, contentOfArticle, type LoadedArticle, loadArticle } from "./open_article.ts";
 import { asNewSection, getSharedLearningOutline } from "./shared_outline.ts";
 
@@ -48,10 +51,10 @@ async function loadAndSaveArticle(articleId: string, folder?: ZibObject): Promis
   }
 }
 
-/** `text` is what the article says now. Without `lines` the note keeps those that it has. */
+/** `text` is what the article says now. Without `taken` the note keeps those that it has. */
 export function saveArticle(
   { id, title }: ArticleName,
-  { lines, text }: Pick<ArticleContent, "text"> & Partial<ArticleContent>,
+  { taken, text }: Pick<ArticleContent, "text"> & Partial<ArticleContent>,
   folder?: ZibObject,
 ): Promise<ZibObject> {
   return saveOnce(SavedSharedArticleStudy, id, folder, async (known, place) => {
@@ -59,21 +62,26 @@ export function saveArticle(
     const isChanged = !!before?.trim() && !isSameText(before, text, title);
     // First: by the stored text one sees that it is still to do.
     if (known && isChanged) await followChangedText(known);
-    const given = lines && !(known && (await hasHadLines(known))) ? lines : undefined;
+    const given = taken && !(known && (await hasHadLines(known))) ? taken : undefined;
     if (known && before === text && !given && !place) return known;
     const notes = getZibNotes(currentKnowledgeBaseId());
-    await notes.findNamed(namesIn(given ?? []));
+    await notes.findNamed(namesIn(given?.lines ?? []));
     // Nobody has done anything when the text alone follows its author.
-    return writeGuarantee("saveArticle", { pauseUndoRedo: !lines }, async () => {
+    let copies: ReadonlyMap<string, ZibObject> = new Map();
+    const saved = await writeGuarantee("saveArticle", { pauseUndoRedo: !taken }, async () => {
       const zib = await saveAsNote(SavedSharedArticleStudy, { id, title: nameOf(title), known, folder: place });
       await zib.update({ [SHARED_ARTICLE_SOURCE_TEXT]: text, [SRC_ZIB_ID]: `article:${id}` });
       if (given) {
         // With their cards. From then on they are the reader's own.
-        await createLines(notes, given, { portalId: zib._id, parentId: zib._id });
+        const created = await createLines(notes, given.lines, { portalId: zib._id, parentId: zib._id });
+        copies = copiesBySource(given, created);
         await zib.setPowerupPropertyAsEnum(SavedSharedArticleStudy, HasHadLines, "true");
       }
       return zib;
     });
+    // All is saved by now.
+    await goOnWithCopies(copies).catch((error) => captureException(error));
+    return saved;
   });
 }
 

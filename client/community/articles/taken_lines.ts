@@ -1,3 +1,5 @@
+import { goOnWithCopies } from "#client/cards/article_cards.ts";
+import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
@@ -45,16 +47,18 @@ async function findCopy({ _id, [SRC_ZIB_ID]: source }: ZibObject): Promise<ZibOb
 async function copyLine(line: ZibObject): Promise<ZibObject | undefined> {
   const owner = currentKnowledgeBaseId();
   const today = await getTodaysDocument(owner);
-  const [copied] = await linesToTake(line.owner, [line]);
+  const [copied] = (await linesToTake(line.owner, [line])).lines;
   if (!today || !copied) return undefined;
   const list = copied.children.filter(({ kind }) => kind?.isListItem).map((item) => ({ ...item, children: [] }));
   const notes = getZibNotes(owner);
   const lines = [{ ...copied, children: list }];
   await notes.findNamed(namesIn(lines));
   const afterId = (await today.childrenZibAsync()).at(-1)?._id;
-  return writeGuarantee("takeLine", async () => {
+  const copy = await writeGuarantee("takeLine", async () => {
     const [created] = await createLines(notes, lines, { portalId: today._id, parentId: today._id, afterId });
     await created!.zib.update({ [SRC_ZIB_ID]: line._id });
     return created!.zib;
   });
+  await goOnWithCopies(new Map([[line._id, copy]])).catch((error) => captureException(error));
+  return copy;
 }
