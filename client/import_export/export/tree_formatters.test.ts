@@ -114,7 +114,9 @@ test("Markdown hides nothing from other programs", () => {
   const line = { text: code, isPortal: false, kind: { codeLanguage: "" } };
   expect(markdownFormatter.formatText(line, 0, "", options)).toBe("-   ```\n    a\n    \tb\n    ```\n");
   const remark = { i: "x", text: "5\\% a % all\n+ b \\\\% c\n+ d" } as const;
-  expect(markdownFormatter.formatText({ text: [remark], isPortal: false }, 0, "", options)).toBe("- $5\\% a + b \\\\ + d$\n");
+  expect(markdownFormatter.formatText({ text: [remark], isPortal: false }, 0, "", options)).toBe(
+    "- $5\\% a + b \\\\ + d$\n",
+  );
   const table = markdownFormatter.formatTable([[["x"]], [["aorta", { i: "s" }, "largest artery"]]], 0, options);
   expect(table).toContain("| aorta - largest artery |");
 });
