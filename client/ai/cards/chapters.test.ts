@@ -22,15 +22,20 @@ test("a book falls into its chapters, long ones into their parts or into blocks 
   ]);
 });
 
-test("what stands above a chapter's title belongs to the one before it", () => {
-  const pages = ["Cells", "Walls\nHard", "They end here\n2.1 Pumps\nThey move ions", "More pumps"];
+test.each([
+  ["They end here.", "2.1 Pumps They move ions"],
+  ["Pumps are no walls. So they end (see 3)", "PUMPS 2 of them move ions"],
+  ["They end here", "Pumps\nThey move ions"],
+  ["", "Here pumps come. Pumps move ions"],
+])("of a page with %j above %j the first part belongs to the chapter before", (above, below) => {
+  const pages = ["Cells", "Walls", `${above}${above.endsWith("here") ? "\n" : " "}${below}`.trim(), "More pumps"];
   const chapters = [
     { title: "Cells", pages: [1, 2] },
     { title: "Pumps", pages: [3, 4] },
   ];
   expect(sectionsOfPages(pages, chapters).map(({ text }) => text)).toEqual([
-    "Cells\nWalls\nHard\nThey end here",
-    "2.1 Pumps\nThey move ions\nMore pumps",
+    ["Cells", "Walls", ...(above ? [above] : [])].join("\n"),
+    `${below}\nMore pumps`,
   ]);
 });
 

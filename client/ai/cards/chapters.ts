@@ -1,4 +1,5 @@
 import { translate } from "#client/runtime/translate.ts";
+import { escapeForRegExp } from "#client/runtime/values/texts.ts";
 import type { CardSection } from "./card_run.ts";
 
 /** A part of a text that has pages. */
@@ -72,17 +73,24 @@ function textsOfParts(texts: readonly string[], parts: readonly Part[]): Map<str
   );
 }
 
-const wordsOfTitle = (line: string) => line.replace(/^[\s\d.]+|\s+/g, "").toLowerCase();
-
-/** Where a line stands that is nothing but one of the titles. */
+/**
+ * Where the first of the titles stands by itself: behind the end of a sentence or of a line, and with a new one behind it. The texts of pages
+ * have no lines, and words that were parted there are joined.
+ */
 function placeOfTitle(text: string, titles: readonly string[]): number {
-  const sought = new Set(titles.flatMap((title) => title.split(" · ")).map(wordsOfTitle));
-  let place = 0;
-  for (const line of text.split("\n")) {
-    if (line.trim() && sought.has(wordsOfTitle(line))) return place;
-    place += line.length + 1;
-  }
-  return 0;
+  const places = titles
+    .flatMap((title) => title.split(" · "))
+    .flatMap((title) => {
+      const words = title.replace(/^[\s\d.]+/, "").match(/[^\s-]+/g);
+      if (!words) return [];
+      const written = words.map(escapeForRegExp).join("[\\s-]*");
+      const found = text.matchAll(
+        new RegExp(`(?<=^|\\n|[.!?…:)\\]"”»。！？]\\s+)(?:[\\d.]+\\s+)?${written}(?=\\s|$)`, "gi"),
+      );
+      const own = [...found].find(({ 0: all, index }) => !/^\s*\p{Ll}/u.test(text.slice(index + all.length)));
+      return own ? own.index : [];
+    });
+  return places.length > 0 ? Math.min(...places) : 0;
 }
 
 /** Together with the pages that none of them has: by the others, or in blocks. In the order of their pages. */
