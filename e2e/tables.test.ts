@@ -386,6 +386,11 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   page = await application.window();
   await page.locator(".outline-table").getByText("dune").waitFor();
   await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(sorted);
+  await page.locator(".outline-table-option", { hasText: "good" }).click();
+  await page.getByLabel("Change this option").click();
+  await choose("Open");
+  await page.locator(".outline-title", { hasText: "good" }).waitFor();
+  expect(await page.getByRole("dialog", { name: "Options" }).count()).toBe(0);
 });
 
 test("values are chosen where their note stands, and stand there as their column says", async () => {

@@ -153,7 +153,7 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     };
     // What is typed next is made there.
     const addBelow = () => goIn(option);
-    setMenu({ anchor: button, options: optionMenu(cells, option, button, { changed, addBelow }) });
+    setMenu({ anchor: button, options: optionMenu(cells, option, button, { changed, addBelow, leave: onClose }) });
   };
 
   return (

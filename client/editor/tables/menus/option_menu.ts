@@ -14,7 +14,7 @@ export function optionMenu(
   cells: ChosenCells,
   option: ZibObject,
   anchor: Element,
-  { changed, addBelow }: { changed(): void; addBelow(): void },
+  { changed, addBelow, leave }: { changed(): void; addBelow(): void; leave(): void },
 ): MenuEntry[] {
   const write = (name: string, body: () => Promise<unknown>) => void cells.change(name, body).then(changed);
   const rename = async () => {
@@ -41,7 +41,13 @@ export function optionMenu(
       }),
     },
     { label: translate("New option below"), action: addBelow },
-    { label: translate("Open"), action: () => void option.goToZib() },
+    {
+      label: translate("Open"),
+      action: () => {
+        leave();
+        void option.goToZib();
+      },
+    },
     "divider",
     { label: translate("Delete"), isDangerous: true, action: () => setTimeout(() => void remove()) },
   ];
