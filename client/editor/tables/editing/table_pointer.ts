@@ -218,7 +218,8 @@ export class TablePointer {
   private onContextMenu(event: MouseEvent): void {
     const { block } = this;
     const place = block.view.placeOf(event.target);
-    if (!place || (event.target as Element).closest(HAS_OWN_MENU)) return;
+    // Where nobody can write, as in a column of pictures, there is no editor that opens it.
+    if (!place || (block.focus?.isTyping && (event.target as Element).closest(HAS_OWN_MENU))) return;
     event.preventDefault();
     const { grid } = block.notes;
     const isSelected = block.selectedCells.flat().some((each) => isSamePlace(each, place));
