@@ -76,7 +76,9 @@ export async function statusAfter(
   const next = options.next ?? (scheduling ? await find(scheduling) : { nextDate: currentTimeMs() });
   const { nextDate, explanation, pluginData } = next;
   const lastRepetitionTime = lastRepetitionTimeOf(history);
-  const isActive = !!zib && cardTypesInZibForActiveNextTime(zib).includes(card.cardType);
+  // A note that others were merged into keeps their cards as well, and asks one of each type.
+  const isWanted = !!zib && !card.noLongerNeeded;
+  const isActive = isWanted && cardTypesInZibForActiveNextTime(zib).includes(card.cardType);
   const changes: Partial<CardFields> = {
     mastery: masteryLevelOfCard(history, nextDate, lastRepetitionTime, notYetLearned),
     nextTime: nextDate,

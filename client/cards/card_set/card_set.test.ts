@@ -19,8 +19,15 @@ async function openCards() {
   provideCards();
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   const { updateCardRepetitionStatus } = await import("../card/answers.ts");
+  const { scheduleByHand } = await import("../card/card_history.ts");
   const { moveCards } = await import("./moved_cards.ts");
-  return { ...model, moveCards, updateCardRepetitionStatus, followUp: waitUntilFinishedAllConsumerJobs };
+  return {
+    ...model,
+    moveCards,
+    scheduleByHand,
+    updateCardRepetitionStatus,
+    followUp: waitUntilFinishedAllConsumerJobs,
+  };
 }
 
 let server: TestServer;
@@ -215,4 +222,17 @@ test("what was learnt goes with a note, comes back with it and passes to the not
   await cards.followUp();
   expect(await cardsOf(other!)).toBe("f");
   expect((await other!.getCardByCardTypeAsync("f"))?.history.length).toBe(1);
+
+  const third = await cards.createZib("userA", { key: ["c"], value: ["back"] });
+  await cards.followUp();
+  const [own] = await third.getCards();
+  for (let i = 0; i < 2; i++) await cards.updateCardRepetitionStatus(own!, { score: RepetitionScore.GOOD });
+  await other!.mergeAll([third], { askAboutValues: false });
+  await cards.followUp();
+  for (const each of await other!.getCards()) await cards.scheduleByHand(each, { ease: 2 });
+  const scheduled = await other!.getCards();
+  expect(scheduled.map(({ history, activeNextTime }) => [history.length, !!activeNextTime]).sort()).toEqual([
+    [2, false],
+    [3, true],
+  ]);
 });
