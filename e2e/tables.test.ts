@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
@@ -65,6 +66,24 @@ test("cells that are cut go where they are pasted", async () => {
   await shown("name|age|", "|x|y*", "||", "||");
   await press(page, "Control+z");
   await expect.poll(async () => (await cells())[1]!.replace("*", "")).toBe("x|y|");
+});
+
+test("the card of a cloze goes along with its cell", async () => {
+  await writeDocument(page, "Cut cloze", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter", "organ", "Enter", "a {{heart}} pumps", "Escape");
+  const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+  /** The card, and the cell that asks it. */
+  const cards = () =>
+    storedColumn<string>(
+      file,
+      "SELECT _id || ' ' || (doc ->> 'zibId') FROM cards WHERE length(doc ->> 'cardType') > 1",
+    );
+  await expect.poll(() => cards().length, { timeout: 15_000 }).toBe(1);
+  const [id, cell] = cards()[0]!.split(" ");
+  await press(page, "Control+x", "ArrowDown", "Control+v");
+  await expect.poll(() => cards()[0]!.endsWith(cell!), { timeout: 15_000 }).toBe(false);
+  expect(cards().map((card) => card.split(" ")[0])).toEqual([id]);
 });
 
 test("a day that is named in a cell leads to its page, also for who goes on at once", async () => {

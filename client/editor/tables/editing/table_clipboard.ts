@@ -13,6 +13,8 @@ import { COPIED_LINES, COPIED_TABLE } from "#client/editor/outline/pasting/line_
 import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_cell.ts";
 import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts";
 import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
+import { cardUpkeep } from "#client/model/card_settings/needs.ts";
+import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
@@ -230,19 +232,28 @@ export class TableClipboard {
       const sourceTag = await sourceTable?.getTagForSearchPortalAsync();
       const isMove = sourceTag !== undefined;
       const written: CellText[] = [];
-      const arrived: CopiedCell[] = [];
+      const arrived: { from: CopiedCell; to: CellPlace }[] = [];
       for (const [row, line] of cells.entries()) {
         for (const [column, cell] of line.entries()) {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
           if (isComputed(notes.typeOf(place))) continue;
           const content = await this.contentFor(place, cell, isMove);
           written.push({ ...place, ...content, replacesLines: true });
-          if (isMove && (content.text.length > 0 || content.lines)) arrived.push(cell as CopiedCell);
+          if (isMove && (content.text.length > 0 || content.lines))
+            arrived.push({ from: cell as CopiedCell, to: place });
         }
       }
-      const emptied = sourceTag ? await leftBehind(sourceTag, arrived, written) : [];
+      const sources = arrived.map(({ from }) => from);
+      const emptied = sourceTag ? await leftBehind(sourceTag, sources, written) : [];
       await withoutLooks(table, () => writeCells(table, written, new Set(newRows)));
       if (emptied.length > 0) await withoutLooks(sourceTable!, () => writeCells(sourceTable!, emptied));
+      // What was learnt of their clozes goes along.
+      for (const { from, to } of arrived) {
+        const clozeIds = clozeIdentifiersInText(from.text);
+        if (clozeIds.length === 0) continue;
+        const [source, target] = [await holderOf(sourceTag!, from), await holderOf(notes.data!.tag, to)];
+        if (source && target) await cardUpkeep().moveCards(source, target, false, clozeIds);
+      }
       if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
       return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
@@ -295,15 +306,22 @@ async function leftBehind(
   for (const cell of arrived) {
     const { rowId, columnId } = cell;
     if (written.some((place) => isSamePlace(place, cell))) continue;
-    const row = await getZibCollection(tag.owner).findOneAsync(rowId === tag._id ? columnId : rowId);
+    const holder = await holderOf(tag, cell);
     const isName = rowId === tag._id || columnId === tag._id;
-    const column = await getZibCollection(tag.owner).findOneAsync(columnId);
-    const holder = isName ? row : row && column && (await noteOfCell(row, column));
-    const isLeft = !isName && holder !== row && holder?.isCellInListMode() && !moved.has(holder._id);
+    const isLeft = !isName && holder?._id !== rowId && holder?.isCellInListMode() && !moved.has(holder._id);
     const text = (isName ? holder?.key : holder?.value) ?? [];
     if (!isLeft && dequal(text, cell.text)) emptied.push({ rowId, columnId, text: [] });
   }
   return emptied;
+}
+
+/** The note that has the text of the cell. */
+async function holderOf(tag: ZibObject, { rowId, columnId }: CellPlace): Promise<ZibObject | undefined> {
+  const collection = getZibCollection(tag.owner);
+  const row = await collection.findOneAsync(rowId === tag._id ? columnId : rowId);
+  if (rowId === tag._id || columnId === tag._id) return row;
+  const column = await collection.findOneAsync(columnId);
+  return row && column && noteOfCell(row, column);
 }
 
 /** Cells that come from elsewhere. Words may have tabs, and a table beside them. */
