@@ -236,3 +236,23 @@ test("what was learnt goes with a note, comes back with it and passes to the not
     [3, true],
   ]);
 });
+
+test("a card that has gone along with words keeps its answers in the trash while its first note gets another one", async () => {
+  const from = await cards.createZib("userA", { key: ["Intro. Q"], value: ["A"] });
+  await cards.followUp();
+  await cards.updateCardRepetitionStatus((await from.getCards())[0]!, { score: RepetitionScore.GOOD });
+  const to = await cards.createZib("userA", { key: ["Q"], value: ["A"] });
+  await from.update({ key: ["Intro."], value: undefined });
+  await cards.moveCards(from, to, true);
+  await to.remove(RemoveReason.TEST);
+  await from.update({ value: ["another"] });
+  await cards.followUp();
+  expect((await from.getCards()).map(({ history }) => history.length)).toEqual([0]);
+
+  const { bringBackRemovedZib } = await import("#client/model/trash/restoring.ts");
+  await bringBackRemovedZib(to._id, "userA");
+  await cards.followUp();
+  const back = cards.getZibCollection("userA").findOne(to._id)!;
+  expect((await back.getCards()).map(({ history }) => history.length)).toEqual([1]);
+  expect((await from.getCards()).map(({ history }) => history.length)).toEqual([0]);
+});

@@ -130,7 +130,7 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   const numberId = await graph.cardIdToNumberIdMapper.getPresentNumberIdAsync(id);
   const isTaken = numberId !== undefined && graph.cardHasPresentLinkedZib(numberId);
   const answered = isTaken ? undefined : await removedWithAnswers(zib, id);
-  if (answered) {
+  if (answered?.zibId === zib._id) {
     const { nextTime } = answered;
     const activeNextTime = fields.activeNextTime && nextTime;
     const offlineActiveNextTime = fields.offlineActiveNextTime && nextTime;
@@ -141,7 +141,8 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   const isMarked = zib.is_or_was_need_to_learn_card;
   const toLearn = isMarked && (await (await import("../card/need_to_learn.ts")).learningOfNewCard(zib));
   const card: Partial<CardFields> = {
-    ...(isTaken ? {} : { _id: id }),
+    // One that has left with another note comes back with it.
+    ...(isTaken || answered ? {} : { _id: id }),
     ...fields,
     zibId: zib._id,
     cardType,
@@ -156,12 +157,12 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
 }
 
 /**
- * Cards with answers only ever go with their note. That one has come back: another device, which had not heard of its removal,
- * has written on in it.
+ * Cards with answers only ever go with their note. If that is this one, it has come back: another device, which had not heard of its
+ * removal, has written on in it.
  */
 async function removedWithAnswers(zib: ZibObject, cardId: string): Promise<CardDocument | undefined> {
   const [removed] = (await Cards(zib.owner).recallRemovals?.([cardId])) ?? [];
-  if (!removed?.h?.length || removed.zibId !== zib._id) return undefined;
+  if (!removed?.h?.length) return undefined;
   const { [DELETED_AT]: _deletedAt, [X_NUMBER_ID]: _numberId, ...fields } = removed as CardDocument;
   return fields as CardDocument;
 }
