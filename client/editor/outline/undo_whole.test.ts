@@ -216,6 +216,38 @@ test("what is done to one line in quick succession is taken back one by one", as
   expect(seen).toEqual([["o", "ne", "two"], ["one", "two"], ["onetwo"], ["one", "two"]]);
 });
 
+test("the only answer below a card goes up behind its arrow with all that was learnt, and back", async () => {
+  const { getZibCollection, outline, followUp } = await openOutline();
+  const { updateCardRepetitionStatus } = await import("#client/cards/card/answers.ts");
+  const { focus, notes, tree, writes } = outline;
+  const question = outline.edits.insertZib(tree.root, 0, "insert", { text: { key: ["question"], value: ["answer"] } });
+  await writes.whenIdle();
+  focus.focusOn(question, "question".length + 1);
+  outline.onPressedEnter();
+  await writes.whenIdle();
+  await followUp();
+  const zib = getZibCollection("userA").findOne(question.zibId)!;
+  const [card] = await zib.getCards();
+  await updateCardRepetitionStatus(card!, { score: RepetitionScore.GOOD });
+  const below = () => notes.allChildren(zib._id).zibIds.map((id) => notes.text(id).key);
+  const seen: unknown[] = [[zib.value, below()]];
+  focus.focusOn(question.childrenNodes[0]!, 0);
+  outline.mergeOnBackspace(-1);
+  await writes.whenIdle();
+  await followUp();
+  seen.push([zib.value, below()]);
+  expect((await zib.getCards()).map(({ history, activeNextTime }) => [history.length, !!activeNextTime])).toEqual([
+    [1, true],
+  ]);
+  await outline.undo();
+  seen.push([zib.value, below()]);
+  expect(seen).toEqual([
+    [null, [["answer"]]],
+    [["answer"], []],
+    [null, [["answer"]]],
+  ]);
+});
+
 test("words of a line that was just left are a step of their own beside the next edit", async () => {
   const { outline } = await openOutline();
   const { notes, texts, tree, writes } = outline;

@@ -344,6 +344,16 @@ export class LineEdits {
     return !hasText && node.childrenNodes.length === 0 && notes.isEmptyApartFromText(node.zibId);
   }
 
+  /** Nothing stands below it, and it is no option. */
+  private isOnlyAnswer({ parentNode, zibId }: EditorTreeNode, question: EditorTreeNode): boolean {
+    const { notes } = this.parts;
+    const { hasOptions, isAnsweredBelow } = notes.look(question.zibId, question.portalId);
+    if (parentNode !== question || !isAnsweredBelow || hasOptions) return false;
+    const isAnswer = (id: string) => notes.look(id, question.portalId).isCardItem === true;
+    const answers = notes.allChildren(question.zibId).zibIds.filter(isAnswer);
+    return answers.length === 1 && answers[0] === zibId && notes.allChildren(zibId).zibIds.length === 0;
+  }
+
   private join(upper: EditorTreeNode, lower: EditorTreeNode): void {
     const { focus, notes, sync, texts, tree, writes } = this.parts;
     const joint = lengthOfText(texts.richTextOf(upper.zibId));
@@ -351,7 +361,9 @@ export class LineEdits {
     const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
     const textBefore = texts.textOf(upper.zibId);
     const { text: added, newIds } = withFreeLatexClozes(texts.textOf(lower.zibId), textBefore);
-    texts.edit(upper.zibId, joinTexts(richTextOfLine(textBefore), added));
+    // An answer goes on behind the arrow.
+    const first = this.isOnlyAnswer(lower, upper) ? { ...textBefore, value: [] } : textBefore;
+    texts.edit(upper.zibId, joinTexts(richTextOfLine(first), added));
     const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
     const place = { ...placeBelow(upper, index), isLast: isHidden };

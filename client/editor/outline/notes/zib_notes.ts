@@ -84,7 +84,8 @@ interface Draft extends DraftOptions {
   property?: { zibId: string; slotId: string };
 }
 
-const { Callout, Code, Columns, Header, Highlight, List, Quote, SingleColumn, Todo } = BuiltInPowerupCode;
+const { Callout, Code, Columns, Header, Highlight, List, MultiLineCard, Quote, SingleColumn, Todo } =
+  BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
 const {
   DRAWING,
@@ -717,7 +718,9 @@ export class ZibNotes implements NotesPort {
   async merge(zibId: string, intoId: string, textBefore?: LineText): Promise<void> {
     const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
     if (!zib || !into) return;
-    for (const code of formatPowerups) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
+    // A question is no answer to itself.
+    const codes = zib.parent === intoId ? [...formatPowerups, MultiLineCard] : formatPowerups;
+    for (const code of codes) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
     await into.mergeAll([zib], { askAboutValues: false, textBefore });
   }
 
