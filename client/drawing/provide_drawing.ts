@@ -63,10 +63,10 @@ export function provideDrawing(): void {
     drawnDocument: async (zib) => (await import("./occlusion/page_part.ts")).drawnDocument(zib),
     CoveredPicture: lazyComponent(async () => (await import("./occlusion/covered_picture.tsx")).CoveredPicture, null),
     CoveredDrawing: lazyComponent(async () => (await import("./occlusion/covered_drawing.tsx")).CoveredDrawing, null),
-    async editDrawing(zibId, drawing) {
+    async editDrawing(zibId, drawing, numBefore) {
       const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
       if (!zib) return;
-      await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing);
+      await (await import("./hosts/popup_canvas.tsx")).editLinkedDrawing(zib, drawing, numBefore);
     },
     async showDrawing(zibId, drawing, knowledgeBaseId) {
       const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);

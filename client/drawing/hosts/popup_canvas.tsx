@@ -1,7 +1,7 @@
 import { type ReactElement, useState } from "react";
 import "#client/model/payloads/drawing_holders.ts";
-import { drawingOf, ownLinkedDrawings, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
-import { pictureAt, placeOfPicture } from "#client/model/payloads/pictures.ts";
+import { drawingOf, ownLinkedDrawings, ownPicture, readLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
+import { pictureAt, placeOfImage } from "#client/model/payloads/pictures.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { FocusContext, type FocusId } from "#client/records/focus_id.ts";
 import type { DrawingElement } from "#client/records/rich_text.ts";
@@ -30,9 +30,10 @@ interface PopupCanvasProps {
 }
 
 /** As it is now: what was drawn on it a moment ago may still have been on its way when it was clicked. */
-export async function editLinkedDrawing(zib: ZibObject, clicked: DrawingElement): Promise<void> {
+export async function editLinkedDrawing(zib: ZibObject, clicked: DrawingElement, numBefore?: number): Promise<void> {
   await ownLinkedDrawings(zib);
-  const place = placeOfPicture(zib, clicked.imgId);
+  const place = placeOfImage(zib, clicked, numBefore);
+  if (place) await ownPicture(zib, place);
   openDrawingPopup(zib, ((place && pictureAt(zib, place)) as DrawingElement | undefined) ?? clicked);
 }
 

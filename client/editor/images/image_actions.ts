@@ -22,9 +22,9 @@ export class LineImage {
 
   /** How often it stands in the line before this place: copies are equal in all that is stored. */
   get numSameBefore(): number {
-    const { url, imgId } = this.element;
-    const images = this.line.core.text.filter(({ i }) => i === RichTextElementKind.IMAGE);
-    const same = (images as (ImageElement & { elementId: string })[]).filter(
+    const { i, url, imgId } = this.element;
+    const pictures = this.line.core.text.filter((each) => each.i === i);
+    const same = (pictures as (ImageElement & { elementId: string })[]).filter(
       (each) => each.url === url && each.imgId === imgId,
     );
     return Math.max(
@@ -71,9 +71,11 @@ export function pictureActions(line: LineEditor): LineEditorPlugin {
       const { editDrawing, coverImage, drawOnImage } = pictureEditors();
       const usesCards = editingSettings.enableFlashcardFeatures.getNonReactive();
       const editImage = shiftKey || !usesCards ? drawOnImage : coverImage;
-      if (item.i === RichTextElementKind.DRAWING && editDrawing) editDrawing(contextZibId, item as DrawingElement);
+      const { numSameBefore } = new LineImage(line, item.elementId);
+      if (item.i === RichTextElementKind.DRAWING && editDrawing)
+        editDrawing(contextZibId, item as DrawingElement, numSameBefore);
       else if (item.i === RichTextElementKind.IMAGE && editImage && (ctrlKey || metaKey)) {
-        editImage(contextZibId, item as ImageElement, new LineImage(line, item.elementId).numSameBefore);
+        editImage(contextZibId, item as ImageElement, numSameBefore);
       } else return false;
       return true;
     },

@@ -61,10 +61,11 @@ export interface PictureInk {
 /** Where pictures of a line are drawn on. Without it, drawings only show. */
 // Filled in client/drawing/provide_drawing.ts
 export const pictureEditors = service<{
-  editDrawing?(zibId: string, drawing: DrawingElement): void;
+  /** `numBefore` counts the same picture further ahead in the line. */
+  editDrawing?(zibId: string, drawing: DrawingElement, numBefore?: number): void;
   /** Large, where it cannot be changed. */
   showDrawing?(zibId: string, drawing: DrawingElement, knowledgeBaseId: string): void;
-  /** Parts of the image become flashcards. `numBefore` counts the same image further ahead in the line. */
+  /** Parts of the image become flashcards. */
   coverImage?(zibId: string, image: ImageElement, numBefore?: number): void;
   /** The same canvas, with a pen in hand. */
   drawOnImage?(zibId: string, image: ImageElement, numBefore?: number): void;

@@ -1,11 +1,21 @@
 import { type DrawingItem, isForCards } from "#client/records/drawing_item.ts";
-import type { StoredDrawing } from "#client/records/rich_text.ts";
+import type { ImageElement, StoredDrawing } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { type DrawingItemDiffs, writeDrawingItems } from "./drawing_saves.ts";
-import { changePicture, type Picture, pictureAt, picturesOf, placeOfPicture } from "./pictures.ts";
+import {
+  changePicture,
+  type Picture,
+  type PicturePlace,
+  pictureAt,
+  picturesOf,
+  placeOfImage,
+  placeOfPicture,
+} from "./pictures.ts";
 
 /*
  * Drawings and covered images within a line. What makes cards stands in the element itself, since cards are made from the
@@ -13,6 +23,7 @@ import { changePicture, type Picture, pictureAt, picturesOf, placeOfPicture } fr
  */
 
 const Z_ORDER_VERSION = 2;
+const { DISABLED_CLOZE_IDS } = ZibFieldKeys;
 
 /** Images keep theirs under another name than drawings: there, `drawing` is an older form. */
 const fieldOf = (picture: Picture) => (picture.i === "i" ? "drawingData" : "drawing");
@@ -53,16 +64,21 @@ function numbered(picture: Picture, items: DrawingItem[]): DrawingItem[] {
 /**
  * A drawing that came along with copied words, or moved on to another line with them, still names the Zibs below the line
  * where it was. It gets its own here: before somebody draws on it, which would change the other one too, and before those go
- * with their line. Older drawings have all of their strokes in the text: they move out of it too.
+ * with their line. So does one that was copied within its line. Older drawings have all of their strokes in the text: they move out
+ * of it too.
  */
 export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
   return inTurn(zib, "ownLinkedDrawings", async () => {
-    for (const picture of picturesOf(zib)) {
+    const pictures = picturesOf(zib);
+    for (const [index, picture] of pictures.entries()) {
       const { items: inText = [], itemZibIds = [] } = drawingOf(picture);
       const strokes = inText.filter((item) => !isForCards(item));
       const holders = await getZibCollection(zib.owner).findManyAsync(itemZibIds);
-      const foreign = holders.filter(({ parent }) => parent !== zib._id);
-      const place = picture.imgId && placeOfPicture(zib, picture.imgId);
+      const others = picturesOf(zib).filter(({ imgId }) => imgId !== picture.imgId);
+      const isShared = (id: string) => others.some((other) => drawingOf(other).itemZibIds?.includes(id));
+      const foreign = holders.filter(({ _id, parent }) => parent !== zib._id || isShared(_id));
+      const numBefore = pictures.slice(0, index).filter(({ imgId }) => imgId === picture.imgId).length;
+      const place = picture.imgId && placeOfImage(zib, picture, numBefore);
       if (foreign.length + strokes.length === 0 || !place) continue;
       const items = [...foreign.flatMap((holder) => holder.getDirectlyStoredDrawingItems()), ...strokes];
       const changedItems = items.filter((item) => !item.deletedAt);
@@ -75,6 +91,34 @@ export function ownLinkedDrawings(zib: ZibObject): Promise<void> {
       });
     }
   });
+}
+
+/**
+ * A picture that was copied within its line is still the same as the first one: it gets strokes, covers and cards of its own, on or off
+ * as those are.
+ */
+export async function ownPicture(zib: ZibObject, place: PicturePlace): Promise<void> {
+  const { imgId } = pictureAt(zib, place) ?? {};
+  if (!imgId || picturesOf(zib).filter((each) => each.imgId === imgId).length < 2) return;
+  const newIds = new Map<string, string>();
+  await changePicture(zib, place, (picture) => {
+    const newIdOf = (id: string) => newIds.get(id) ?? newIds.set(id, generateId()).get(id)!;
+    const { [fieldOf(picture)]: drawing, clozeOrder } = picture as ImageElement;
+    const items = drawing?.items?.map((item) =>
+      item.occlusionCard
+        ? { ...item, occlusionCard: { ...item.occlusionCard, cId: newIdOf(item.occlusionCard.cId) } }
+        : item,
+    );
+    return {
+      imgId: `p_${generateId()}`,
+      ...(items && { [fieldOf(picture)]: { ...drawing, items } }),
+      ...(clozeOrder && { clozeOrder: clozeOrder.map(newIdOf) }),
+    };
+  });
+  const off = zib[DISABLED_CLOZE_IDS] ?? [];
+  const newOff = off.flatMap((id) => newIds.get(id) ?? []);
+  if (newOff.length > 0) await zib.update({ [DISABLED_CLOZE_IDS]: [...newOff, ...off] });
+  await ownLinkedDrawings(zib);
 }
 
 /** Writes what an editor has changed. A picture that is gone meanwhile takes nothing any more. */

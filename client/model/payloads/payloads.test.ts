@@ -6,9 +6,9 @@ import { openLines } from "../lines/needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
-import { ownLinkedDrawings, readLinkedDrawing, saveLinkedDrawing } from "./linked_drawings.ts";
+import { ownLinkedDrawings, ownPicture, readLinkedDrawing, saveLinkedDrawing } from "./linked_drawings.ts";
 import { storedFiles } from "./needs.ts";
-import { changePicture, ownPicture, type Picture, placeOfImage, placeOfOcclusion, placeOfPicture } from "./pictures.ts";
+import { changePicture, type Picture, placeOfImage, placeOfOcclusion, placeOfPicture } from "./pictures.ts";
 
 beforeEach(() => registerBuiltInPowerups([]));
 
@@ -109,16 +109,16 @@ test("a drawing that was copied with its words has strokes of its own, also once
   const drawing = (imgId: string) => ({ i: RichTextElementKind.DRAWING, imgId, drawing: { items: [] } });
   const zib = await openOutline("doc\n  a\n  b", { a: { key: [drawing("x")] } });
   const [a, b] = [zib("a"), zib("b")];
-  const strokesOf = async (line: typeof a) =>
-    (await readLinkedDrawing(line.owner, line.key![0] as Picture)).map(({ _id }) => _id).join("");
+  const strokesOf = async (line: typeof a, at = 0) =>
+    (await readLinkedDrawing(line.owner, line.key![at] as Picture)).map(({ _id }) => _id).join("");
   await saveLinkedDrawing(a, "x", { changedItems: [stroke("s"), stroke("t")], deletedItemIds: [] });
-  await b.update({ key: a.key });
+  await b.update({ key: [...a.key!, ...a.key!] });
   await ownLinkedDrawings(b);
   await saveLinkedDrawing(b, "x", { changedItems: [], deletedItemIds: ["s"] });
   expect([await strokesOf(a), await strokesOf(b)]).toEqual(["st", "t"]);
 
   await a.remove("test");
-  expect([zib("a"), await strokesOf(b)]).toEqual([undefined, "t"]);
+  expect([zib("a"), await strokesOf(b), await strokesOf(b, 1)]).toEqual([undefined, "t", "st"]);
 });
 
 test("the oldest drawings, which stand in their text as a whole, can be drawn on", async () => {
@@ -177,3 +177,21 @@ test("a covered picture that was copied within its line gets covers of its own",
   expect(copiedId).not.toBe("one");
   expect(line.disabled_cloze_ids).toEqual([copiedId, "one"]);
 });
+
+test.each([RichTextElementKind.IMAGE, RichTextElementKind.DRAWING])(
+  "what is drawn on a picture (%s) that was copied within its line stays on the first one",
+  async (i) => {
+    const line = (await openOutline("a", { a: { key: [{ i, url: "u", imgId: "x" }] } as object }))("a");
+    await saveLinkedDrawing(line, "x", { changedItems: [stroke("s"), stroke("t")], deletedItemIds: [] });
+    const [picture] = line.key as Picture[];
+    await line.update({ key: [picture!, " ", picture!] });
+    await ownPicture(line, placeOfImage(line, picture!, 1)!);
+    const copyId = (line.key![2] as Picture).imgId!;
+    await saveLinkedDrawing(line, copyId, { changedItems: [stroke("new")], deletedItemIds: ["s"] });
+    const drawn = await Promise.all([0, 2].map((at) => readLinkedDrawing(line.owner, line.key![at] as Picture)));
+    expect(drawn.map((items) => items.map(({ _id }) => _id).sort())).toEqual([
+      ["s", "t"],
+      ["new", "t"],
+    ]);
+  },
+);

@@ -19,7 +19,7 @@ export interface PicturePlace {
 
 const { Image } = BuiltInPowerupCode;
 const ImageSlot = PowerupSlotCodes.Image.Image;
-const { DISABLED_CLOZE_IDS, POWERUP_SLOTS } = ZibFieldKeys;
+const { POWERUP_SLOTS } = ZibFieldKeys;
 
 /** The image beside the text. Reactive for a Zib of a collection. */
 export function imageSlotOfImagePowerup(zib: Pick<ZibDocument, typeof POWERUP_SLOTS>): RichText | undefined {
@@ -44,34 +44,11 @@ export function placeOfPicture(zib: ZibObject, imgId: string): PicturePlace | un
   return placeWhere(zib, (item) => "imgId" in item && item.imgId === imgId);
 }
 
-/** An image that may have no id yet, after as many of the same. */
-export function placeOfImage(zib: ZibObject, { imgId, url }: ImageElement, numBefore = 0): PicturePlace | undefined {
-  const isIt = (item: Picture) => item.i === "i" && item.url === url && item.imgId === imgId;
+/** A picture that may have no id yet, after as many of the same. */
+export function placeOfImage(zib: ZibObject, picture: Picture, numBefore = 0): PicturePlace | undefined {
+  const { i, imgId, url } = picture as ImageElement;
+  const isIt = (item: Picture) => item.i === i && (item as ImageElement).url === url && item.imgId === imgId;
   return placesWhere(zib, isIt)[numBefore] ?? (imgId ? placeOfPicture(zib, imgId) : undefined);
-}
-
-/** A picture that was copied within its line is still the same as the first one: it gets covers and cards of its own, on or off as those are. */
-export async function ownPicture(zib: ZibObject, place: PicturePlace): Promise<void> {
-  const { imgId } = pictureAt(zib, place) ?? {};
-  if (!imgId || picturesOf(zib).filter((each) => each.imgId === imgId).length < 2) return;
-  const newIds = new Map<string, string>();
-  await changePicture(zib, place, (picture) => {
-    const newIdOf = (id: string) => newIds.get(id) ?? newIds.set(id, generateId()).get(id)!;
-    const { drawingData, clozeOrder } = picture as ImageElement;
-    const items = drawingData?.items?.map((item) =>
-      item.occlusionCard
-        ? { ...item, occlusionCard: { ...item.occlusionCard, cId: newIdOf(item.occlusionCard.cId) } }
-        : item,
-    );
-    return {
-      imgId: `p_${generateId()}`,
-      ...(items && { drawingData: { ...drawingData, items } }),
-      ...(clozeOrder && { clozeOrder: clozeOrder.map(newIdOf) }),
-    };
-  });
-  const off = zib[DISABLED_CLOZE_IDS] ?? [];
-  const newOff = off.flatMap((id) => newIds.get(id) ?? []);
-  if (newOff.length > 0) await zib.update({ [DISABLED_CLOZE_IDS]: [...newOff, ...off] });
 }
 
 const textsOf = (zib: ZibObject) => ({
