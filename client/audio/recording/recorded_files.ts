@@ -1,5 +1,6 @@
 import { fileKept, LOCAL_FILE_PLACEHOLDER, removeStoredFile, wordsFileOf } from "#client/model/files/stored_files.ts";
 import { type LineText, openLines } from "#client/model/lines/needs.ts";
+import { findZibThisWasMergedInto } from "#client/model/merging/merge_history.ts";
 import { isAudioPlaceholder } from "#client/model/payloads/inline_sounds.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -104,10 +105,12 @@ async function findLeft(): Promise<QueuedRecording[]> {
   return (await recordingQueue.list()).filter(isLeft);
 }
 
-/** The line or the document that gets the sound. */
-async function findPlace(entry: QueuedRecording): Promise<ZibObject | undefined> {
+/** The line or the document that gets the sound, or what it was joined with meanwhile. */
+async function findPlace({ knowledgeBaseId, ...entry }: QueuedRecording): Promise<ZibObject | undefined> {
   const id = entry.zibToStoreInlineAudioInAfterUpload ?? entry.audioRecordingDocumentId;
-  return id ? getZibCollection(entry.knowledgeBaseId).findOneAsync(id) : undefined;
+  if (!id) return undefined;
+  const zibs = getZibCollection(knowledgeBaseId);
+  return (await zibs.findOneAsync(id)) ?? zibs.findOneAsync(await findZibThisWasMergedInto(id, knowledgeBaseId));
 }
 
 /** Answers whether it was there. Else only a place was kept for it. */
