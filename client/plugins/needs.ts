@@ -10,6 +10,13 @@ export const practice = service<{
   answerCurrentCard(score: Grade, cardId?: string): void;
 }>("pluginsPractice", { answerCurrentCard() {} });
 
+/** Lines as plugins write them, who are shown nothing but their words. */
+// Filled in client/start/feature_places/plugin_places.ts
+export const lineWords = service<{
+  /** Clozes, references and pictures stay. */
+  change(zib: ZibObject, words: { shown: string; sent: string }): Promise<void>;
+}>("pluginsLineWords", { async change() {} });
+
 /** Views of other features that plugins show in places of their own. */
 // Filled in client/start/feature_places/plugin_places.ts
 export const embeddedViews = service<{

@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { zibNavigation } from "#client/model/documents/needs.ts";
-import { openLines } from "#client/model/lines/needs.ts";
 import { deepGetZibIdsFromRichText, loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -28,7 +27,7 @@ import {
   writePluginSyncedStorage,
 } from "./host/synced_storage.ts";
 import { WIDGET_NAME, type WidgetInstance, type WidgetPlace } from "./host/widget_instance.ts";
-import { practice } from "./needs.ts";
+import { lineWords, practice } from "./needs.ts";
 
 interface PluginMethod {
   signature: z.ZodType;
@@ -201,8 +200,7 @@ const methods: Record<string, PluginMethod> = {
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
     await demandAccess(instance, zibId, "write");
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
-    // The user may be typing there.
-    if (zib) await openLines().rewrite(zib, (written) => ({ ...written, key: text ? [text] : [] }));
+    if (zib) await lineWords().change(zib, { shown: await nameFor(instance, zib), sent: text });
   }),
   createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {
     const scopes = scopesOf(instance).filter(({ level }) => level === "write");

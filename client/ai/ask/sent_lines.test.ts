@@ -82,3 +82,17 @@ test("a back that was not sent stays, a to-do is ticked, and new names and pictu
   expect(milk.key).toEqual(["milk for ", { i: "q", _id: valve._id }, " ", picture]);
   expect(await readSentLine(milk, "one\ntwo")).toBeUndefined();
 });
+
+test("a plugin changes words only, whether it may read the names in the line or not", async () => {
+  const { changeWords, createZib, secret, valve } = await openNotes();
+  const named = { i: "q", _id: valve._id } as const;
+  const hidden = { i: "q", _id: secret._id } as const;
+  const heart = await createZib("userA", { key: [cloze("hart"), " with ", named, hidden, picture], value: ["beats"] });
+  await changeWords(heart, { shown: "hart with ValveZebra illness", sent: "Heart with ValveZebra illness today" });
+  expect([heart.key, heart.value]).toEqual([[cloze("Heart"), " with ", named, hidden, picture, " today"], ["beats"]]);
+  await changeWords(heart, { shown: "Heart with  today", sent: "Heart with  now" });
+  expect(heart.key).toEqual([cloze("Heart"), " with ", named, hidden, picture, " now"]);
+  const plain = await createZib("userA", { key: ["one two"] });
+  await changeWords(plain, { shown: "one two", sent: "one\ntwo" });
+  expect(plain.key).toEqual(["one\ntwo"]);
+});

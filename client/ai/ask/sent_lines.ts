@@ -4,6 +4,7 @@ import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writin
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { isNamedText, namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
+import { openLines } from "#client/model/lines/needs.ts";
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { hidesPrivate } from "#client/model/zib/shared_text.ts";
@@ -118,3 +119,11 @@ export async function writeSentLine(name: string, zib: ZibObject, line: SentText
     if (line.todo) await zib.setTodoStatus(line.todo === "done" ? "Finished" : "Unfinished");
   });
 }
+
+/** For a plugin, which is shown nothing but the words of a line. The user may be typing there. */
+export const changeWords = (zib: ZibObject, { sent, shown }: { shown: string; sent: string }): Promise<void> =>
+  openLines().rewrite(zib, ({ key, ...back }) => {
+    if (key.every((item) => typeof item === "string")) return { ...back, key: sent ? [sent] : [] };
+    const options = { knowledgeBaseId: zib.owner, readsCards: false };
+    return { ...back, ...changedLine({ key }, changesOfLine({ key }, { shown: [shown], sent: [sent] }, options)) };
+  });

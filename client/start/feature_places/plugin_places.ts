@@ -4,7 +4,7 @@ import { pluginHost } from "#client/model/needs.ts";
 import { contributionPoints } from "#client/plugins/host/contributions.ts";
 import { emitPluginEvent } from "#client/plugins/host/plugin_events.ts";
 import { AppEvents } from "#client/plugins/host/plugin_protocol.ts";
-import { embeddedViews, practice, sidebarTabs } from "#client/plugins/needs.ts";
+import { embeddedViews, lineWords, practice, sidebarTabs } from "#client/plugins/needs.ts";
 import { QueuePage } from "#client/queue/lazy_queue.tsx";
 import { queueEvents } from "#client/queue/needs.ts";
 import { openPractices } from "#client/queue/practice/open_practices.ts";
@@ -28,6 +28,9 @@ export function providePluginPlaces(): void {
       if (score >= RepetitionScore.GOOD) slide?.onContinueLearning();
       else slide?.onStopLearning();
     },
+  });
+  provide(lineWords, {
+    change: async (...line) => (await import("#client/ai/ask/sent_lines.ts")).changeWords(...line),
   });
   provide(pluginSchedulers, {
     registered: () => contributionPoints.Scheduler.getAll(),
