@@ -105,3 +105,14 @@ test("a table with types has its options and cards, and one choice in a cell tha
   expect(texts.toSorted()).toEqual(["Fe", "Metal"]);
   expect(cells[texts.indexOf("Fe")]!.getFlashcardDirection()).toBe("front");
 });
+
+test("a line is deleted, and a document that stays for those who read it is not said to be", async () => {
+  const { getZibCollection, writeCard } = await openNotes();
+  const { createDocument } = await import("#client/model/documents/new_documents.ts");
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const remove = ({ _id: zibId }: ZibObject) => writeCard({ kind: "delete", zibId, knowledgeBaseId, state: "pending" });
+  const line = await createZib(knowledgeBaseId, { key: ["Golgi"] });
+  expect((await remove(line)).result).toMatchObject({ deleted: true });
+  expect(getZibCollection(knowledgeBaseId).findOne(line._id)).toBeUndefined();
+  await expect(remove(await createDocument(knowledgeBaseId, {}))).rejects.toThrow("Nothing was deleted.");
+});

@@ -90,6 +90,8 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
       const result = { ok: true, zib_id: zib._id, zib_text: sharedName(zib), deleted: true } as const;
       if (zib.isTaggedAsDocument()) await agentWindow().deleteDocument(zib);
       else await zib.remove(RemoveReason.API_CALL, { skipLargeDeletionConfirmation: true });
+      // Others may read it, and could not be kept from it.
+      if (zib.refind({ reactive: false })) throw new Error("Nothing was deleted.");
       return { result, madeZibIds: [] };
     }
     case "tag": {

@@ -17,14 +17,14 @@ export async function deleteDocumentFromMenu(zib: ZibObject): Promise<void> {
   if (!(await isWanted(zib))) return;
   const abandoned = await zib.getAbandonedZibIdsInToRemove();
   const alsoRemoved = abandoned.size > 0 ? await removalDialogs().chooseAbandoned(zib.owner, abandoned) : abandoned;
-  if (!alsoRemoved) return;
-  const removed = [zib, ...(await getZibCollection(zib.owner).findManyAsync([...alsoRemoved]))];
-  const unshare = await removalDialogs().unsharingQuestion?.(removed);
-  if (!unshare || (await unshare())) await deleteDocument(zib, alsoRemoved);
+  if (alsoRemoved) await deleteDocument(zib, alsoRemoved);
 }
 
-/** For somebody who has said already that it may go. */
+/** For somebody who has said already that it may go. What others read of it is asked about all the same. */
 export async function deleteDocument(zib: ZibObject, alsoRemoved?: ReadonlySet<string>): Promise<void> {
+  const removed = [zib, ...(await getZibCollection(zib.owner).findManyAsync([...(alsoRemoved ?? [])]))];
+  const unshare = await removalDialogs().unsharingQuestion?.(removed);
+  if (unshare && !(await unshare())) return;
   const title = titleOrUntitled(zib);
   const next = await placeAfter(zib);
   for (const { paneId, zibId, prefix } of [...panes.panes.values()]) {
