@@ -1,4 +1,5 @@
 import { type ReactElement, type ReactNode, useState } from "react";
+import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
 import { askForNote } from "#client/editor/query_builder/note_question.tsx";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -201,6 +202,8 @@ function DocumentExport({ onExported, onSkipped }: { onExported(url: string): vo
   const { isLoading, run } = useAsyncAction(async () => {
     if (!documentId) return void toast.error(translate("Select a document to export."));
     const owner = currentKnowledgeBaseId();
+    const document = await getZibCollection(owner).findOneAsync(documentId);
+    if (document && !(await confirmNoPrivateChildren(document))) return;
     const file = await supportSources()
       .exportDocument?.(documentId, owner)
       .catch((error) => console.warn("A document could not be exported for support", error));
