@@ -83,6 +83,13 @@ test("pictures beside the merged lines come to the end of the text, unless the s
   expect(zib("a").key).toEqual(["a", picture("b.png"), covered]);
 });
 
+test("pictures in a name that becomes an alias come along, also when it reads as the other one", async () => {
+  const named = (url: string) => ({ key: ["Heart", picture(url)] });
+  const zib = await openOutline(OUTLINE, { a: named("a.png"), b: named("b.png") });
+  await zib("a").mergeAndSetAlias(zib("b"));
+  expect(zib("a").key).toEqual(["Heart", picture("a.png"), picture("b.png")]);
+});
+
 test("who merges to-dos by hand keeps the state and the day of the first", async () => {
   const zib = await openOutline(OUTLINE);
   const set = async (id: string, slots: Record<string, string>) => {

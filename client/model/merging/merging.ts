@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
@@ -14,7 +15,7 @@ import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { mergeSteps } from "./merge_history.ts";
 import { childrenCannotMove, type MergeOptions, type MergePlan, planMerge } from "./merge_plan.ts";
 import { moveReferences } from "./moved_references.ts";
-import { cardSettingsOf, moveFields, movePlaces, movePowerups, moveSidePictures, moveTags } from "./moved_relations.ts";
+import { cardSettingsOf, moveFields, movePictures, movePlaces, movePowerups, moveTags } from "./moved_relations.ts";
 
 /**
  * Uniting Zibs. The one that the method is called on survives and takes over what hangs on the others: children, powerups,
@@ -72,7 +73,7 @@ defineZibMethods<Merging>(
         const isLine = !other.hasPowerup(Document) && other.parent !== this._id && other.parent !== this.parent;
         const place = isLine ? await other.parentZibAsync() : undefined;
         const portal = await place?.makeVisibleInDocumentOrCreatePortal(other._id, this, 1, { forceAddPortal: true });
-        await runMerge(plan, { aliasId: alias?.aliasId, keepsPlace: !!portal });
+        await runMerge(plan, { aliasId: alias?.aliasId, name: other.key ?? [], keepsPlace: !!portal });
         if (portal && shown.length > 0) await showOnly(shown, this, portal);
         return portal;
       });
@@ -83,11 +84,13 @@ defineZibMethods<Merging>(
 interface MergeDetails {
   /** What references to the merged Zibs show. */
   aliasId?: string;
+  /** What the merged Zib was called, if that becomes an alias. */
+  name?: RichText;
   /** The survivor stays where it is, also at the top level. */
   keepsPlace?: boolean;
 }
 
-function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): Promise<void> {
+function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails = {}): Promise<void> {
   const { survivor, merged, allowMergingPowerups } = plan;
   return writeGuarantee(`merge.${survivor._id}.${merged.length}`, async () => {
     const now = currentTimeMs();
@@ -105,7 +108,7 @@ function runMerge(plan: MergePlan, { aliasId, keepsPlace }: MergeDetails = {}): 
       await moveChildren(zib, survivor, allowMergingPowerups);
     }
     await movePowerups(survivor, merged);
-    await moveSidePictures(survivor, merged);
+    await movePictures(survivor, merged, name);
     await moveFields(survivor, merged, cardSettings);
     await moveReferences(survivor, merged, aliasId);
     await moveTags(survivor, merged);

@@ -1,4 +1,5 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
@@ -7,7 +8,7 @@ import { clozeIdsOfZib } from "../payloads/cover_clozes.ts";
 import { imageSlotOfImagePowerup, picturesOf } from "../payloads/pictures.ts";
 import { getPowerupDefinition, isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
-import { isRichTextImageItem } from "../rich_text/elements.ts";
+import { isRichTextAudioItem, isRichTextDrawingItem, isRichTextImageItem } from "../rich_text/elements.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { drawnOn } from "./known_duplicates.ts";
@@ -89,13 +90,23 @@ function moves(code: string, from: ZibObject, to: ZibObject): boolean {
   return !definition.onlyMoveTypeParentWhenMergeWithSibling || from.parent === to.parent;
 }
 
-/** A line has one picture at its side. Those of the others come to the end of its text, with the cards that ask for their parts. */
-export async function moveSidePictures(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
-  for (const image of merged.flatMap((zib) => imageSlotOfImagePowerup(zib) ?? []).filter(isRichTextImageItem)) {
-    const isThere = picturesOf(survivor).some((picture) => isRichTextImageItem(picture) && picture.url === image.url);
-    if (!image.url || (isThere && drawnOn(image).length === 0)) continue;
+/**
+ * A line has one picture at its side. Those of the others come to the end of its text, with the cards that ask for their parts,
+ * and so do those in a `name` that becomes an alias, where nobody would see them.
+ */
+export async function movePictures(
+  survivor: ZibObject,
+  merged: readonly ZibObject[],
+  name: RichText = [],
+): Promise<void> {
+  const items = [...merged.flatMap((zib) => imageSlotOfImagePowerup(zib) ?? []), ...name];
+  for (const item of items) {
+    if (isRichTextImageItem(item)) {
+      const isThere = picturesOf(survivor).some((picture) => isRichTextImageItem(picture) && picture.url === item.url);
+      if (!item.url || (isThere && drawnOn(item).length === 0)) continue;
+    } else if (!isRichTextDrawingItem(item) && !isRichTextAudioItem(item)) continue;
     await openLines().rewrite(survivor, ({ key, value }) =>
-      value ? { key, value: [...value, image] } : { key: [...key, image] },
+      value ? { key, value: [...value, item] } : { key: [...key, item] },
     );
   }
 }
