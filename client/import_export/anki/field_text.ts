@@ -1,3 +1,4 @@
+import { formulaElement } from "#client/editor/formulas/latex_clozes.ts";
 import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { latexAsPage, withLatexFormulas } from "./latex_text.ts";
@@ -81,6 +82,14 @@ function withClozeMarkers(html: string): string {
   });
 }
 
+/** "$x$" is found to be a formula only when the page is read. */
+function withClozeSigns(source: string): string {
+  return source.replace(marker, (sign, kind?: string, number?: string) => {
+    if (kind === CLOZE) return `{{${clozeIdOf(number!)}::`;
+    return sign === HINT ? "::" : sign === END ? "}}" : sign;
+  });
+}
+
 /** Takes the markers out again. `fileOf` answers what stands in the place of a file. */
 export function readMarkers(text: RichText, fileOf: (index: number) => RichTextItem): RichText {
   const read: RichTextItem[] = [];
@@ -93,10 +102,13 @@ export function readMarkers(text: RichText, fileOf: (index: number) => RichTextI
       read.push({ i: RichTextElementKind.TEXT, text: item, [RichTextMark.CLOZE]: cloze.id });
     } else read.push({ ...item, [RichTextMark.CLOZE]: cloze.id } as RichTextItem);
   };
-  for (const item of text) {
-    const words = textOfItem(item)?.replaceAll(APART!, "");
+  // Formulas and addresses may have such braces, too.
+  const items: RichText = JSON.parse(JSON.stringify(text).replaceAll(APART!, ""));
+  for (const item of items) {
+    const words = textOfItem(item);
     if (words === undefined) {
-      add(item);
+      const isFormula = typeof item === "object" && item.i === RichTextElementKind.LATEX;
+      add(isFormula ? formulaElement(withClozeSigns(item.text), item.block) : item);
       continue;
     }
     const addWords = (part: string) => {

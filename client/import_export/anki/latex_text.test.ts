@@ -43,4 +43,8 @@ test("braces are a cloze only where Anki has one", () => {
   const { html } = prepareField("{{ name }} {{c1::a}}");
   expect(html).not.toContain("{{");
   expect(readMarkers([html], () => "")).toEqual(["{{ name }} ", { i: "m", text: "a", cId: "c1" }]);
+  // Between dollar signs, which only the reading of the page takes for those of a formula.
+  const source = "x^{{n}}={{c1::a::b}}";
+  const formula = { i: "x", text: prepareField(source).html } as const;
+  expect(readMarkers([formula], () => "")).toEqual([{ i: "x", text: source, latexClozes: ["c1"] }]);
 });
