@@ -200,6 +200,8 @@ test("the first head of a grid is no row that could get a tag, and a picture can
   await pastePicture(page);
   await page.locator(".outline-table-cell", { hasText: "a ##b" }).locator("img").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Crop Image" }).waitFor();
+  // A menu takes the key a moment after it is seen: else the picture would stay selected, and be written over.
+  await page.evaluate(() => new Promise((done) => requestIdleCallback(done)));
   await press(page, "Escape");
 });
 
