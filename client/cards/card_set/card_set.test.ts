@@ -193,6 +193,24 @@ test("a cloze that is switched off stays so when its line is joined with another
   expect(await cardsOf(upper)).toBe("c1");
 });
 
+test("a card whose line takes in the next one keeps its own dates", async () => {
+  const [upper, lower] = [
+    await cards.createZib("userA", { key: ["Q1"], value: ["A1"] }),
+    await cards.createZib("userA", { key: ["Q2"], value: ["A2"] }),
+  ];
+  await cards.followUp();
+  const [[own], [other]] = [await upper.getCards(), await lower.getCards()];
+  for (let i = 0; i < 2; i++) await cards.updateCardRepetitionStatus(other!, { score: RepetitionScore.GOOD });
+  await upper.update({ value: ["A1", "Q2 A2"] });
+  await upper.mergeAll([lower], { askAboutValues: false, textBefore: { key: ["Q1"], value: ["A1"] } });
+  await cards.followUp();
+  const active = (await upper.getCards()).filter(({ activeNextTime }) => activeNextTime);
+  expect(active.map(({ _id }) => _id)).toEqual([own!._id]);
+  await cards.undoHistory.undo();
+  const back = cards.getZibCollection("userA").findOne(lower._id)!;
+  expect((await back.getCards()).map(({ history }) => history.length)).toEqual([2]);
+});
+
 test("words of a line whose cards are all off bring their clozes along switched off, and no other one", async () => {
   const from = await cards.createZib("userA", { key: ["a ", cloze("c1")], forget: true });
   const to = await cards.createZib("userA", { key: [cloze("c2")] });

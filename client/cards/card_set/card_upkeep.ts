@@ -30,9 +30,10 @@ export function keepCardsUpToDate(): void {
 
   beforeZibsAreRemoved((removed, numberIds) => removeCardsOfZibs(removed[0]!.owner, numberIds));
 
-  whenZibsMerge(async (survivor, merged) => {
-    const { giveCards } = await import("./moved_cards.ts");
-    await giveCards(survivor, (await Promise.all(merged.map(allCardsOf))).flat());
+  whenZibsMerge(async (survivor, merged, keepsCard) => {
+    const { giveCards, isSide } = await import("./moved_cards.ts");
+    const cards = (await Promise.all(merged.map(allCardsOf))).flat();
+    await giveCards(survivor, keepsCard ? cards.filter(({ cardType }) => !isSide(cardType)) : cards);
   });
 }
 

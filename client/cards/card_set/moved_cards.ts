@@ -9,6 +9,8 @@ import { allCardsOf, ensureCardsExistForZib } from "./ensure_cards.ts";
 
 const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, TYPE } = ZibFieldKeys;
 
+export const isSide = (type: CardType): boolean => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
+
 export async function giveCards(zib: ZibObject, cards: readonly Card[]): Promise<void> {
   for (const card of cards) await card.update({ zibId: zib._id });
   const areToBeLearned = cards.some((card) => card.notYetLearned);
@@ -22,7 +24,6 @@ export async function moveCards(
   withBack = false,
   clozeIds?: readonly string[],
 ): Promise<void> {
-  const isSide = (type: CardType) => type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE;
   const mayMove = (type: CardType) => (isSide(type) ? withBack : !clozeIds || clozeIds.includes(type));
   const wanted = cardTypesInZibThatShouldExist(to).filter(mayMove);
   if (wanted.length === 0 || from._id === to._id) return;

@@ -35,7 +35,8 @@ export async function findZibThisWasMergedInto(zibId: string, knowledgeBaseId: s
   return (await getTinyGraphAsync(knowledgeBaseId)).findZibThisWasMergedInto(zibId);
 }
 
-type MergeStep = (survivor: ZibObject, merged: readonly ZibObject[]) => Promise<void>;
+/** `keepsCard`: lines were joined, and the survivor goes on asking what it has asked before. */
+type MergeStep = (survivor: ZibObject, merged: readonly ZibObject[], keepsCard: boolean) => Promise<void>;
 export const mergeSteps = new Set<MergeStep>();
 
 /** What features keep about Zibs elsewhere, such as cards, passes to the survivor, in the same write. */

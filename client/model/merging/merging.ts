@@ -114,7 +114,7 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
     await moveTags(survivor, merged);
     await movePlaces(survivor, merged);
     await undoHistory.includingCards(async () => {
-      for (const step of mergeSteps) await step(survivor, merged);
+      for (const step of mergeSteps) await step(survivor, merged, !!plan.textBefore?.value?.length);
     });
 
     const options = { allowRemovePowerup: allowMergingPowerups, removeChildren: false, updateReferences: false };
