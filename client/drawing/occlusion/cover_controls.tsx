@@ -114,6 +114,9 @@ interface CoverCheckboxProps {
   isChecked: boolean;
 }
 
+/** By cover, the card that it had before it was checked: it may have been practised for long. */
+const formerCards = new Map<string, string>();
+
 /** Covers that are checked together are one card. */
 function CoverCheckbox({ controller, cover, card, isChecked }: CoverCheckboxProps): ReactElement {
   const { store, zoomModule } = controller;
@@ -124,10 +127,15 @@ function CoverCheckbox({ controller, cover, card, isChecked }: CoverCheckboxProp
       const isShared = store
         .getItemsArray()
         .some(({ _id, occlusionCard }) => _id !== cover._id && occlusionCard?.cId === cover.occlusionCard!.cId);
-      if (isShared) changeCards(controller, [cover], { cId: generateId() });
+      const former = formerCards.get(cover._id);
+      const own = former && former !== cover.occlusionCard!.cId ? former : generateId();
+      if (isShared) changeCards(controller, [cover], { cId: own });
       store.selectItems(selected.filter((id) => id !== cover._id));
     } else {
-      if (card) changeCards(controller, [cover], { cId: card });
+      if (card) {
+        formerCards.set(cover._id, cover.occlusionCard!.cId);
+        changeCards(controller, [cover], { cId: card });
+      }
       store.selectItems(card ? [...selected, cover._id] : [cover._id]);
     }
   };
