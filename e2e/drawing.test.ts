@@ -335,6 +335,15 @@ test("a drawing in a line opens as it was left a moment ago, and its copy stays 
   await page.keyboard.press("Control+r");
   await isLoaded;
   await expect.poll(strokes).toEqual([2]);
+
+  // Cut from a line that goes before the paste.
+  await page.locator(".outline-text").first().focus();
+  await press(page, "Home", "Shift+ArrowRight", "Control+x");
+  await expect.poll(strokes).toEqual([]);
+  await press(page, "Enter", "b", "ArrowUp", "Home", "Shift+ArrowUp", "Delete");
+  await page.locator(".outline-text").first().focus();
+  await press(page, "Control+v");
+  await expect.poll(strokes).toEqual([2]);
 });
 
 test("what is drawn on an image is seen in its line and on its card", async () => {

@@ -1,3 +1,4 @@
+import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { toHTML } from "#client/model/rich_text/html.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
@@ -41,7 +42,8 @@ function copySelection(line: LineEditor, event: ClipboardEvent, isCut = false): 
   line.captureSelection();
   const { selection } = line.core;
   if (!event.clipboardData || !selection || selection.isCollapsed()) return false;
-  const richText = linearEditorTextToRichText(itemsAtRange(line.core, selection));
+  const selected = linearEditorTextToRichText(itemsAtRange(line.core, selection));
+  const richText = withStrokes(selected, currentKnowledgeBaseId());
   event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true }));
   const cutFrom = isCut ? line.inputs.place?.text?.noteId() : undefined;
   event.clipboardData.setData("text/html", richTextToClipboardHtml(richText, cutFrom));
