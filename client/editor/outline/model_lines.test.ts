@@ -562,6 +562,12 @@ test("a copied drawing has its strokes also when its line has gone since, or com
   expect(await pasted(copy)).toEqual([stroke.text]);
   const elsewhere = JSON.stringify(copy.entries).replaceAll(zib("doc").owner, "other");
   expect(await pasted({ ...copy, entries: JSON.parse(elsewhere) })).toEqual([["a"]]);
+
+  const table = await createBlankTable(zib("doc"), 0, false);
+  const [row] = await table.getTagForSearchPortal()!.typeChildrenZibAsync();
+  await row!.updateZibProperties({ key: [{ i: "r", imgId: "y", drawing: { items: [] } }] });
+  await saveLinkedDrawing(row!, "y", { changedItems: [stroke], deletedItemIds: [] });
+  expect(JSON.stringify(outline.notes.rowsOfTable(table._id))).toContain(JSON.stringify(stroke.text));
 });
 
 test("copies ask and are due as the lines that they were made from", async () => {

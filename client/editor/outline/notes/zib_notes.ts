@@ -1,7 +1,7 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
-import { keepCopiedDrawings } from "#client/model/payloads/copied_drawings.ts";
+import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
@@ -351,7 +351,7 @@ export class ZibNotes implements NotesPort {
     if (!table) return undefined;
     const [names = [], ...rows] = textsOfTable(table);
     const head = names.some((name) => name.length > 0) ? [{ isHeader: true, cells: names }] : [];
-    return [...head, ...rows.map((cells) => ({ cells }))];
+    return [...head, ...rows.map((cells) => ({ cells: cells.map((cell) => withStrokes(cell, this.knowledgeBaseId)) }))];
   }
 
   async loadAllBelow(zibIds: readonly string[], met = new Set<string>()): Promise<void> {

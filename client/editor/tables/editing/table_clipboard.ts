@@ -14,6 +14,7 @@ import { wordsOfCopiedLines } from "#client/editor/outline/pasting/paste_into_ce
 import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts";
 import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
+import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
@@ -131,15 +132,16 @@ export class TableClipboard {
   private copy(data: DataTransfer, isCut: boolean): void {
     const { notes, place, selectedCells: places } = this.block;
     if (places.length === 0 || !this.areRead(places.map((row) => row[0]!.rowId))) return;
+    const owner = currentKnowledgeBaseId();
     const cells = places.map((row) =>
       row.map((each) => ({
         ...each,
-        text: notes.textOf(each),
+        // What is cut stays until it is pasted, and is known by its text then.
+        text: isCut ? notes.textOf(each) : withStrokes(notes.textOf(each), owner),
         plain: this.plainOf(each),
         isList: this.isList(each),
       })),
     );
-    const owner = currentKnowledgeBaseId();
     const copied: CopiedCells = { owner, tableId: place.node.zibId, cells };
     const texts = cells.map((row) => row.map(({ plain }) => plain));
     const text = textOfCells(texts);
@@ -152,7 +154,7 @@ export class TableClipboard {
     data.setData("text/html", htmlOfCells(texts));
     data.setData(CELLS_TYPE, JSON.stringify(copied));
     // Among lines they become a table, with all that other programs get as words.
-    const table = places.map((row) => ({ cells: row.map((each) => this.textAt(each)) }));
+    const table = places.map((row) => ({ cells: row.map((each) => withStrokes(this.textAt(each), owner)) }));
     const lines = [{ key: [], kind: { table }, children: [] }];
     data.setData(COPIED_TABLE, JSON.stringify({ lines: [lines], origin: originOf(lines, owner) }));
   }
