@@ -53,28 +53,33 @@ test("a recording is written down when it ends, gets its title from its words, a
   await viewer.getByText("A cell has a membrane.").waitFor();
 });
 
-test.each(["before", "during"])(
-  "what is recorded is heard by nobody when its notes are private %s it",
-  async (when) => {
-    backend = await TestBackend.start();
-    const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
-    application = started.application;
-    const { page } = started;
-    await writeDocument(page, "Diary", "Monday");
-    const makePrivate = () => withNotes(page, ["Diary"], (diary) => diary!.setIsPrivate(true));
-    if (when === "before") await makePrivate();
-    await press(page, "Enter", "/audio");
-    await page.getByText("/au", { exact: true }).waitFor();
-    await press(page, "Enter");
-    await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
-    await page.waitForTimeout(1000);
-    if (when === "during") await makePrivate();
-    await recorderOf(page).getByRole("button", { name: "Finish" }).click();
-    await page.getByText("Private notes are not given to AI.").waitFor();
-    for (const call of ["audio_transcription", "/files/upload_lecture_recording"])
-      expect(backend.calls(call)).toEqual([]);
-  },
-);
+const isPrivate = "Private notes are not given to AI.";
+test.each([
+  { when: "its notes are private", isBefore: true, reason: isPrivate },
+  { when: "its notes become private during it", reason: isPrivate },
+  { when: "AI is switched off during it", isAiOff: true, reason: "Lecture Recorder AI is disabled." },
+])("what is recorded is heard by nobody when $when", async ({ isAiOff, isBefore, reason }) => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  await writeDocument(page, "Diary", "Monday");
+  const forbid = () =>
+    isAiOff
+      ? page.evaluate(() => (globalThis as any).UserDataStore.enableAIFeatures.set(false))
+      : withNotes(page, ["Diary"], (diary) => diary!.setIsPrivate(true));
+  if (isBefore) await forbid();
+  await press(page, "Enter", "/audio");
+  await page.getByText("/au", { exact: true }).waitFor();
+  await press(page, "Enter");
+  await recorderOf(page).getByText("Recording", { exact: true }).waitFor();
+  await page.waitForTimeout(1000);
+  if (!isBefore) await forbid();
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await page.getByText(reason).waitFor();
+  for (const call of ["audio_transcription", "/files/upload_lecture_recording"])
+    expect(backend.calls(call)).toEqual([]);
+});
 
 test("passages of what was said can be marked, and the slides that were shown play the recording", async () => {
   backend = await TestBackend.start();

@@ -16,7 +16,7 @@ import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
 import { recordingWords } from "../needs.ts";
 import { failProcessing, setRecordingProcessingState } from "../transcripts/processing.ts";
 import { recordingOf } from "./open_recording.ts";
-import { isPrivateRecording } from "./private_recordings.ts";
+import { whyUnheard } from "./private_recordings.ts";
 import { urlOfAudioFile } from "./recorded_files.ts";
 import { type QueuedRecording, recordingLock, recordingQueue } from "./recording_queue.ts";
 import { LectureRecordingSession } from "./recording_session.ts";
@@ -117,22 +117,21 @@ async function findToUpload(): Promise<QueuedRecording[]> {
     // Nobody wants to read what was deleted. It waits, should it come back from the trash.
     const recording = await recordingOf(entry);
     if (!recording) continue;
-    if (await isPrivateRecording(recording)) await keepUnheard(entry);
+    const reason = await whyUnheard(recording);
+    if (reason) await keepUnheard(entry, reason);
     else toUpload.push(entry);
   }
   return toUpload;
 }
 
-/** Its notes have become private. It stays a file like any other, which an account brings to its other devices. */
-async function keepUnheard({
-  audioFileName,
-  audioRecordingDocumentId: id,
-  knowledgeBaseId,
-  shouldAutoTranscribe,
-}: QueuedRecording): Promise<void> {
+/** It stays a file like any other, which an account brings to its other devices. */
+async function keepUnheard(
+  { audioFileName, audioRecordingDocumentId: id, knowledgeBaseId, shouldAutoTranscribe }: QueuedRecording,
+  reason: string,
+): Promise<void> {
   await recordingQueue.remove(audioFileName);
   fileKept.dispatchEvent({ url: urlOfAudioFile(audioFileName), knowledgeBaseId });
-  if (id && shouldAutoTranscribe) failProcessing(id, translate("Private notes are not given to AI."));
+  if (id && shouldAutoTranscribe) failProcessing(id, reason);
 }
 
 /** Another one may belong to another account, whose server has nothing to do with it. */

@@ -7,13 +7,18 @@ import { keepWords } from "./written_words.ts";
 const dropTranscription = vi.hoisted(() => vi.fn());
 const stopTranscription = vi.hoisted(() => vi.fn());
 const lines = vi.hoisted(() => ({ areOpen: true, begun: 0, ended: 0 }));
-const notes = vi.hoisted(() => ({}) as { arePrivate: ReactiveVar<boolean> });
+const notes = vi.hoisted(() => ({}) as { arePrivate: ReactiveVar<boolean>; areForAi: ReactiveVar<boolean> });
+vi.mock("#client/settings/ai_features.ts", async (original) => ({
+  ...(await original<object>()),
+  enableAIFeatures: () => notes.areForAi.get(),
+}));
 vi.mock("../recording/recording_queue.ts", () => ({ recordingQueue: { dropTranscription } }));
 vi.mock("../recording/recording_controller.ts", () => ({ GlobalAudioRecordingController: { stopTranscription } }));
 vi.mock("../recording/private_recordings.ts", () => ({
   aboutRecording: async () => "no note",
   isPrivateRecording: async () => notes.arePrivate.getNonReactive(),
   isShownAsPrivate: () => notes.arePrivate.get(),
+  whyUnheard: async () => notes.arePrivate.getNonReactive() || !notes.areForAi.getNonReactive(),
 }));
 vi.mock("./written_words.ts", () => ({ keepWords: vi.fn(), markAsWritten: vi.fn(), outlineOf: async () => "" }));
 vi.mock("#client/model/zib/zib_lookup.ts", () => ({ getZibCollection: () => ({ findOneAsync: async () => ({}) }) }));
@@ -31,22 +36,24 @@ test.each([
   { what: "is not written down once more when all of it was heard", areOpen: true, dropped: 1 },
   { what: "is written down afterwards when nobody listened", areOpen: false, dropped: 0 },
   { what: "is all that is kept once the notes are private", areOpen: false, becomesPrivate: true, dropped: 1 },
-])("what was said live $what", async ({ areOpen, becomesPrivate = false, dropped }) => {
+  { what: "is all that is kept once AI is off", areOpen: false, losesAi: true, dropped: 1 },
+])("what was said live $what", async ({ areOpen, becomesPrivate = false, dropped, losesAi = false }) => {
   const finished = vi.fn();
   vi.stubGlobal("navigator", {
     locks: { request: async (_name: string, run: () => unknown) => finished(await run()) },
   });
   vi.clearAllMocks();
   Object.assign(lines, { areOpen, begun: 0, ended: 0 });
-  notes.arePrivate = new ReactiveVar(false);
+  Object.assign(notes, { arePrivate: new ReactiveVar(false), areForAi: new ReactiveVar(true) });
   const listening = listenToSegment({ audioFileName: "a.webm", stream: {} as MediaStream });
   await expect.poll(() => lines.begun).toBe(1);
-  if (becomesPrivate) {
-    notes.arePrivate.set(true);
+  if (becomesPrivate || losesAi) {
+    notes.arePrivate.set(becomesPrivate);
+    notes.areForAi.set(!losesAi);
     // Nobody has stopped the recording.
     await expect.poll(() => lines.ended).toBe(1);
   }
-  expect(stopTranscription).toHaveBeenCalledTimes(becomesPrivate ? 1 : 0);
+  expect(stopTranscription).toHaveBeenCalledTimes(becomesPrivate || losesAi ? 1 : 0);
   await listening.stop();
   session.segmentStored.dispatchEvent({ zibId: "recording", revision: 1, fileName: "a.webm", durationSeconds: 60 });
   await expect.poll(() => finished.mock.calls.length).toBe(1);

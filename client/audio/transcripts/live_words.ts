@@ -3,10 +3,11 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
-import { aboutRecording, isPrivateRecording, isShownAsPrivate } from "../recording/private_recordings.ts";
+import { aboutRecording, isPrivateRecording, isShownAsPrivate, whyUnheard } from "../recording/private_recordings.ts";
 import { GlobalAudioRecordingController } from "../recording/recording_controller.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
@@ -47,15 +48,21 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const listen = async () => {
     const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
     if (!recording || end.signal.aborted) return;
-    const endForPrivacy = () => {
+    const endFor = (reason: string) => {
       if (end.signal.aborted) return;
       end.abort();
       outliner.stop();
       GlobalAudioRecordingController.stopTranscription();
-      toast.info(translate("These notes are private now. Your recording goes on, but it is not written down."));
+      toast.info(reason);
     };
+    const endForPrivacy = () =>
+      endFor(translate("These notes are private now. Your recording goes on, but it is not written down."));
     if (await isPrivateRecording(recording)) return endForPrivacy();
-    const watch = Tracker.autorun(() => isShownAsPrivate(recording) && endForPrivacy(), "listenToSegment");
+    const watch = Tracker.autorun(() => {
+      if (isShownAsPrivate(recording)) endForPrivacy();
+      else if (!enableAIFeatures(AiFeature.LectureRecorder))
+        endFor(translate("AI is off now. Your recording goes on, but it is not written down."));
+    }, "listenToSegment");
     await stayConnected(stream, recording, turns, elapsed, end.signal);
     watch.stop();
   };
@@ -88,8 +95,8 @@ async function finishWords(
   const recording = await findRecording(recordingId);
   if (!recording) return;
   logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
-  // Else the server listens to the file once the recording has ended. To that of private notes it never does.
-  if (!turns.isWhole() && !(await isPrivateRecording(recording))) return;
+  // Else the server listens to the file once the recording has ended. Where it may not, this is all there is.
+  if (!turns.isWhole() && !(await whyUnheard(recording))) return;
   if (turns.all.length > 0) {
     await keepWords(recording, audioFileName, turns.all, await outliner.finish());
     await markAsWritten(recording, turns.all);

@@ -15,7 +15,7 @@ import { reportAudioError } from "../audio_log.ts";
 import { recordingSummaries } from "../needs.ts";
 import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import type { RecordedWords, TranscriptTurn } from "../player/recorded_words.ts";
-import { aboutRecording, isPrivateRecording } from "../recording/private_recordings.ts";
+import { aboutRecording, isPrivateRecording, whyUnheard } from "../recording/private_recordings.ts";
 import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
@@ -78,9 +78,10 @@ export const writeDownRecording = (recording: ZibObject, audioFileNames: readonl
 
 async function writeDownFiles(recording: ZibObject, audioFileNames: readonly string[]): Promise<void> {
   const { _id: id } = recording;
-  if (await isPrivateRecording(recording)) {
-    failProcessing(id, translate("Private notes are not given to AI."));
-    return;
+  const reason = await whyUnheard(recording);
+  if (reason) {
+    failProcessing(id, reason);
+    throw new Error(reason);
   }
   const files = recordedFilesOf(recording).filter(({ name }) => audioFileNames.includes(name));
   beginProcessing(
@@ -195,7 +196,8 @@ async function keepSummary(recording: ZibObject): Promise<void> {
 
 async function hear(recording: ZibObject, audioFileName: string, startTime: number): Promise<TranscriptTurn[]> {
   // Sending a long lecture takes a while.
-  if (await isPrivateRecording(recording)) throw new Error(translate("Private notes are not given to AI."));
+  const reason = await whyUnheard(recording);
+  if (reason) throw new Error(reason);
   const languageCode = recording.getPowerupProperty(AudioRecording, TranscriptionLanguageCode) || undefined;
   try {
     const { language, turns } = await runLongPollingJob<{ language?: string; turns?: TranscriptTurn[] }>(
