@@ -11,6 +11,7 @@ import {
   makeAiCallError,
   toAiCallError,
 } from "./ai_call_error.ts";
+import { untilPrivacyIsKnown } from "./may_use_ai.ts";
 import { refuseIfAiIsOff } from "./refuse_call.ts";
 
 export interface BulkAiCall extends AiPromptRequest {
@@ -53,6 +54,7 @@ type BulkResult = z.infer<typeof bulkResult>;
 
 /** For many small calls at once, such as one for each card of a list: those of one prompt go in one request. */
 export async function queueBulkAiCall(call: BulkAiCall): Promise<BulkAiCallResult> {
+  await untilPrivacyIsKnown(call.about);
   refuseIfAiIsOff(call);
   const { promptName } = call;
   const batch = batches.get(promptName) ?? { waiting: [], isUnderWay: false };

@@ -12,6 +12,10 @@ const { AIPracticeExam, SuperPrivate } = BuiltInPowerupCode;
  */
 export type AboutNotes = readonly [ZibObject, ...ZibObject[]] | "no note";
 
+/** Before something is sent: without the graph, nobody knows what stands below something private. */
+export const untilPrivacyIsKnown = async (about: AboutNotes): Promise<void> =>
+  void (about !== "no note" && (await about[0].getTinyGraphAsync()));
+
 /** Whether a feature may be offered for these notes. Reactive in the switches. */
 export function mayUseAi(zibs: readonly ZibObject[], feature?: AiFeature): boolean {
   return enableAIFeatures(feature) && !isAnyPrivate(zibs);

@@ -11,7 +11,7 @@ import {
   waitForLongPollingJob,
 } from "#client/storage/backend/long_polling_jobs.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "./may_use_ai.ts";
 
 export interface RpcCall {
   name: string;
@@ -33,6 +33,7 @@ const LONGEST_BUSY_MS = 600_000;
 /** Runs a procedure of the backend and answers its result, also when that takes a job. Waits while the backend is busy. */
 export async function runRpcCallAsCurrentUser(call: RpcCall): Promise<RpcReply> {
   const { name, body, signal } = call;
+  await untilPrivacyIsKnown(call.about);
   if (isAnyPrivate(call.about)) {
     throw new DomainError(403, "feature-disabled", translate("Private notes are not given to AI."));
   }

@@ -16,6 +16,7 @@ import {
 import type { AiContext } from "./ai_context.ts";
 import { type AiCallDebugRecord, recordAiCall } from "./call_records.ts";
 import { stubbedResponse } from "./call_stubs.ts";
+import { untilPrivacyIsKnown } from "./may_use_ai.ts";
 import { refuseIfAiIsOff } from "./refuse_call.ts";
 import { waitForServerConnection } from "./server_connection.ts";
 
@@ -58,6 +59,7 @@ const mayPass: AiCallErrorType[] = ["offline", "server-error", "provider-unavail
  * `AiCallError`.
  */
 export async function runAIPromptCallAsync(call: PromptCall): Promise<PromptReply> {
+  await untilPrivacyIsKnown(call.about);
   refuseIfAiIsOff(call);
   const { signal, numRetries = RETRY_DELAYS_MS.length, aiCallId = crypto.randomUUID() } = call;
   for (let aiCallAttempt = 1; ; aiCallAttempt++) {

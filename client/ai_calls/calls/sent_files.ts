@@ -6,7 +6,7 @@ import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { seenImages } from "../needs.ts";
-import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "./may_use_ai.ts";
 
 /** Why files of these notes may not go to the backend, where AI would read them. Nothing where they may. */
 export function whyFileStays(about: AboutNotes): string | undefined {
@@ -31,8 +31,7 @@ export async function sendFile(
   about: AboutNotes,
   { route = UploadRoute.Upload, signal, ...names }: SentFile,
 ): Promise<string | undefined> {
-  // Without the graph, nobody knows what stands below something private.
-  if (about !== "no note") await about[0].getTinyGraphAsync();
+  await untilPrivacyIsKnown(about);
   if (whyFileStays(about)) return undefined;
   return uploadFile(route, file, { ...names, knowledgeBaseId: knowledgeBaseOf(about) }, signal);
 }
