@@ -346,20 +346,26 @@ async function openLearnt(...lines: { text: LineText; off?: string; direction?: 
 const cloze = (text: string) => ({ i: "m" as const, text, cId: text });
 const formula = (text: string) => ({ i: "x" as const, text, latexClozes: ["c1"] });
 
-test("what was learnt goes with the words into the next line, back with undo, and there again", async () => {
-  const text = { key: [cloze("heart"), " pumps. ", cloze("lung"), " breathes: "], value: ["why"] };
-  const { outline, learnt } = await openLearnt({ text, off: "lung", direction: "both" });
-  const before = ["b:1, f:1, heart:1, lung:1 off"];
-  expect(await learnt()).toEqual(before);
-  outline.focus.focusOn(outline.tree.root.childrenNodes[0], "heart pumps. ".length);
-  outline.onPressedEnter();
-  const after = ["heart:1", "b:1, f:1, lung:1 off"];
-  expect(await learnt()).toEqual(after);
-  await outline.undo();
-  expect(await learnt()).toEqual(before);
-  await outline.redo();
-  expect(await learnt()).toEqual(after);
-});
+test.each(["next", "child"])(
+  "what was learnt goes with the words into the %s line, back with undo, and there again",
+  async (kind) => {
+    const text = { key: [cloze("heart"), " pumps. ", cloze("lung"), " breathes: "], value: ["why"] };
+    const { outline, learnt } = await openLearnt({ text, off: "lung", direction: "both" });
+    const before = ["b:1, f:1, heart:1, lung:1 off"];
+    expect(await learnt()).toEqual(before);
+    const [line] = outline.tree.root.childrenNodes;
+    outline.focus.focusOn(line, "heart pumps. ".length);
+    const { addChild } = await import("./editing/special_lines.ts");
+    if (kind === "child") await addChild(outline, line, { split: true });
+    else outline.onPressedEnter();
+    const after = ["heart:1", "b:1, f:1, lung:1 off"];
+    expect(await learnt()).toEqual(after);
+    await outline.undo();
+    expect(await learnt()).toEqual(before);
+    await outline.redo();
+    expect(await learnt()).toEqual(after);
+  },
+);
 
 test("what was learnt of a cloze stays when its answer becomes the first of several", async () => {
   const { outline, learnt } = await openLearnt({ text: { key: ["Planets"], value: [cloze("Mercury")] } });

@@ -23,7 +23,8 @@ export async function addChild(outline: Outline, node: EditorTreeNode, { split }
     const items = caret ? sliceItems(caret.items, caret.end, Number.POSITIVE_INFINITY) : [];
     if (items.length > 0) texts.edit(node.zibId, linearEditorTextToRichText(sliceItems(caret!.items, 0, caret!.start)));
     const text = lineTextOf(linearEditorTextToRichText(items));
-    focus.focusOn(edits.insertZib(node, 0, "addChild", { text, alongWith: texts.writeOfNow(node.zibId) }), 0);
+    const alongWith = texts.writeOfNow(node.zibId);
+    focus.focusOn(edits.insertZib(node, 0, "addChild", { text, alongWith, cutFrom: node }), 0);
   });
 }
 
