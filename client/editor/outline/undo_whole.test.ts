@@ -402,3 +402,17 @@ test.each([
   await outline.undo();
   expect(await learnt()).toEqual(before);
 });
+
+test("a line that is made again has what came to it silently since", async () => {
+  const { outline, getZibCollection } = await openOutline();
+  const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");
+  const find = (id: string) => getZibCollection("userA").findOne(id, { reactive: false })!;
+  const { zibId } = outline.edits.insertZib(outline.tree.root, 0, "insert", { text: { key: ["notes"] } });
+  await outline.writes.whenIdle();
+  const source = find(outline.tree.rootId);
+  await writeGuarantee("silent", { pauseUndoRedo: true }, () => find(zibId).setSources([source]));
+  await outline.undo();
+  expect(find(zibId)).toBeUndefined();
+  await outline.redo();
+  expect(await find(zibId).getSourcesAsync()).toEqual([source]);
+});

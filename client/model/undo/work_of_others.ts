@@ -27,8 +27,11 @@ export async function withoutWorkOfOthers(
       if (!found || write[wanted]) return;
       // Learning is no step: a card that leaves with its note has to come back with the answers that it was given since.
       if (write.collection.collectionName === "cards") write[left] = copyOf(found);
-      // Nor is what a search finds: its rows have to come back at their places, from which later steps have moved them.
-      else write[left] = { ...write[left], ...structuredClone(placesOfRows(found)) };
+      else {
+        // Nor is what comes to a note by itself, such as its sources and places of rows. Words and strokes are compared below.
+        const { [KEY]: _, [VALUE]: __, [DRAWING]: ___, ...others } = copyOf(found);
+        write[left] = { ...write[left], ...others };
+      }
     }),
   );
   // Of several writes to one note, the last one says how it was left.
@@ -60,14 +63,6 @@ export async function withoutWorkOfOthers(
   }
   const isOurs = ({ id }: RecordedWrite) => !staying.has(id);
   return writes.filter(isOurs).map((write) => (rewritten.has(write.id) ? withoutText(write) : write));
-}
-
-function placesOfRows(zib: ZibObject): ChangeSet {
-  const fields = [
-    ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB,
-    ZibFieldKeys.PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
-  ] as const;
-  return Object.fromEntries(fields.flatMap((field) => (zib[field] ? [[field, zib[field]]] : [])));
 }
 
 /** The document as it can be inserted again. It gets a new number then. */
