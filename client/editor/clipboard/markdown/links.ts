@@ -27,8 +27,8 @@ export function linkMarks(target: string): RichTextMarks | undefined {
   return isAddress ? { [INLINE_LINK_URL]: target } : undefined;
 }
 
-/** "](" ends it: there, the address was that of a picture within a link. */
-const address = /https?:\/\/(?:(?!\]\\?\()[^\s<>"\u201C\u201D\u3001\u3002\uFF0C])+/y;
+/** "](" ends it: there, the address was that of a picture within a link. A "<" behind it may be protected. */
+const address = /https?:\/\/(?:(?!\]\\?\(|\\<)[^\s<>"\u201C\u201D\u3001\u3002\uFF0C])+/y;
 
 /** An address that stands in the text as it is. */
 export const bareAddress: Rule = ({ text }, start, marks) => {

@@ -169,6 +169,7 @@ test.each([
   ["$PATH:$HOME \\[1\\] list[i](x)", "$PATH:$HOME [1] list[i](x)"],
   [`\${A}:\${B}`, `\${A}:\${B}`],
   ["\\[[a](https://b.c/d_e)\\]", "[<linkUrl=https://b.c/d_e:a>]"],
+  ["\\<a>https://b.c/\\</a>", "<a><linkUrl=https://b.c/:https://b.c/></a>"],
   [
     "(see https://a.b/c_(d)) <https://e.f>",
     "(see <linkUrl=https://a.b/c_(d):https://a.b/c_(d)>) <linkUrl=https://e.f:https://e.f>",
