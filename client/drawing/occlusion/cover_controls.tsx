@@ -124,12 +124,11 @@ function CoverCheckbox({ controller, cover, card, isChecked }: CoverCheckboxProp
   const toggle = () => {
     const selected = store.getSelectedItemIds();
     if (isChecked) {
-      const isShared = store
-        .getItemsArray()
-        .some(({ _id, occlusionCard }) => _id !== cover._id && occlusionCard?.cId === cover.occlusionCard!.cId);
+      const isOfOthers = (cId: string) =>
+        store.getItemsArray().some(({ _id, occlusionCard }) => _id !== cover._id && occlusionCard?.cId === cId);
       const former = formerCards.get(cover._id);
-      const own = former && former !== cover.occlusionCard!.cId ? former : generateId();
-      if (isShared) changeCards(controller, [cover], { cId: own });
+      const own = former && !isOfOthers(former) ? former : generateId();
+      if (isOfOthers(cover.occlusionCard!.cId)) changeCards(controller, [cover], { cId: own });
       store.selectItems(selected.filter((id) => id !== cover._id));
     } else {
       if (card) {
