@@ -216,6 +216,19 @@ test("copied cells become a table among lines, with their pictures and links", a
   expect(await table.locator("img").count()).toBe(1);
 });
 
+test("a picture that is cut goes into a column of pictures, and not only its name", async () => {
+  await beginTable("Pictures");
+  await page.getByText("Column 2").click();
+  await choose("Type", "Image");
+  const cell = (at: number) => page.locator(".outline-table-body .outline-table-cell").nth(at);
+  await cell(1).click();
+  await pastePicture(page);
+  await cell(1).locator("img").waitFor();
+  await press(page, "Escape", "Control+x", "ArrowRight", "Control+v");
+  await cell(2).locator("img").waitFor();
+  await expect.poll(() => page.locator(".outline-table img").count()).toBe(1);
+});
+
 test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {
   await beginTable("Copied");
   await press(page, "emma", "Tab", "5", "Escape", "Control+ArrowDown", "ArrowDown", "behind");

@@ -271,10 +271,9 @@ export class TableClipboard {
     const { notes } = this.block;
     const column = notes.find(place.columnId)!;
     const type = notes.typeOf(place);
-    const isSameColumn = cell.columnId === place.columnId;
-    const wasText = cell.columnId !== undefined && isText(notes.typeOf(cell as CellPlace));
-    // Options, days and boxes of another column mean nothing here but their names.
-    if (cell.text && (isSameColumn || (wasText && isText(type)))) {
+    const isKept = cell.columnId !== undefined && this.meansTheSame(cell as CellPlace, place);
+    // What is chosen in a column of another kind means nothing here but its name.
+    if (cell.text && isKept) {
       if (!cell.isList) return { text: cell.text };
       const row = await getZibCollection(notes.table!.owner).findOneAsync(cell.rowId);
       const from = await row?.getSlotChildAsync(cell.columnId!);
@@ -289,10 +288,22 @@ export class TableClipboard {
     const isOption = columnKindOf(type).content === "options";
     return { text: await valueFromText(isOption ? cell.plain.replaceAll("\n", " ") : cell.plain, column) };
   }
+
+  /** Options belong to their column. */
+  private meansTheSame(from: CellPlace, to: CellPlace): boolean {
+    const { notes } = this.block;
+    const [former, type] = [notes.typeOf(from), notes.typeOf(to)];
+    const isSameKind = former === type && columnKindOf(type).content !== "options";
+    return from.columnId === to.columnId || isSameKind || (holdsPictures(former) && holdsPictures(type));
+  }
 }
 
 const isText = (type: FieldType): boolean =>
   type === FieldType.TITLE || type === FieldType.TEXT || type === FieldType.DEFINITION;
+
+/** And sounds, of which words would only say that there was one. */
+const holdsPictures = (type: FieldType): boolean =>
+  isText(type) || type === FieldType.IMAGE || type === FieldType.AUDIO;
 
 /**
  * Sources of a cut that hold the same text still, and are not written over anyway. What had no place where it was pasted stays,
