@@ -104,12 +104,18 @@ test("a copy of the columns has no rows, and another view has the same ones", as
 });
 
 test("a simple table that is made smaller keeps every row and column that holds something", async () => {
-  const { table } = await openDocument(true);
+  const { table, zib } = await openDocument(true);
   const size = () => [rowsOfTable(table.refind()!).length + 1, getTableData(table.refind()!)!.visible.length];
   await resizeSimpleTable(table, { rows: 6, columns: 5 });
   expect(size()).toEqual([6, 5]);
   await resizeSimpleTable(table, { rows: 1, columns: 1 });
   expect(size()).toEqual([2, 2]);
+
+  await resizeSimpleTable(table, { rows: 4, columns: 3 });
+  await setColumnType(getTableData(table.refind()!)!.visible[2]!, FieldType.DEFINITION);
+  await zib(rowsOfTable(table.refind()!)[1]!).update({ [ZibFieldKeys.VALUE]: ["a definition"] });
+  await resizeSimpleTable(table, { rows: 1, columns: 1 });
+  expect(size()).toEqual([3, 3]);
 });
 
 test("a table of an older version takes in the tag below which it stood, unless that has lines besides", async () => {

@@ -87,11 +87,12 @@ export function resizeSimpleTable(table: ZibObject, size: { rows: number; column
     const options = { skipLargeDeletionConfirmation: true };
     for (const column of visible.slice(size.columns).reverse()) {
       const cells = await cellsOfColumn(column);
-      if (column === tag || column.key?.length || !(await areEmpty(cells))) break;
+      const holdsDefinitions = isDefinition(column) && rows.some(({ value }) => value?.length);
+      if (column === tag || column.key?.length || holdsDefinitions || !(await areEmpty(cells))) break;
       await removeZibs([...cells, column], RemoveReason.EDITOR_REMOVE_COLUMN, options);
     }
     for (const row of rows.slice(Math.max(1, height)).reverse()) {
-      if (row.key?.length || !(await areEmpty(await row.childrenZibAsync()))) break;
+      if (row.key?.length || row.value?.length || !(await areEmpty(await row.childrenZibAsync()))) break;
       await removeZibs([row], RemoveReason.DELETE_ROW, options);
     }
   });
