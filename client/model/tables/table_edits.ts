@@ -114,19 +114,19 @@ export function removeTableColumn(column: ZibObject): Promise<void> {
 /**
  * The rows of a pasted table have no names, and no column for them. As notes with properties they need some: those in their
  * first cells, if these hold nothing but text. Also rows that a filter hides: the column goes with all of its cells. Answers
- * whether they have got them.
+ * the column if they have got them.
  */
-export function nameRowsByFirstColumn(table: ZibObject): Promise<boolean> {
+export function nameRowsByFirstColumn(table: ZibObject): Promise<ZibObject | undefined> {
   return writeGuarantee(`nameRowsByFirstColumn.${table._id}`, async () => {
     const { tag, columns } = getTableData(table)!;
     const first = columns.find(({ _id }) => _id !== tag._id);
-    if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return false;
+    if (!first || !table.getTableHiddenColumns().some(({ zibId }) => zibId === tag._id)) return undefined;
     // Its options would go with it, also those from before it was a column of texts; and its cards with all their answers.
-    if (!isTextColumn(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return false;
+    if (!isTextColumn(first) || first.hasChildren() || first[GENERATE_CARDS_FOR_COLUMN]) return undefined;
     const rows = new Map((await tag.typeChildrenZibAsync()).map((row) => [row._id, row]));
     const cells = await cellsOfColumn(first);
-    if (cells.some((cell) => cell.hasChildren() || hasClozes(cell))) return false;
-    if ([...rows.values()].some(({ key }) => key?.length)) return false;
+    if (cells.some((cell) => cell.hasChildren() || hasClozes(cell))) return undefined;
+    if ([...rows.values()].some(({ key }) => key?.length)) return undefined;
     await inSlices(cells, async (cell) => {
       const row = rows.get(cell.parent!);
       await row?.update({ [KEY]: cell.value, ...valuesOf(cell, [SIMPLE_TABLE_CELL_TEXT_ALIGNMENT]) });
@@ -135,7 +135,7 @@ export function nameRowsByFirstColumn(table: ZibObject): Promise<boolean> {
     });
     await tag.update({ [KEY]: first.key, ...valuesOf(first, Object.values(formatFields.column)) });
     await removeTableColumn(first);
-    return true;
+    return first;
   });
 }
 

@@ -7,6 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import type { TableBlock } from "../table_block.ts";
+import { forgetColumn } from "./stored_filter.ts";
 
 const { KEY } = ZibFieldKeys;
 const { UsedAsTag } = BuiltInPowerupCode;
@@ -31,7 +32,15 @@ export async function renameColumn(block: TableBlock, column: ZibObject): Promis
 
 /** A card asks by the name of its row, and the rows of a pasted table have none. */
 export async function nameRowsForCards(table: ZibObject): Promise<void> {
-  if (await nameRowsByFirstColumn(table)) await table.setShowHeaderColumn(true);
+  if (await nameRows(table)) await table.setShowHeaderColumn(true);
+}
+
+/** Answers whether they have got names from their first column, which is gone then. */
+export async function nameRows(table: ZibObject): Promise<boolean> {
+  const column = await nameRowsByFirstColumn(table);
+  const tag = column && (await table.getTagForSearchPortalAsync());
+  if (tag) await forgetColumn(tag, column._id);
+  return column !== undefined;
 }
 
 /** A tag that stands in its table has the same name: other notes are tagged by it. */

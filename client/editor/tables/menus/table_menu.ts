@@ -12,7 +12,6 @@ import {
 } from "#client/model/tables/old_tables.ts";
 import { addSuggestedColumns, suggestedColumnsOf } from "#client/model/tables/suggested_columns.ts";
 import { duplicateTable, type TableCopyKind } from "#client/model/tables/table_copies.ts";
-import { nameRowsByFirstColumn } from "#client/model/tables/table_edits.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
@@ -30,7 +29,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { FitMode } from "../editing/column_fitting.ts";
 import type { TableBlock } from "../table_block.ts";
 import { cardEntriesOfColumn } from "./column_menu.ts";
-import { nameRowsForCards, renameTable } from "./names.ts";
+import { nameRows, nameRowsForCards, renameTable } from "./names.ts";
 
 const {
   SIMPLE_TABLE_SHOW_HEADER_COLUMN,
@@ -235,7 +234,7 @@ function conversions(block: TableBlock, table: ZibObject): MenuEntry[] {
 }
 
 async function turnIntoNotes(table: ZibObject): Promise<void> {
-  await nameRowsByFirstColumn(table);
+  await nameRows(table);
   await turnSimpleTableIntoGlobalTagTable(table);
 }
 
