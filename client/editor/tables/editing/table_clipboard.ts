@@ -15,6 +15,7 @@ import { cutMoves, cutStays } from "#client/editor/outline/pasting/stored_cut.ts
 import { type Cut, waitingCut } from "#client/editor/outline/pasting/waiting_cut.ts";
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
+import { isNoteProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
@@ -289,11 +290,13 @@ export class TableClipboard {
     return { text: await valueFromText(isOption ? cell.plain.replaceAll("\n", " ") : cell.plain, column) };
   }
 
-  /** Options belong to their column. */
+  /** Options belong to their column, but notes are the same in all. */
   private meansTheSame(from: CellPlace, to: CellPlace): boolean {
     const { notes } = this.block;
     const [former, type] = [notes.typeOf(from), notes.typeOf(to)];
-    const isSameKind = former === type && columnKindOf(type).content !== "options";
+    const columns = [from, to].flatMap(({ columnId }) => notes.find(columnId) ?? []);
+    const areNotes = columns.every(isNoteProperty) && new Set(columns.map(selectTagIdOf)).size === 1;
+    const isSameKind = former === type && (areNotes || columnKindOf(type).content !== "options");
     return from.columnId === to.columnId || isSameKind || (holdsPictures(former) && holdsPictures(type));
   }
 }
