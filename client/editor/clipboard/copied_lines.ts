@@ -164,6 +164,7 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   hidesAllClozes: "boolean",
   isTypedIn: "boolean",
   isExtraDetail: "boolean",
+  isPrivate: "boolean",
 };
 
 function readTable(rows: unknown): TableRowText[] | undefined {

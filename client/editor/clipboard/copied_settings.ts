@@ -30,6 +30,7 @@ export function settingsOf(zib: ZibObject): LineSettings {
   if (zib[HIDE_ALL_TEST_ONE]) settings.hidesAllClozes = true;
   if (zib.hasPowerup(TypeInAnswer)) settings.isTypedIn = true;
   if (zib.hasPowerup(ExtraCardDetail)) settings.isExtraDetail = true;
+  if (zib.getDirectlyHasPrivatePowerup()) settings.isPrivate = true;
   if (zib.hasPowerup(Todo)) {
     const values = [DueDate, StartDate, Recurrence, ...plainSlots].flatMap((slot) => {
       const value = zib.getPowerupProperty(Todo, slot);
@@ -52,7 +53,9 @@ export function readTask(task: unknown): LineSettings["task"] {
 }
 
 export async function applySettings(zib: ZibObject, settings: LineSettings): Promise<void> {
-  const { clozesOff, direction, hidesAllClozes, isExtraDetail, isNotAsked, isTypedIn, task, type } = settings;
+  const { clozesOff, direction, hidesAllClozes, isExtraDetail, isNotAsked, isPrivate, isTypedIn, task, type } =
+    settings;
+  if (isPrivate) await zib.setIsPrivate(true);
   if (type) await zib.update({ [TYPE]: type === "concept" ? ZibType.CONCEPT : ZibType.DESCRIPTOR });
   if (direction) await zib.setPracticeDirection(direction);
   if (isNotAsked) await zib.setCardDirectionFromString("none");

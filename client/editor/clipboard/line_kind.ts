@@ -13,6 +13,8 @@ export interface LineSettings {
   hidesAllClozes?: boolean;
   isTypedIn?: boolean;
   isExtraDetail?: boolean;
+  /** It is private itself, not just what it stands in. */
+  isPrivate?: boolean;
   /** The days and the like of a to-do, by their slots. */
   task?: Readonly<Record<string, string>>;
 }

@@ -570,7 +570,7 @@ test("a copied drawing has its strokes also when its line has gone since, or com
   expect(JSON.stringify(outline.notes.rowsOfTable(table._id))).toContain(JSON.stringify(stroke.text));
 });
 
-test("copies ask and are due as the lines that they were made from", async () => {
+test("copies ask, are due and are private as the lines that they were made from", async () => {
   const { TypeInAnswer, Todo } = BuiltInPowerupCode;
   const { DueDate, Recurrence } = PowerupSlotCodes.Todo;
   const [a, a1, b, c] = ["a", "a1", "b", "c"].map((id) => zib(id));
@@ -581,6 +581,7 @@ test("copies ask and are due as the lines that they were made from", async () =>
   await b.setCardDirectionFromString("back");
   await b.setCardDirectionFromString("none");
   await b.setClozeIdEnabled("t1", false);
+  await b.setIsPrivate(true);
   await c.setTodoStatus("Finished");
   await c.setPowerupPropertyAsEnum(Todo, DueDate, "2026-03-09");
   await c.setPowerupPropertyAsEnum(Todo, Recurrence, "Weekly");
@@ -594,9 +595,20 @@ test("copies ask and are due as the lines that they were made from", async () =>
   expect(settings.slice(3)).toEqual(settings.slice(0, 3));
   expect(settings.slice(0, 3)).toEqual([
     [{ direction: "both", isTypedIn: true }, undefined],
-    [{ direction: "backward", isNotAsked: true, clozesOff: ["t1"] }, undefined],
+    [{ direction: "backward", isNotAsked: true, clozesOff: ["t1"], isPrivate: true }, undefined],
     [{ task: { dd: "2026-03-09", r: "Weekly" } }, "Finished"],
   ]);
+});
+
+test("words that Enter takes along from a private line stay private", async () => {
+  await zib("b").updateZibProperties({ key: ["secret"] });
+  await zib("b").setIsPrivate(true);
+  await shown();
+  outline.focus.focusOn(outline.getNodeForZibAndPortal("b", "doc")!, 2);
+  outline.edits.splitLine();
+  await outline.writes.whenIdle();
+  const { zibId } = outline.tree.root.childrenNodes[2]!;
+  expect([zib(zibId).key, zib(zibId).getDirectlyHasPrivatePowerup()]).toEqual([["cret"], true]);
 });
 
 test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {

@@ -138,5 +138,7 @@ async function modifyInsertedZib(example: ZibObject | undefined, zib: ZibObject,
   if (example?.getIsListItem()) await zib.addPowerupByCode(List);
   const isAnswer = options.asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);
   if (options.isCardItem || isAnswer) await zib.addPowerupByCode(MultiLineCard);
+  // Words that Enter takes along stay as private as they were.
+  if (example?.getDirectlyHasPrivatePowerup() && !zib.isEmpty()) await zib.setIsPrivate(true);
   if (example?.getIsMultiChoiceCardItem()) void recordUsage(Trackables.addedMultipleChoiceOption);
 }
