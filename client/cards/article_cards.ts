@@ -1,6 +1,11 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
-import { CARD_COLLECTION_NAME, CardFieldKeys, type CardFields } from "#client/records/card_fields.ts";
+import {
+  CARD_COLLECTION_NAME,
+  CardFieldKeys,
+  type CardFields,
+  type SubCardScore,
+} from "#client/records/card_fields.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
@@ -138,7 +143,8 @@ export class ArticleCardCollection extends InMemoryCardCollection {
 export async function goOnWithCopies(copies: ReadonlyMap<string, ZibObject>): Promise<void> {
   await storesLoadState.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
   const latest = latestByNote();
-  const idOf = (zibId: string) => copies.get(zibId)?._id ?? zibId;
+  const ofCopy = (line: SubCardScore) =>
+    copies.has(line.zibId) ? { ...line, zibId: copies.get(line.zibId)!._id } : [];
   for (const [sourceId, zib] of copies) {
     for (const type of zib.cardTypesInZibThatShouldExist()) {
       const history = latest.get([sourceId, type].join("-"))?.[CardFieldKeys.HISTORY];
@@ -147,7 +153,8 @@ export async function goOnWithCopies(copies: ReadonlyMap<string, ZibObject>): Pr
       const card = await zib.getCardByCardTypeAsync(type);
       const withLines = history.map(({ subCardScores, ...entry }) => ({
         ...entry,
-        ...(subCardScores && { subCardScores: subCardScores.map((line) => ({ ...line, zibId: idOf(line.zibId) })) }),
+        // One that was not taken along would be due for ever.
+        ...(subCardScores && { subCardScores: subCardScores.flatMap(ofCopy) }),
       }));
       if (card) await overrideSetRepetitionHistory(card, withLines);
     }
