@@ -8,7 +8,11 @@ test.each([
     '<p align="center">\n  <a href="https://a.b/?c=1&amp;d=2">\n    <img src="img/e f.png" alt="E" width="40"/>\n  </a>\n</p>\nf',
     "[![E|40](<img/e f.png>)](https://a.b/?c=1&d=2)\n\nf",
   ],
-  ["a link around a heading", '<a href="b">\n<h1>A</h1>\n</a>', "# [A](b)"],
+  [
+    "a link around a heading and more",
+    '<a href="b">\n<h1>A</h1>\n<p>c <b>d</b></p>\n</a>',
+    "# [A](b)\n\n[c <b>d</b>](b)",
+  ],
   ["a heading, and what can be opened", "<h2>A</h2>\n<details><summary>B</summary></details>", "## A\n\nB"],
   [
     "a table, with or without names",
