@@ -23,15 +23,15 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   const type = notes.typeOf(zibId);
   if (type === EditorNodeType.PORTAL && portals.has(zibId)) return [];
   if (type === EditorNodeType.PORTAL) portals.add(zibId);
-  const { zibIds, areAll } = notes.allListed(zibId);
-  if (!areAll) unread.push(zibId);
-  const children = zibIds.flatMap((id) => copiedWithAllBelow(id, reading));
   if (type === EditorNodeType.TABLE) {
     // Its rows and columns may stand anywhere, and only those in sight need be in memory.
     unread.push(zibId);
     const table = notes.rowsOfTable(zibId);
     return table ? [{ key: [], kind: { table }, children: [] }] : [];
   }
+  const { zibIds, areAll } = notes.allListed(zibId);
+  if (!areAll) unread.push(zibId);
+  const children = zibIds.flatMap((id) => copiedWithAllBelow(id, reading));
   return type === EditorNodeType.ZIB ? [copiedLine(zibId, children, reading)] : children;
 }
 
