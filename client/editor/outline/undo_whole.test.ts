@@ -233,6 +233,7 @@ test("the only answer below a card goes up behind its arrow with all that was le
   const seen: unknown[] = [[zib.value, below()]];
   focus.focusOn(question.childrenNodes[0]!, 0);
   outline.mergeOnBackspace(-1);
+  expect(focus.caretLine?.end).toBe("question".length + 1);
   await writes.whenIdle();
   await followUp();
   seen.push([zib.value, below()]);

@@ -356,14 +356,14 @@ export class LineEdits {
 
   private join(upper: EditorTreeNode, lower: EditorTreeNode): void {
     const { focus, notes, sync, texts, tree, writes } = this.parts;
-    const joint = lengthOfText(texts.richTextOf(upper.zibId));
     const children = lower.childrenNodes;
     const index = isNodeWithin(lower, upper) ? lower.nodePositionAmongstSiblings : upper.childrenNodes.length;
     const textBefore = texts.textOf(upper.zibId);
     const { text: added, newIds } = withFreeLatexClozes(texts.textOf(lower.zibId), textBefore);
     // An answer goes on behind the arrow.
-    const first = this.isOnlyAnswer(lower, upper) ? { ...textBefore, value: [] } : textBefore;
-    texts.edit(upper.zibId, joinTexts(richTextOfLine(first), added));
+    const first = richTextOfLine(this.isOnlyAnswer(lower, upper) ? { ...textBefore, value: [] } : textBefore);
+    const joint = lengthOfText(first);
+    texts.edit(upper.zibId, joinTexts(first, added));
     const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
     const place = { ...placeBelow(upper, index), isLast: isHidden };
