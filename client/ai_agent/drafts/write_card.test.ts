@@ -115,4 +115,9 @@ test("a line is deleted, and a document that stays for those who read it is not 
   expect((await remove(line)).result).toMatchObject({ deleted: true });
   expect(getZibCollection(knowledgeBaseId).findOne(line._id)).toBeUndefined();
   await expect(remove(await createDocument(knowledgeBaseId, {}))).rejects.toThrow("Nothing was deleted.");
+
+  const { removalDialogs } = await import("#client/model/needs.ts");
+  const { provide } = await import("#libs/shared/service.ts");
+  provide(removalDialogs, { ...removalDialogs(), unsharingQuestion: async () => async () => false });
+  await expect(remove(await createZib(knowledgeBaseId, { key: ["Cells"] }))).rejects.toThrow("Nothing was deleted.");
 });

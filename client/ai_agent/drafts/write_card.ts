@@ -8,6 +8,7 @@ import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { removalDialogs } from "#client/model/needs.ts";
 import { getOrCreateTagNamed } from "#client/model/tags/all_tags.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { makeZibATask } from "#client/model/todos/tasks.ts";
@@ -89,7 +90,12 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
       if (zib.isPowerup()) throw new Error("Power-up Zibs cannot be deleted.");
       const result = { ok: true, zib_id: zib._id, zib_text: sharedName(zib), deleted: true } as const;
       if (zib.isTaggedAsDocument()) await agentWindow().deleteDocument(zib);
-      else await zib.remove(RemoveReason.API_CALL, { skipLargeDeletionConfirmation: true });
+      else {
+        // A shared document may stand below it.
+        const unshare = await removalDialogs().unsharingQuestion?.([zib]);
+        if (!unshare || (await unshare()))
+          await zib.remove(RemoveReason.API_CALL, { skipLargeDeletionConfirmation: true });
+      }
       // Others may read it, and could not be kept from it.
       if (zib.refind({ reactive: false })) throw new Error("Nothing was deleted.");
       return { result, madeZibIds: [] };
