@@ -40,6 +40,7 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
   const mapId = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut", copyIds });
   // It names its columns and templates, which have their copies only now.
   await newTag.update(fieldsOfCopy(tag, mapId));
+  if (withRows) await table.directlyIncludedZibAsync();
   const rows = withRows ? await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)) : [];
   // Rows that live in other documents come too, but to the new table, with values for its columns.
   for (const row of await fromAbove(rows)) {
