@@ -36,7 +36,7 @@ const {
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
 } = ZibFieldKeys;
-const { Calendar, MultiLineCard, Sources, Todo } = BuiltInPowerupCode;
+const { Calendar, DailyDocument, MultiLineCard, Sources, Todo } = BuiltInPowerupCode;
 
 /** With what their slots hold. A slot that was cleared takes nothing away from the survivor. */
 export async function movePowerups(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
@@ -59,10 +59,11 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
   }
 }
 
-/** To-dos and events keep their state and their days. A time, and how often it repeats, means nothing on another day. */
+/** To-dos, events and days keep their state and their date. A time, and how often it repeats, means nothing on another day. */
 function isPlanned(survivor: ZibObject, code: string, slot: string): boolean {
   const has = (...slots: string[]) => slots.some((each) => survivor.getPowerupProperty(code, each));
   if (code === Calendar) return has(PowerupSlotCodes.Calendar.StartDate);
+  if (code === DailyDocument) return has(PowerupSlotCodes.DailyDocument.Date);
   if (code !== Todo) return false;
   const codes = PowerupSlotCodes.Todo;
   switch (slot) {
