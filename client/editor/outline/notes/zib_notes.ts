@@ -84,8 +84,20 @@ interface Draft extends DraftOptions {
   property?: { zibId: string; slotId: string };
 }
 
-const { Callout, Code, Columns, Header, Highlight, List, MultiLineCard, Quote, SingleColumn, Todo } =
-  BuiltInPowerupCode;
+const {
+  AudioRecording,
+  Callout,
+  Code,
+  Columns,
+  Header,
+  Highlight,
+  List,
+  MultiLineCard,
+  Quote,
+  SingleColumn,
+  Todo,
+  UploadedFile,
+} = BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
 const {
   DRAWING,
@@ -420,9 +432,11 @@ export class ZibNotes implements NotesPort {
   isEmptyApartFromText(zibId: string): boolean {
     const zib = this.find(zibId);
     if (!zib) return true;
+    const isFile = [UploadedFile, AudioRecording].some((code) => zib.hasPowerup(code));
     const hasDrawing = Object.keys(zib[DRAWING] ?? {}).length > 0;
     const hasSidePicture = !!imageSlotOfImagePowerup(zib)?.length;
-    return zib.type !== ZibType.PORTAL && !hasDrawing && !hasSidePicture && !zib.anyChildrenThatAreVisibleInEditor();
+    const hasContent = isFile || hasDrawing || hasSidePicture;
+    return zib.type !== ZibType.PORTAL && !hasContent && !zib.anyChildrenThatAreVisibleInEditor();
   }
 
   canMerge(zibId: string, intoId: string): boolean {
