@@ -10,8 +10,8 @@ test.each([
   ],
   [
     "a link around a heading and more",
-    '<a href="b">\n<h1>A</h1>\n<p>c <b>d</b></p>\n</a>',
-    "# [A](b)\n\n[c <b>d</b>](b)",
+    '<a href="b">\n<span><h1>A</h1></span>\n<hr>\n<p>c <b>d</b></p>\n</a>',
+    "# [A](b)\n\n---\n\n[c <b>d</b>](b)",
   ],
   ["a heading, and what can be opened", "<h2>A</h2>\n<details><summary>B</summary></details>", "## A\n\nB"],
   [

@@ -15,7 +15,7 @@ const opening = (name: string) => `(?<!\\\\)<${name}(${attributes})\\s*/?>`;
 const blocks =
   "p|div|center|details|summary|section|article|header|footer|main|nav|aside|figure|figcaption|address|blockquote|dl|dt|dd|ul|ol|li|table|thead|tbody|tfoot|caption|tr|td|th|h[1-6]";
 const blockName = new RegExp(`^(?:${blocks})$`);
-const edgesOfBlocks = new RegExp(`\\s*(</?(?:${blocks})\\b[^>]*>)\\s*`, "i");
+const edgesOfBlocks = new RegExp(`\\s*(</?(?:${blocks}|hr)\\b[^>]*>)\\s*`, "i");
 /** They only say how the words in them look, or are other forms of the same picture. */
 const wrappers = /^(?:picture|source|span|font|small|big|abbr|nobr|wbr|label|time|img|a)$/;
 const signsOfMarks: Record<string, [start: string, end: string]> = {
@@ -118,7 +118,8 @@ function readPiece(piece: string, pairs: ReadonlySet<string>): string {
     if (!href) return words;
     // A link may stand around a heading and more, while here it is part of a line.
     const pieces = words.split(edgesOfBlocks);
-    return pieces.map((piece, i) => (i % 2 === 0 && piece ? `[${piece}](${addressOf(href)})` : piece)).join("");
+    const hasWords = (piece: string) => withoutTags(piece).trim() !== "";
+    return pieces.map((piece) => (hasWords(piece) ? `[${piece}](${addressOf(href)})` : piece)).join("");
   });
   text = replaceInWords(text, "<(code|kbd|samp|tt)>([^`\n]+?)</\\1>", ([, , words]) =>
     // A link in it counts more.
