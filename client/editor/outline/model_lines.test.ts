@@ -655,15 +655,17 @@ test("Backspace in an emptied line asks before others lose its name", async () =
   expect(zib("b")).toBeDefined();
 });
 
-test("Backspace held down in the name of a file leaves that", async () => {
-  await zib("b").addPowerupByCode(BuiltInPowerupCode.UploadedFile);
-  await zib("b").setIsDocument(true);
-  outline.focusOnChild("doc", "b");
-  outline.texts.edit("b", []);
-  for (let i = 0; i < 2; i++) outline.mergeOnBackspace(-1);
-  await outline.writes.whenIdle();
-  expect(zib("b")).toBeDefined();
-});
+test.each(["UploadedFile", "Link", "Video"] as const)(
+  "Backspace held down in the name of what can be read leaves that: %s",
+  async (kind) => {
+    await zib("b").addPowerupByCode(BuiltInPowerupCode[kind]);
+    outline.focusOnChild("doc", "b");
+    outline.texts.edit("b", []);
+    for (let i = 0; i < 2; i++) outline.mergeOnBackspace(-1);
+    await outline.writes.whenIdle();
+    expect(zib("b")).toBeDefined();
+  },
+);
 
 test("words that were copied with a reference keep it when they are pasted on selected lines", async () => {
   const richText = ["see ", { i: "q" as const, _id: "a" }];

@@ -84,20 +84,8 @@ interface Draft extends DraftOptions {
   property?: { zibId: string; slotId: string };
 }
 
-const {
-  AudioRecording,
-  Callout,
-  Code,
-  Columns,
-  Header,
-  Highlight,
-  List,
-  MultiLineCard,
-  Quote,
-  SingleColumn,
-  Todo,
-  UploadedFile,
-} = BuiltInPowerupCode;
+const { Callout, Code, Columns, Header, Highlight, List, MultiLineCard, Quote, SingleColumn, Todo } =
+  BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
 const {
   DRAWING,
@@ -432,16 +420,16 @@ export class ZibNotes implements NotesPort {
   isEmptyApartFromText(zibId: string): boolean {
     const zib = this.find(zibId);
     if (!zib) return true;
-    const isFile = [UploadedFile, AudioRecording].some((code) => zib.hasPowerup(code));
     const hasDrawing = Object.keys(zib[DRAWING] ?? {}).length > 0;
     const hasSidePicture = !!imageSlotOfImagePowerup(zib)?.length;
-    const hasContent = isFile || hasDrawing || hasSidePicture;
+    const hasContent = hasDrawing || hasSidePicture || zib.isLearningSourceFile();
     return zib.type !== ZibType.PORTAL && !hasContent && !zib.anyChildrenThatAreVisibleInEditor();
   }
 
   canMerge(zibId: string, intoId: string): boolean {
     // All that leads to it would lead to the other one.
-    if (this.find(zibId)?.isTaggedAsDocument()) return false;
+    const merged = this.find(zibId);
+    if (merged?.isTaggedAsDocument() || merged?.isLearningSourceFile()) return false;
     const zibs = [zibId, intoId].flatMap((id) => this.find(id) ?? []);
     return !zibs.some((zib) => zib.isPowerup() || isUnmergeableByTags(zib));
   }
