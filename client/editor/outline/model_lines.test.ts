@@ -600,15 +600,26 @@ test("copies ask, are due and are private as the lines that they were made from"
   ]);
 });
 
-test("words that Enter takes along from a private line stay private", async () => {
+test("words that Enter takes along from a private line stay private, unlike those that are typed next", async () => {
   await zib("b").updateZibProperties({ key: ["secret"] });
   await zib("b").setIsPrivate(true);
   await shown();
-  outline.focus.focusOn(outline.getNodeForZibAndPortal("b", "doc")!, 2);
-  outline.edits.splitLine();
+  const newLine = (caret: number) => {
+    outline.focus.focusOn(outline.getNodeForZibAndPortal("b", "doc")!, caret);
+    outline.edits.splitLine();
+    return outline.tree.root.childrenNodes[2]!.zibId;
+  };
+  const taken = newLine(2);
   await outline.writes.whenIdle();
-  const { zibId } = outline.tree.root.childrenNodes[2]!;
-  expect([zib(zibId).key, zib(zibId).getDirectlyHasPrivatePowerup()]).toEqual([["cret"], true]);
+  const typed = newLine(2);
+  outline.texts.edit(typed, ["more"]);
+  void outline.texts.flush(typed);
+  await outline.writes.whenIdle();
+  const seen = [taken, typed].map((id) => [zib(id).key, zib(id).getDirectlyHasPrivatePowerup()]);
+  expect(seen).toEqual([
+    [["cret"], true],
+    [["more"], false],
+  ]);
 });
 
 test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {

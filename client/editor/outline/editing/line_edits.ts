@@ -47,7 +47,8 @@ export class LineEdits {
   insertZib(parent: EditorTreeNode, index: number, name: string, options: InsertOptions = {}): EditorTreeNode {
     const { notes, tree, writes } = this.parts;
     const { text = { key: [] }, like, isCardItem, alongWith, cutFrom } = options;
-    const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, isCardItem });
+    const takesWords = richTextOfLine(text).length > 0;
+    const zibId = notes.draft(text, { like: like?.zibId, asChild: like === parent, takesWords, isCardItem });
     const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
     tree.insert([node], parent, index);
     const place = placeOf(node);

@@ -56,6 +56,8 @@ export interface DraftOptions {
   like?: string;
   /** It is made below that line, not beside it. */
   asChild?: boolean;
+  /** Its first words stood in that line until now. Those that are typed while it is made did not. */
+  takesWords?: boolean;
   isCardItem?: boolean;
   /** What a pasted line brings along. */
   kind?: LineKind;

@@ -139,6 +139,6 @@ async function modifyInsertedZib(example: ZibObject | undefined, zib: ZibObject,
   const isAnswer = options.asChild ? example?.anyChildHasPowerup(MultiLineCard) : example?.hasPowerup(MultiLineCard);
   if (options.isCardItem || isAnswer) await zib.addPowerupByCode(MultiLineCard);
   // Words that Enter takes along stay as private as they were.
-  if (example?.getDirectlyHasPrivatePowerup() && !zib.isEmpty()) await zib.setIsPrivate(true);
+  if (options.takesWords && example?.getDirectlyHasPrivatePowerup()) await zib.setIsPrivate(true);
   if (example?.getIsMultiChoiceCardItem()) void recordUsage(Trackables.addedMultipleChoiceOption);
 }
