@@ -600,6 +600,18 @@ test("copies ask, are due and are private as the lines that they were made from"
   ]);
 });
 
+test("a private table among copied lines stays private", async () => {
+  const table = await createBlankTable(zib("doc"), 0, false);
+  await table.setIsPrivate(true);
+  await shown();
+  const copy = copied([table._id, "a"]);
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  await outline.writes.whenIdle();
+  const tables = (await zib("doc").childrenZibAsync()).filter((each) => each.isTableView());
+  expect(tables.map((each) => each.getDirectlyHasPrivatePowerup())).toEqual([true, true]);
+});
+
 test("words that Enter takes along from a private line stay private, unlike those that are typed next", async () => {
   await zib("b").updateZibProperties({ key: ["secret"] });
   await zib("b").setIsPrivate(true);

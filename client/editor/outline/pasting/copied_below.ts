@@ -27,7 +27,8 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
     // Its rows and columns may stand anywhere, and only those in sight need be in memory.
     unread.push(zibId);
     const table = notes.rowsOfTable(zibId);
-    return table ? [{ key: [], kind: { table }, children: [] }] : [];
+    const { isPrivate } = notes.settings(zibId);
+    return table ? [{ key: [], kind: { table, ...(isPrivate && { isPrivate }) }, children: [] }] : [];
   }
   const { zibIds, areAll } = notes.allListed(zibId);
   if (!areAll) unread.push(zibId);
