@@ -208,6 +208,7 @@ test("an answer is graded first and explained then, and one that is equal is not
     getHasAncestorWithPrivatePowerup: () => false,
     hasPowerup: () => false,
     getAncestorsAsync: async () => [],
+    async getTinyGraphAsync() {},
   };
   backend.reply("compare_queue_answer", {
     assessment: { choice: "PARTIAL" },
