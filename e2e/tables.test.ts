@@ -199,10 +199,12 @@ test("the first head of a grid is no row that could get a tag, and a picture can
   await press(page, "ArrowUp");
   await pastePicture(page);
   await page.locator(".outline-table-cell", { hasText: "a ##b" }).locator("img").click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Crop Image" }).waitFor();
+  const item = page.getByRole("menuitem", { name: "Crop Image" });
+  await item.waitFor();
   // A menu takes the key a moment after it is seen: else the picture would stay selected, and be written over.
-  await page.evaluate(() => new Promise((done) => requestIdleCallback(done)));
+  await page.locator("[role=menu]:focus-within").waitFor();
   await press(page, "Escape");
+  await item.waitFor({ state: "detached" });
 });
 
 test("copied cells become a table among lines, with their pictures and links", async () => {
@@ -213,7 +215,7 @@ test("copied cells become a table among lines, with their pictures and links", a
   await press(page, "Control+v");
   const table = page.locator(".outline-table");
   await table.locator(".reference", { hasText: "Heads" }).waitFor();
-  expect(await table.locator("img").count()).toBe(1);
+  await expect.poll(() => table.locator("img").count()).toBe(1);
 });
 
 test("a picture that is cut goes into a column of pictures, and not only its name", async () => {
@@ -281,7 +283,9 @@ test("a card stays one in a cell of texts, and is words in one of numbers", asyn
 test("a to-do in a cell has its box, and is ticked without going into its list", async () => {
   await writeDocument(page, "To-dos", "buy milk", "/todo");
   await page.getByRole("option", { name: "To-do" }).first().waitFor();
-  await press(page, "Enter", "call anna", "Control+a", "Control+a", "Control+c");
+  await press(page, "Enter", "call anna");
+  await page.locator("[data-todo]", { hasText: "call anna" }).first().waitFor();
+  await press(page, "Control+a", "Control+a", "Control+c");
   await beginTable("Chores");
   await press(page, "ArrowRight", "Control+v");
   await shown("Name|Column 1|Column 2", "|buy milkcall anna*|", "||", "||");
