@@ -944,7 +944,7 @@ const powerups = {
   HandwrittenDocument: {
     code: "dp",
     name: "Handwritten Document",
-    options: { onlyProgrammaticTagging: true },
+    options: { onlyProgrammaticTagging: true, dontAllowMergingInstances: true },
     slots: {
       Pages: { code: "np", name: "Pages" },
       InfiniteCanvas: { code: "ic", name: "Infinite Canvas" },

@@ -64,7 +64,6 @@ export function drawnOn(item: RichTextItem): unknown[] {
 
 /** Kinds of Zibs whose instances stand for something that cannot be two in one, such as a file or a canvas. */
 export function isUnmergeableByTags(zib: ZibObject): boolean {
-  if (zib.isDrawing()) return true;
   const codes = [...zib.getAppliedPowerupCodes(), ...codesOfTags(zib)];
   return codes.some((code) => powerupDontAllowMergingInstances(code));
 }
