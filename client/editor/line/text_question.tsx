@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef, useState } from "react";
+import { type ComponentType, type ReactElement, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
@@ -30,22 +30,28 @@ interface TextQuestion {
   problemOf?(text: string): string | undefined;
 }
 
-let root: Root | undefined;
-
 /**
  * Asks for a few words beside the line that they belong to. They also count when somebody goes on elsewhere; only Escape gives them up,
  * and then there is no answer.
  */
-export function askForText(question: TextQuestion): Promise<string | undefined> {
-  root ??= createRoot(document.createElement("div"));
-  return new Promise((resolve) => {
-    const answer = (text?: string) => {
-      root!.render(null);
-      resolve(text);
-    };
-    // The field must be there for the next key.
-    flushSync(() => root!.render(<TextQuestionPopup {...question} onAnswer={answer} />));
-  });
+export const askForText = askingBy<TextQuestion, string>(TextQuestionPopup);
+
+/** Shows the popup until it has the answer, or nothing when it was given up. */
+export function askingBy<Question extends object, Answer>(
+  Popup: ComponentType<Question & { onAnswer(answer?: Answer): void }>,
+): (question: Question) => Promise<Answer | undefined> {
+  let root: Root | undefined;
+  return (question) => {
+    root ??= createRoot(document.createElement("div"));
+    return new Promise((resolve) => {
+      const onAnswer = (answer?: Answer) => {
+        root!.render(null);
+        resolve(answer);
+      };
+      // The field must be there for the next key.
+      flushSync(() => root!.render(<Popup {...question} onAnswer={onAnswer} />));
+    });
+  };
 }
 
 function TextQuestionPopup(props: TextQuestion & { onAnswer(text?: string): void }): ReactElement {

@@ -1,6 +1,4 @@
 import { type ReactElement, useLayoutEffect, useRef, useState } from "react";
-import { flushSync } from "react-dom";
-import { createRoot, type Root } from "react-dom/client";
 import { isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
@@ -21,7 +19,7 @@ import { InlineLookup } from "../../line/input/inline_lookup.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LineEditorPlugin } from "../../line/line_inputs.ts";
 import { RichTextEditor3 } from "../../line/rich_text_editor3.tsx";
-import { useLeavingPage } from "../../line/text_question.tsx";
+import { askingBy, useLeavingPage } from "../../line/text_question.tsx";
 import { outlineLinePlugins } from "../needs.ts";
 import { WriteQueue } from "../notes/write_queue.ts";
 import { getZibNotes } from "../notes/zib_notes.ts";
@@ -35,20 +33,8 @@ interface LaterMessageQuestion {
   draft?: string;
 }
 
-let root: Root | undefined;
-
-/** Asks what is to be done about a line or a card that waits for an edit. Without an answer it was given up. */
-export function askForLaterMessage(question: LaterMessageQuestion): Promise<RichText | undefined> {
-  root ??= createRoot(document.createElement("div"));
-  return new Promise((resolve) => {
-    const answer = (message?: RichText) => {
-      root!.render(null);
-      resolve(message);
-    };
-    // The field must be there for the next key.
-    flushSync(() => root!.render(<LaterMessagePopup {...question} onAnswer={answer} />));
-  });
-}
+/** Asks what is to be done about a line or a card that waits for an edit. */
+export const askForLaterMessage = askingBy<LaterMessageQuestion, RichText>(LaterMessagePopup);
 
 /** In a write. A note that was made by naming it there goes with the message when somebody takes that back. */
 export async function writeLaterMessage(zib: ZibObject, message: RichText): Promise<void> {
