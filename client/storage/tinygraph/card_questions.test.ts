@@ -7,6 +7,9 @@ import type { RulesOfToday } from "./queries/queue.ts";
 import { makeGraph, type TestCard, type TestZib } from "./test_graph.ts";
 import { KeptSlot } from "./zib_document.ts";
 
+// Late in the evening, what is due in some hours is no longer due today.
+vi.hoisted(() => vi.useFakeTimers({ now: new Date().setHours(10), toFake: ["Date"] }));
+
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
@@ -23,12 +26,6 @@ const due = (zibId: string, after: number, card: TestCard = {}): TestCard => ({
   nextTime: now + after,
   lastRepetitionTime: now - 9 * DAY,
   ...card,
-});
-
-const dueAt = (zibId: string, after: number): TestCard => ({
-  zibId,
-  nextTime: currentTimeMs() + after,
-  lastRepetitionTime: currentTimeMs() - 9 * DAY,
 });
 
 test("today's cards come by the status of their decks, oldest first, with new and stale ones where they are wanted", async () => {
@@ -107,15 +104,14 @@ test("a day has room for so many new and stale cards, but for those of exams and
 });
 
 test("an exam has its cards for the whole day while its part is open, the earlier of two those of both, and none once it is left", async () => {
-  vi.useFakeTimers({ now: new Date().setHours(10), toFake: ["Date"] });
   const { graph, numberOf } = await makeGraph(
     { late: deck("Exam"), soon: deck("Exam", "late"), free: {} },
     {
-      "late now": dueAt("late", -HOUR),
-      "late tonight": dueAt("late", 9 * HOUR),
-      "both now": dueAt("soon", -HOUR),
-      "both tonight": dueAt("soon", 9 * HOUR),
-      "free tonight": dueAt("free", 9 * HOUR),
+      "late now": due("late", -HOUR),
+      "late tonight": due("late", 9 * HOUR),
+      "both now": due("soon", -HOUR),
+      "both tonight": due("soon", 9 * HOUR),
+      "free tonight": due("free", 9 * HOUR),
     },
   );
   type Part = RulesOfToday["exams"][number]["part"];
@@ -129,7 +125,6 @@ test("an exam has its cards for the whole day while its part is open, the earlie
   expect(await numbers("open", "open")).toEqual([2, 2]);
   expect(await numbers("done", "open")).toEqual([1, 2]);
   expect(await numbers("left", "done")).toEqual([0, 1]);
-  vi.useRealTimers();
 });
 
 test("however few cards are wanted, they are the first of all", async () => {
