@@ -6,6 +6,14 @@ import { GuidedWalk } from "./guided_walk.ts";
 import { applyGrades, applyOutlineEdits, emptyOutline, type FeynmanOutline } from "./outline.ts";
 import { isSilenceReport } from "./silence_report.ts";
 
+/** Whether a model can tell an answer from a question, and what it says. */
+const ai = vi.hoisted(() => ({ isOn: false, decide: vi.fn() }));
+vi.mock("#client/ai_calls/calls/decisions.ts", () => ({ runAIDecisionCallAsync: ai.decide }));
+vi.mock("#client/settings/ai_features.ts", async (load) => {
+  const original = await load<typeof import("#client/settings/ai_features.ts")>();
+  return { ...original, enableAIFeatures: (feature: string) => ai.isOn && feature === original.AiFeature.FeynmanMode };
+});
+
 const preparation = {
   topics: [{ title: "Nucleus" }],
   targets: ["What does it hold?", "Where is it?"].map((question) => ({
@@ -52,6 +60,26 @@ test("What was said before the window closed is written down the next time", asy
   await walk.prepare();
   expect(outline().nodes.map(({ text }) => text)).toEqual(["It is round", "It holds the DNA"]);
   expect(outline().writtenThrough).toBe(1);
+});
+
+test("What is said is kept while nobody knows yet whether it is a question", async () => {
+  ai.isOn = true;
+  onTestFinished(() => void (ai.isOn = false));
+  let decide!: (reply: object) => void;
+  ai.decide.mockReturnValueOnce(new Promise((resolve) => (decide = resolve)));
+  const { walk, tutor, answer, outline } = begin(applyGrades(said, { marks: [], covered: [] }, 2));
+  const texts = (of: FeynmanOutline) => of.nodes.filter(({ kind }) => kind === "bullet").map(({ text }) => text);
+  const saying = walk.say("It holds the DNA");
+  const afterClosing = begin(outline());
+  await afterClosing.walk.prepare();
+  expect(texts(afterClosing.outline())).toEqual(["It is round", "It holds the DNA"]);
+
+  decide({ answers: { explains_material: { noul: 0 } } });
+  await vi.waitFor(() => expect(tutor.ask).toHaveBeenCalled());
+  answer("It does.");
+  await saying;
+  await walk.prepare();
+  expect(texts(outline())).toEqual(["It is round"]);
 });
 
 test("Without a plan the points of a lesson are asked for one by one, and no question tells its point", async () => {

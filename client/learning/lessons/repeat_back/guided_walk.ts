@@ -24,6 +24,7 @@ import {
   routeFeynmanUtterance,
   takeUnwrittenSpeech,
   withoutToldPoints,
+  withoutTurn,
   withPlan,
 } from "./outline.ts";
 import { isSilenceReport } from "./silence_report.ts";
@@ -174,19 +175,22 @@ export class GuidedWalk {
   async say(text: string): Promise<void> {
     const turn = this.beginTurn();
     const { step } = this.state.getNonReactive();
-    if (step === undefined) return this.explain(text);
+    if (step === undefined) return this.writeSpeech(this.takeDown(text));
     const route = routeFeynmanUtterance(text);
     if (route === "goOn") return this.goOn();
     if (route === "question") return this.ask(text);
+    // It counts as said while nobody knows what it is: the window may close.
+    const said = this.takeDown(text);
     const isExplaining = await this.explainsMaterial(text);
     if (this.turn !== turn || isExplaining) {
       if (this.turn === turn) this.update({ answer: undefined });
-      await this.explain(text, step);
+      await this.writeSpeech(said, step === "next" ? undefined : step);
       // More may have been said meanwhile. What is added when nothing was left to ask for may bring up something again.
       if (this.turn === turn && hasBackend())
         await this.check().catch((error) => failures().report(error, "Repeat-back check"));
       return;
     }
+    this.parts.change((outline) => withoutTurn(outline, said));
     await this.ask(text);
   }
 
@@ -286,9 +290,10 @@ export class GuidedWalk {
     }
   }
 
-  private async explain(text: string, step?: string): Promise<void> {
+  /** Answers the number of the turn. */
+  private takeDown(text: string): number {
     this.parts.change((outline) => addTurn(outline, text));
-    await this.writeSpeech(step === "next" ? undefined : step);
+    return this.parts.read().turns.at(-1)!.id;
   }
 
   /** Without somebody who could answer, all that is said belongs to the explanation. */
@@ -340,9 +345,8 @@ export class GuidedWalk {
     }
   }
 
-  /** Makes bullets of all that was said so far, one piece after the other. Without the backend's writer each piece is one. */
-  private writeSpeech(under?: string): Promise<void> {
-    const { id: last = 0 } = this.parts.read().turns.at(-1) ?? {};
+  /** Makes bullets of all that was said up to a turn, one piece after the other. Without the backend's writer each piece is one. */
+  private writeSpeech(last = this.parts.read().turns.at(-1)?.id ?? 0, under?: string): Promise<void> {
     this.writing = this.writing.then(async () => {
       while (!this.view.signal.aborted && (await this.writePiece(last, under)));
     });

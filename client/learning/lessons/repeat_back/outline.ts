@@ -91,6 +91,12 @@ export function addTurn(outline: FeynmanOutline, text: string): FeynmanOutline {
   return { ...outline, turns: [...outline.turns, { id, text }] };
 }
 
+/** It was no part of the explanation. Its number stays taken. */
+export const withoutTurn = (outline: FeynmanOutline, id: number): FeynmanOutline => ({
+  ...outline,
+  turns: outline.turns.map((turn) => (turn.id === id ? { id, text: "" } : turn)),
+});
+
 /**
  * A plan that has come. Who has begun to speak keeps the points of an earlier one; those that stood in for it give way, with what was asked
  * for them and not answered. What was said stays below its topic.
