@@ -2,6 +2,8 @@ import { useEffect, useRef } from "react";
 import { z } from "zod";
 import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
 import { useLessonInPlay } from "../player/lesson_in_play.tsx";
 import type { InteractiveLearnLessonStorage } from "../saved/lesson_storage.ts";
@@ -11,6 +13,8 @@ import { saveOcclusionFigures } from "./saved_figures.ts";
 
 const SAVED = "saved-cards";
 const Saved = z.object({ generationId: z.string(), blockIds: z.array(z.string()) });
+/** The pages of a source may be long in coming. */
+const LONGEST_CLOSING_MS = 10_000;
 
 /**
  * While the lesson is on screen, what was learnt becomes cards. Each once: one that somebody removes stays away. Who turns them off for a
@@ -49,9 +53,12 @@ export function KeptCards({ storage }: { storage: InteractiveLearnLessonStorage 
       await reviews?.flush();
     };
     // One after the other: each goes by what the one before it has left.
-    last.current = last.current
+    const saving = last.current
       .then(save)
       .catch((error) => failures().report(error, "Saving the cards of a lesson failed"));
+    // Whoever has learnt all of it may close the window at once, and never open the lesson again.
+    const write = () => orAfter(LONGEST_CLOSING_MS, saving);
+    last.current = saving.finally(unwrittenWork.add({ has: () => true, write }));
   }, [names, generationId, source, storage]);
   return null;
 }

@@ -9,6 +9,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { murmurHash3 } from "#client/runtime/values/murmur_hash.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { waitForWorkerWrites } from "#client/storage/worker/wait_for_worker_writes.ts";
@@ -22,6 +23,7 @@ const { INTERACTIVE_LEARN_SAVED_CARD: MARK, KEY, VALUE } = ZibFieldKeys;
 const { AIGeneratedFlashcardSection, CardCluster, DisableCards } = BuiltInPowerupCode;
 /** The lesson writes them by itself: Ctrl+Z is for what somebody has typed. */
 const unseen = { dontAddToUndoRedo: true };
+const LONGEST_NAMING_MS = 5000;
 
 /** How the names of kept figures begin. */
 export const LESSON_FIGURE = "image-occlusion";
@@ -94,9 +96,10 @@ export async function changeDeck(
   await makeCardsOfNewLines(source.zib.owner);
 }
 
-/** That of the section where its own tells the answer. */
+/** That of the section where its own tells the answer. A bad line must not keep the cards from the notes. */
 async function nameFor(source: LessonSource, cluster: LessonCardCluster): Promise<string> {
-  const isHidden = (await checkClusterTitleGivesAway(source, cluster)) ?? titleGivesAway(cluster);
+  const asked = orAfter(LONGEST_NAMING_MS, checkClusterTitleGivesAway(source, cluster));
+  const isHidden = (await asked) ?? titleGivesAway(cluster);
   return isHidden ? source.section.title : cluster.title;
 }
 
