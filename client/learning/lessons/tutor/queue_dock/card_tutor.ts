@@ -84,6 +84,12 @@ export class CardTutor {
 
   // Written
 
+  /** Whoever writes is not done with this card, also when it was to go by itself once its answer is read. */
+  stay(): void {
+    this.countdown.reset();
+    this.grading.cancel();
+  }
+
   /** Before the answer is shown it may be one. */
   async submit(): Promise<void> {
     const text = this.input.getNonReactive().trim();

@@ -215,7 +215,7 @@ function TutorBar({ tutor, isRevealed = false, takesKeyboard = true, hint, ...vi
   };
   const onInput = () => {
     hasTyped.current = true;
-    tutor.countdown.reset();
+    tutor.stay();
   };
   if (Env.mobile.mode.isPhone) {
     return (

@@ -38,6 +38,10 @@ export class SlideTutor {
     this.conversation.dispose();
   }
 
+  stay(): void {
+    this.countdown.reset();
+  }
+
   async submit(): Promise<void> {
     this.countdown.reset();
     await this.conversation.send();
