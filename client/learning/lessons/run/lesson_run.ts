@@ -127,6 +127,8 @@ export class InteractiveLearnLessonRun {
   private async runTrigger(name: string, args: unknown, by: ContinuedBy): Promise<unknown> {
     if (this.state.getNonReactive().isBeingReplaced)
       throw new Error(translate("Another lesson is being written. Please wait until it is there."));
+    // It may have become so since the lesson was written.
+    refusePrivate(this.parts.source.zib);
     const connection = await this.getTriggerConnection(by);
     const result = await connection.runTrigger(name, args, this.closed.signal, by);
     // Half a lesson would count as all of it the next time.
