@@ -159,7 +159,7 @@ export class InteractiveLearnLessonRun {
       }
       if (runId && runId !== savedRunId && (hasBegun || isFirst)) {
         savedRunId = runId;
-        storage.saveRun(serializeLessonRunRecord({ sourceKey: sourceKeyOf(source, input), runId, input }));
+        storage.saveRun(serializeLessonRunRecord({ sourceKey: runKeyOf(source, input), runId, input }));
       }
       if (status === "failed") {
         const isInterrupted = error?.code === RUN_INTERRUPTED;
@@ -231,7 +231,7 @@ export class InteractiveLearnLessonRun {
     const current = makeLessonInput(source, this.settings, "");
     return parseLessonRunRecord(
       Tracker.nonreactive(() => storage.run),
-      sourceKeyOf(source, current),
+      runKeyOf(source, current),
       current,
     );
   }
@@ -312,6 +312,9 @@ export class InteractiveLearnLessonRun {
     return connection;
   }
 }
+
+/** Whether a lesson fills the gaps of its source is only asked on the first steps. Who goes on with it elsewhere wants the same one. */
+const runKeyOf = (source: LessonSource, input: LessonInput) => sourceKeyOf(source, { ...input, thinSource: undefined });
 
 /** Before anything of the source leaves this computer. */
 export function refusePrivate(source: ZibObject): void {
