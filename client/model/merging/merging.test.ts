@@ -102,6 +102,14 @@ test("who merges to-dos by hand keeps the state and the day of the first", async
   expect(held).toEqual(["Unfinished", "2027-03-01", undefined, undefined, "2027-01-20", "08:00", "1"]);
 });
 
+test("what is private by its place stays so at the top level, and where it is merged", async () => {
+  const zib = await openOutline(OUTLINE, { doc: { [ZibFieldKeys.APPLIED_POWERUPS]: { k: { v: true } } } });
+  await zib("r").merge(zib("b"));
+  await zib("c").setParent(undefined);
+  const isPrivate = ["r", "b1", "c1", "other"].map((id) => zib(id).getHasAncestorWithPrivatePowerup());
+  expect([isPrivate, zib("a").getDirectlyHasPrivatePowerup()]).toEqual([[true, true, true, false], false]);
+});
+
 test("a merge that is refused or given up leaves everything as it was", async () => {
   const zib = await openOutline(OUTLINE, {
     a: { value: ["one"] },

@@ -97,6 +97,7 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
     const entries = merged.map((zib) => [fieldPath(MERGE_HISTORY, zib._id, "m"), { d: now }]);
     const aliases = [survivor, ...merged].flatMap((zib) => zib.getAliases());
     const cardSettings = cardSettingsOf(plan);
+    const hasPrivateNotes = merged.some((zib) => zib.getHasAncestorWithPrivatePowerup());
     await survivor.update({ ...Object.fromEntries(entries), ...(aliases.length > 0 && { [ALIASES]: aliases }) });
 
     const home = survivor.parent || keepsPlace ? undefined : await homeAmong(plan);
@@ -113,6 +114,7 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
     await moveReferences(survivor, merged, aliasId);
     await moveTags(survivor, merged);
     await movePlaces(survivor, merged);
+    if (hasPrivateNotes && !survivor.getHasAncestorWithPrivatePowerup()) await survivor.setIsPrivate(true);
     await undoHistory.includingCards(async () => {
       for (const step of mergeSteps) await step(survivor, merged, !!plan.textBefore?.value?.length);
     });

@@ -46,6 +46,7 @@ defineZibMethods<TreeMoves>(
       const moved = [this, ...(options.extraFollowingSiblings ?? [])];
       const answers = moved.filter((zib) => zib.getIsCardItem() && zib.parent !== newParent?._id);
       const lostCards = await Promise.all(answers.map((answer) => answer.parentZibAsync()));
+      const hidden = newParent ? [] : moved.filter((zib) => zib.getHasAncestorWithPrivatePowerup());
       // Two moves at once could put Zibs below each other, where nobody finds them again.
       const hasMoved = await withLock(`setParent:${this.owner}`, async () => {
         const isAllowed = await canMoveTo(newParent, moved, options);
@@ -53,6 +54,8 @@ defineZibMethods<TreeMoves>(
         return isAllowed;
       });
       if (!hasMoved) return;
+      // At the top level nothing above them says so any longer, and they may still be seen in a private document, through a portal.
+      for (const zib of hidden) if (!zib.getDirectlyHasPrivatePowerup()) await zib.setIsPrivate(true);
       for (const zib of new Set(lostCards)) if (zib) await cardUpkeep().ensureCardsExistForZib(zib);
     },
     getChildrenWithFractionalIndices() {
