@@ -102,6 +102,23 @@ test("who merges to-dos by hand keeps the state and the day of the first", async
   expect(held).toEqual(["Unfinished", "2027-03-01", undefined, undefined, "2027-01-20", "08:00", "1"]);
 });
 
+test("the survivor keeps what its powerups say, with all that is to be edited later, and nothing about the place of another highlight", async () => {
+  const zib = await openOutline(OUTLINE);
+  const set = async (id: string, slots: Record<string, string>) => {
+    for (const [key, text] of Object.entries(slots)) {
+      const [code, slot] = key.split(".") as [string, string];
+      await zib(id).setPowerupProperty(code, slot, [text]);
+    }
+  };
+  await set("a", { "e.m": "Add a source", "h.c": "Red", "n.d": "first page" });
+  await set("b", { "e.m": "Shorten", "h.c": "Blue", "n.d": "last page", "n.p": "other.pdf", "cd.l": "python" });
+  await zib("a").merge(zib("b"));
+  const held = ["e.m", "h.c", "n.d", "n.p", "cd.l"].map((key) =>
+    zib("a").getPowerupProperty(...(key.split(".") as [string, string])),
+  );
+  expect(held).toEqual(["Add a source Shorten", "Red", "first page", undefined, "python"]);
+});
+
 test("what is private by its place stays so at the top level, and where it is merged", async () => {
   const zib = await openOutline(OUTLINE, { doc: { [ZibFieldKeys.APPLIED_POWERUPS]: { k: { v: true } } } });
   await zib("r").merge(zib("b"));

@@ -9,6 +9,7 @@ import { imageSlotOfImagePowerup, picturesOf } from "../payloads/pictures.ts";
 import { getPowerupDefinition, isStoredSlotKeyOfPowerup } from "../powerups/registry.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import { isRichTextAudioItem, isRichTextDrawingItem, isRichTextImageItem } from "../rich_text/elements.ts";
+import { equals } from "../rich_text/tidying.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { drawnOn } from "./known_duplicates.ts";
@@ -36,9 +37,19 @@ const {
   TYPE_PARENT_ALIAS_MAP,
   TYPE_PARENT_DICT,
 } = ZibFieldKeys;
-const { Calendar, DailyDocument, MultiLineCard, Sources, Todo } = BuiltInPowerupCode;
+const { Calendar, DailyDocument, Deck, EditLater, MultiLineCard, SearchPortal, Sources, Todo } = BuiltInPowerupCode;
+/** The other slots of these say more about what stands in this one. */
+const leadingSlots = new Map<string, string>([
+  [Calendar, PowerupSlotCodes.Calendar.StartDate],
+  [DailyDocument, PowerupSlotCodes.DailyDocument.Date],
+  [Deck, PowerupSlotCodes.Deck.ExamSchedulerDate],
+  [SearchPortal, PowerupSlotCodes.SearchPortal.Query],
+  ...(["AudioHighlight", "HTMLHighlight", "PDFHighlight", "VideoHighlight", "WebHighlight"] as const).map(
+    (name) => [BuiltInPowerupCode[name], PowerupSlotCodes[name].Data] as const,
+  ),
+]);
 
-/** With what their slots hold. A slot that was cleared takes nothing away from the survivor. */
+/** With what their slots hold, as far as the survivor has nothing there. Of what is to be edited later, nothing is forgotten. */
 export async function movePowerups(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
   const sources = (await Promise.all(merged.map((zib) => zib.getSourcesAsync()))).flat();
   if (sources.length > 0) await survivor.setSources((own) => [...own, ...sources]);
@@ -50,7 +61,11 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
     const slots = Object.entries(zib[POWERUP_SLOTS] ?? {}).flatMap(([slotKey, entry]) => {
       const code = codes.find((each) => isStoredSlotKeyOfPowerup(each, slotKey));
       const slot = code && slotKey.slice(code.length + 1);
-      return slot && entry?.v?.v && !isPlanned(survivor, code, slot) ? [{ code, slot, ...entry.v }] : [];
+      if (!slot || !entry?.v?.v) return [];
+      const own = survivor.getPowerupPropertyAsRichText(code, slot);
+      const isOther = code === EditLater && own?.length && !equals(own, entry.v.v);
+      if (isOther) return [{ code, slot, v: [...own, " ", ...entry.v.v] }];
+      return isHeld(survivor, code, slot) ? [] : [{ code, slot, ...entry.v }];
     });
     for (const code of codes) {
       if (!survivor.hasPowerup(code)) await survivor.addPowerupByCode(code);
@@ -60,11 +75,9 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
 }
 
 /** To-dos, events and days keep their state and their date. A time, and how often it repeats, means nothing on another day. */
-function isPlanned(survivor: ZibObject, code: string, slot: string): boolean {
+function isHeld(survivor: ZibObject, code: string, slot: string): boolean {
   const has = (...slots: string[]) => slots.some((each) => survivor.getPowerupProperty(code, each));
-  if (code === Calendar) return has(PowerupSlotCodes.Calendar.StartDate);
-  if (code === DailyDocument) return has(PowerupSlotCodes.DailyDocument.Date);
-  if (code !== Todo) return false;
+  if (code !== Todo) return has(leadingSlots.get(code) ?? slot);
   const codes = PowerupSlotCodes.Todo;
   switch (slot) {
     case codes.Status:
