@@ -89,6 +89,7 @@ async function makeValueAnItem(parent: ZibObject): Promise<void> {
     const item = await createChildZib(parent, { key: RichTextStore.trim(value) }, 0);
     await item.addPowerupByCode(MultiLineCard);
     await openLines().rewrite(parent, ({ key }) => ({ key }));
+    await (await import("../payloads/copied_drawings.ts")).keepCopiedDrawings(item);
     await cardUpkeep().moveCards(parent, item);
   });
 }

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
@@ -64,6 +65,22 @@ test.each([
   await zib("p").moveZibs([id], zib(to), 1, { matchNewParentCardItemState: true });
   const children = zib(to).childrenZibLazy();
   expect(children.map((child) => `${child.key}${child.getIsCardItem() ? "*" : ""}`)).toEqual(after);
+});
+
+test("what is drawn on a picture in the value goes along with it", async () => {
+  const { DrawingItems } = BuiltInPowerupCode;
+  const picture = { i: RichTextElementKind.IMAGE, url: "u", imgId: "p", drawingData: { itemZibIds: ["strokes"] } };
+  const zib = await openOutline("question\n  strokes\n  b", {
+    question: { value: [picture] },
+    strokes: {
+      applied_powerups: { [DrawingItems]: { v: true } },
+      drawing_items: { s: { i: { _id: "s", type: "path" } } },
+    },
+  });
+  await zib("b").setIsCardItem(true);
+  const [answer] = zib("question").childrenZibLazy();
+  await zib("strokes").remove(RemoveReason.TEST);
+  expect(await answer!.getAllAliveDrawingItems()).toMatchObject([{ _id: "s" }]);
 });
 
 test("one option of a multiple-choice card is always right", async () => {

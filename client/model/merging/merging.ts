@@ -5,7 +5,9 @@ import { PortalHiddenState } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { cardUpkeep } from "../card_settings/needs.ts";
 import { toasts } from "../needs.ts";
+import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { joinCellsOfRows } from "../tables/twin_cells.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { fieldPath } from "../zib/field_path.ts";
@@ -103,7 +105,7 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
     const home = survivor.parent || keepsPlace ? undefined : await homeAmong(plan);
     if (home) await survivor.setParent(home, undefined, { allowMovePowerup: allowMergingPowerups });
 
-    await keepValue(plan);
+    const answer = await keepValue(plan);
     for (const zib of merged) {
       await joinCellsOfRows(survivor, zib);
       await moveChildren(zib, survivor, allowMergingPowerups);
@@ -118,6 +120,10 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
     await undoHistory.includingCards(async () => {
       for (const step of mergeSteps) await step(survivor, merged, !!plan.textBefore?.value?.length);
     });
+    if (answer) {
+      await keepCopiedDrawings(answer);
+      await cardUpkeep().moveCards(survivor, answer);
+    }
 
     const options = { allowRemovePowerup: allowMergingPowerups, removeChildren: false, updateReferences: false };
     const mergedIds: string[] = [];
@@ -152,13 +158,16 @@ async function showOnly(children: readonly ZibObject[], parent: ZibObject, porta
   await parent.portalContext(portal._id).setIsCollapsed(false);
 }
 
-/** A line with card items has its value among them. */
-async function keepValue({ survivor, merged, valueSource }: MergePlan): Promise<void> {
+/** A line with card items has its value among them. Answers that one. */
+async function keepValue({ survivor, merged, valueSource }: MergePlan): Promise<ZibObject | undefined> {
   const value = valueSource.value;
   const hasCardItems = [survivor, ...merged].some((zib) => zib.anyChildHasPowerup(MultiLineCard));
   if (hasCardItems && value?.length) {
     const item = await createChildZib(survivor, { [KEY]: value }, 0);
     await item.addPowerupByCode(MultiLineCard);
     await survivor.update({ [VALUE]: undefined });
-  } else if (valueSource !== survivor) await survivor.update({ [VALUE]: value });
+    return item;
+  }
+  if (valueSource !== survivor) await survivor.update({ [VALUE]: value });
+  return undefined;
 }
