@@ -9,6 +9,7 @@ import { cardUpkeep } from "../card_settings/needs.ts";
 import { toasts } from "../needs.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { joinCellsOfRows } from "../tables/twin_cells.ts";
+import { takeOverReminders } from "../todos/todo_reminders.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -111,6 +112,7 @@ function runMerge(plan: MergePlan, { aliasId, name, keepsPlace }: MergeDetails =
       await moveChildren(zib, survivor, allowMergingPowerups);
     }
     await movePowerups(survivor, merged);
+    await takeOverReminders(survivor, merged);
     await movePictures(survivor, merged, name);
     await moveFields(survivor, merged, cardSettings);
     await moveReferences(survivor, merged, aliasId);

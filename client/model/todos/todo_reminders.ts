@@ -1,3 +1,4 @@
+import { dequal } from "dequal/lite";
 import { ONE_MINUTE_MS } from "#client/runtime/values/durations.ts";
 import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
@@ -23,6 +24,18 @@ export const remindersOf = (zibId: string, kind: TodoDateKind): readonly number[
 
 export const setRemindersOf = (zibId: string, kind: TodoDateKind, minutesBefore: readonly number[]): Promise<void> =>
   taskReminders.setNested(keyOf(zibId, kind), minutesBefore, NOT_FOR_UNDO);
+
+/** A to-do that has taken in others reminds of the dates that it has from them, or shares with them, as they did. */
+export async function takeOverReminders(survivor: ZibObject, merged: readonly ZibObject[]): Promise<void> {
+  for (const zib of merged.filter((each) => each.getIsTodo())) {
+    for (const kind of ["START", "DUE"] as const) {
+      const minutesBefore = remindersOf(zib._id, kind);
+      const isWanted = minutesBefore.length > 0 && remindersOf(survivor._id, kind).length === 0;
+      const isSameDate = isWanted && dequal(dateOf(taskOfZib(zib), kind), dateOf(taskOfZib(survivor), kind));
+      if (isSameDate) await setRemindersOf(survivor._id, kind, minutesBefore);
+    }
+  }
+}
 
 /** The ids of all to-dos that ever had one. */
 export async function idsWithReminders(): Promise<string[]> {

@@ -6,7 +6,7 @@ import type { ZibObject } from "../zib/zib_object.ts";
 import { addDays, parseDayText, startOfDay, toDayText } from "./calendar_days.ts";
 import { formatRecurrenceRule, nextOccurrence, parseRecurrenceRule, type Recurrence } from "./recurrence.ts";
 import { makeZibATask, setTaskRecurrence, taskOfZib } from "./tasks.ts";
-import { momentsToRemind } from "./todo_reminders.ts";
+import { momentsToRemind, taskReminders } from "./todo_reminders.ts";
 import { filterTodosForView, todoEntryOf } from "./todo_views.ts";
 
 const day = (text: string) => parseDayText(text)!;
@@ -49,6 +49,22 @@ test.each([
   ["Custom", ""],
 ] as const)("%s (%s) does not repeat", (recurrence, text) => {
   expect(parseRecurrenceRule(recurrence, text)).toBeUndefined();
+});
+
+test("a to-do that takes in another one reminds as that did, of the dates that both have now", async () => {
+  const zib = await openOutline("a\nb");
+  const stored = new Map<string, readonly number[]>([
+    ["b:DUE", [10]],
+    ["b:START", [60]],
+  ]);
+  vi.spyOn(taskReminders, "getNested").mockImplementation((key) => stored.get(key));
+  vi.spyOn(taskReminders, "setNested").mockImplementation(async (key, value) => {
+    stored.set(key, value as readonly number[]);
+  });
+  await makeZibATask(zib("a"), { startDate: { date: day("2026-03-01") } });
+  await makeZibATask(zib("b"), { startDate: { date: day("2026-03-02") }, dueDate: { date: day("2026-03-10") } });
+  await zib("a").merge(zib("b"));
+  expect([stored.get("a:DUE"), stored.get("a:START")]).toEqual([[10], undefined]);
 });
 
 test("one command takes a selection from no to-do to open, done and back, together", async () => {
