@@ -47,11 +47,12 @@ test("two documents that other devices made for one day become the older one", a
       applied_powerups: { d: { v: true } },
       powerup_slots: { d_d: { v: { v: ["2020-01-01"], s: "2020-01-01" } } },
     });
-  const newer = await made(2, "newer");
-  const older = await made(1, "older");
+  const newer = await made(2, "Moving house");
+  const older = await made(1, "January 1st, 2020");
   const line = await createZib("userA", { parent: newer._id });
   expect(await getOrCreateDailyDocument(parseDayText("2020-01-01")!, "userA")).toBe(older);
   expect([line.parent, getZibCollection("userA").findOne(newer._id)]).toEqual([older._id, undefined]);
+  expect(older.key).toEqual(["Moving house"]);
 });
 
 test("the day clock rings when the learning day begins, once for several days slept through", async () => {

@@ -16,6 +16,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getZibForPowerup } from "../powerups/powerup_zibs.ts";
 import { type PowerupDefinition, powerupSlotStoreKey } from "../powerups/registry.ts";
+import { equals } from "../rich_text/tidying.ts";
 import { parseDayText, toDayText } from "../todos/calendar_days.ts";
 import { singletonKey } from "../zib/derived_fields.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -57,8 +58,13 @@ export async function getOrCreateDailyDocument(
   const title = dayTitle(date, await getDateFormatFromDb());
   return withLock(`dailyDocument:${owner}:${day}`, async () => {
     const [oldest, ...others] = await findZibsBySingletonKey(owner, singletonKey(DailyDocument, day));
+    const isRenamed = ({ key }: ZibObject) => !equals(key, [title]);
+    const renamed = others.find(isRenamed);
     // Nobody has done this, so nobody takes it back.
-    const merge = () => oldest!.mergeAll(others, { askAboutValues: false });
+    const merge = async () => {
+      if (renamed && !isRenamed(oldest!)) await oldest!.update({ [KEY]: renamed.key });
+      await oldest!.mergeAll(others, { askAboutValues: false });
+    };
     if (others.length > 0) await writeGuarantee("mergeDailyDocuments", { pauseUndoRedo: true }, merge);
     return oldest ?? createDailyDocument(day, title, owner);
   });
