@@ -1,7 +1,7 @@
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import type { LineText } from "../lines/needs.ts";
-import { mergeDialogs, toasts } from "../needs.ts";
+import { mergeDialogs, removalDialogs, toasts } from "../needs.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { isUnmergeableByTags } from "./known_duplicates.ts";
@@ -42,11 +42,16 @@ export async function planMerge(
   const differing = withValues.filter(
     (zib, i) => withValues.findIndex((other) => RichTextStore.equals(other.value, zib.value)) === i,
   );
-  if (askAboutValues && differing.length > 1) {
-    const valueSource = await mergeDialogs().chooseValue(differing);
+  // Once they are gone, nobody finds the way to end it.
+  const unshare = askAboutValues ? await removalDialogs().unsharingQuestion?.(merged) : undefined;
+  if (unshare && !(await unshare())) return undefined;
+  const isChoice = askAboutValues && differing.length > 1;
+  if (unshare || isChoice) {
+    const chosen = isChoice ? await mergeDialogs().chooseValue(differing) : undefined;
+    if (isChoice && !chosen) return undefined;
     // Other windows have gone on while the user chose.
-    const plan = valueSource && (await planMerge(survivor, merged, { askAboutValues: false, allowMergingPowerups }));
-    return plan && { ...plan, valueSource };
+    const plan = await planMerge(survivor, merged, { askAboutValues: false, allowMergingPowerups, textBefore });
+    return plan && { ...plan, ...(chosen && { valueSource: chosen }) };
   }
   const valueSource = merged[0]![ZibFieldKeys.AUTO_IMPORT] ? survivor : (withValues[0] ?? survivor);
   return { survivor, merged, valueSource, allowMergingPowerups, textBefore };

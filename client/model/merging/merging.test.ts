@@ -4,7 +4,7 @@ import { RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts"
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
-import { mergeDialogs } from "../needs.ts";
+import { mergeDialogs, removalDialogs } from "../needs.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 
@@ -147,6 +147,18 @@ test("of all differing values the user chooses one", async () => {
   await zib("a").mergeAll([zib("b"), zib("c")]);
   restore();
   expect(zib("a").value).toEqual(["3"]);
+});
+
+test.each([true, false])("what others read is merged once it is settled whether they go on: %s", async (isSettled) => {
+  const zib = await openOutline(OUTLINE, { b: { value: ["back"] } });
+  const asked: unknown[] = [];
+  const restore = provide(removalDialogs, {
+    ...removalDialogs(),
+    unsharingQuestion: async (zibs) => async () => asked.push(idsOf([...zibs])) > 0 && isSettled,
+  });
+  expect(await zib("a").merge(zib("b"))).toBe(isSettled);
+  restore();
+  expect([asked, zib("a").value]).toEqual([[["b"]], isSettled ? ["back"] : undefined]);
 });
 
 test("with an alias, references read as before and a portal takes the place", async () => {
