@@ -44,11 +44,11 @@ export async function planMerge(
   );
   // Once they are gone, nobody finds the way to end it.
   const unshare = askAboutValues ? await removalDialogs().unsharingQuestion?.(merged) : undefined;
-  if (unshare && !(await unshare())) return undefined;
   const isChoice = askAboutValues && differing.length > 1;
   if (unshare || isChoice) {
     const chosen = isChoice ? await mergeDialogs().chooseValue(differing) : undefined;
     if (isChoice && !chosen) return undefined;
+    if (unshare && !(await unshare())) return undefined;
     // Other windows have gone on while the user chose.
     const plan = await planMerge(survivor, merged, { askAboutValues: false, allowMergingPowerups, textBefore });
     return plan && { ...plan, ...(chosen && { valueSource: chosen }) };
