@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { GenerateCards, ZibType } from "#client/records/stored_codes.ts";
+import { FieldType, GenerateCards, ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ListCard } from "./practice/card/list_card.ts";
 import type { MultipleChoiceCard } from "./practice/card/multiple_choice_card.ts";
 import type { SetCard } from "./practice/card/set_card.ts";
@@ -94,6 +95,30 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
   queue.backHistory.back();
   await next();
   expect(waiting()).toEqual(asked);
+});
+
+test("a definition, and a line in a cell, are taken out of practice with their cell", async () => {
+  const { createChildZib, open } = await openPractice();
+  const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
+  const { toggleTableCardPractice } = await import("./practice/card/table_practice.ts");
+  const rows = [{ cells: ["", "meaning", "river"], isHeader: true }, { cells: ["France", "", "Seine"] }];
+  const table = await createSimpleTableFromRows(rows, "userA");
+  const tag = (await table.getTagForSearchPortalAsync())!;
+  const [meaning, river] = (await tag.slotsOfThisTagAsync()).slice(-2);
+  await meaning!.update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.DEFINITION });
+  const [row] = await table.directlyIncludedZibAsync();
+  await row!.update({ key: ["France"], value: ["a country"] });
+  for (const column of [meaning!, river!]) await table.setCardsOfTableColumn(column, GenerateCards.FORWARD);
+  await createChildZib((await row!.getSlotChildAsync(river!._id))!, { key: ["Its length"], value: ["777 km"] });
+
+  const { next, queue } = open();
+  const asked = (await next())!.item.cluster!.cards.map(({ q }) => q.value![0]);
+  expect(asked).toEqual(["a country", "Seine", "777 km"]);
+  const definition = queue.allCardsInQueue().find(({ q }) => q._id === row!._id)!;
+  await toggleTableCardPractice(definition, queue, "cell");
+  const line = queue.allCardsInQueue().at(-1)!;
+  await toggleTableCardPractice(line, queue, "cell");
+  expect(await open().next()).toBeUndefined();
 });
 
 test("a voice reads what a line stands below, and lines and options one by one", async () => {

@@ -1,3 +1,5 @@
+import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
+import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -20,15 +22,16 @@ export async function toggleTableCardPractice(
   const place = table?.cellByZibId.get(item.q._id);
   if (!table || !place) return;
   const guarded = (write: () => Promise<unknown>) => () => writeGuarantee("toggleTableCardPractice", write);
-  const cellsAround = cellsOfPart(table, place, part);
-  const cellIds = new Set(cellsAround.map(({ _id }) => _id));
-  const others = queue.allCardsInQueue().filter(({ cardId, q }) => cardId !== item.cardId && cellIds.has(q._id));
-  const restoreCells = rememberCards(cellsAround);
-  const forget = () => Promise.all(cellsAround.map((cell) => cell.update({ [FORGET]: true })));
+  const { cells, lines } = notesOfPart(table, place, part, item.q.owner);
+  const ids = new Set([...cells, ...lines].map(({ _id }) => _id));
+  const others = queue.allCardsInQueue().filter(({ cardId, q }) => cardId !== item.cardId && ids.has(q._id));
+  const restoreCells = rememberCards([...cells, ...lines]);
+  const forget = (zibs: readonly ZibObject[]) => Promise.all(zibs.map((zib) => zib.update({ [FORGET]: true })));
   if (part === "cell" || part === "row") {
     const message =
       part === "cell" ? translate("This cell is no longer practiced.") : translate("This row is no longer practiced.");
-    await takeOutOfPractice(item, queue, { message, others, write: guarded(forget), undo: guarded(restoreCells) });
+    const write = guarded(() => forget([...cells, ...lines]));
+    await takeOutOfPractice(item, queue, { message, others, write, undo: guarded(restoreCells) });
     return;
   }
 
@@ -47,6 +50,7 @@ export async function toggleTableCardPractice(
     write: guarded(async () => {
       for (const { column } of before) await column.setColumnGenerateCardsDirection(undefined);
       if (part === "table") await root.setTableTestShowEntireTable("none");
+      await forget(lines);
     }),
     undo: guarded(async () => {
       for (const { column, direction } of before) await column.setColumnGenerateCardsDirection(direction);
@@ -57,13 +61,24 @@ export async function toggleTableCardPractice(
   });
 }
 
-function cellsOfPart({ rows }: ClusterTable, place: { row: number; columnId: string }, part: PartOfTable): ZibObject[] {
-  const chosen = part === "cell" || part === "row" ? [rows[place.row]!] : rows;
-  return chosen.flatMap(({ cells }) =>
-    [...cells].flatMap(([columnId, cell]) =>
-      part === "row" || part === "table" || columnId === place.columnId ? cell : [],
-    ),
-  );
+type CellPlace = { row: number; columnId: string };
+
+/** A definition is the cell of a row that is the row itself. Lines in a cell can have cards of their own. */
+function notesOfPart({ cellByZibId, rows }: ClusterTable, place: CellPlace, part: PartOfTable, owner: string) {
+  const isOfPart = ({ columnId, row }: CellPlace) =>
+    (part === "column" || part === "table" || row === place.row) &&
+    (part === "row" || part === "table" || columnId === place.columnId);
+  const cells = rows.flatMap(({ cells, row: zib }, row) => {
+    const definition = cellByZibId.get(zib._id);
+    const others = [...cells].flatMap(([columnId, cell]) => (isOfPart({ row, columnId }) ? cell : []));
+    return definition && isOfPart(definition) ? [zib, ...others] : others;
+  });
+  const cellIds = new Set(cells.map(({ _id }) => _id));
+  const lineIds = [...cellByZibId].flatMap(([id, at]) => (isOfPart(at) && !cellIds.has(id) ? id : []));
+  const lines = getZibCollection(owner)
+    .findMany(lineIds, { reactive: false })
+    .filter((line) => cardTypesInZib(line, { ignorePausing: true }).length > 0);
+  return { cells, lines };
 }
 
 /** Answers a function that gives them back what they ask for now. */
