@@ -90,9 +90,10 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
     [cards],
   );
   const clearSelection = useCallback(() => setSelected(new Set()), []);
-  // What is no longer listed can't be meant.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each other filter
   useEffect(clearSelection, [filter, knowledgeBaseId]);
+  // What is no longer listed can't be meant. While a filter looks for its cards, "all" are still those from before.
+  const meant = useMemo(() => new Set(list?.cards.filter((card) => selected.has(card))), [list, selected]);
 
   const searchField = useRef<HTMLInputElement>(null);
   useTableKeys(searchField, {
@@ -204,7 +205,7 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
           )}
         </div>
       </div>
-      {selected.size > 0 && <SelectionBar {...{ knowledgeBaseId, selected, filter, clearSelection }} />}
+      {meant.size > 0 && <SelectionBar {...{ knowledgeBaseId, selected: meant, filter, clearSelection }} />}
     </div>
   );
 }
