@@ -1,5 +1,6 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
+import { clozesBackOn } from "#client/model/card_settings/clozes_back_on.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -48,7 +49,7 @@ export async function enableSelectedCards(knowledgeBaseId: string, cards: readon
   await runWithLoadingSpinnerPopup(title, async () => {
     await writeGuarantee("enableSelectedCards", async () => {
       for (const { zib, types } of possible) {
-        if (zib[FORGET]) await zib.update({ [FORGET]: false });
+        if (zib[FORGET]) await zib.update({ [FORGET]: false, ...clozesBackOn(zib) });
         for (const type of types) await zib.setEnableCardType(type, true);
       }
     });
