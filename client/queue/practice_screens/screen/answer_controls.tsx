@@ -133,6 +133,8 @@ function TypedAnswerFields({ card, count, takesFocus }: TypedAnswerFieldsProps):
             // biome-ignore lint/a11y/noAutofocus: the user is here to type
             autoFocus={takesFocus && place === 0}
             data-typed-answer
+            // The card may have been edited meanwhile, or have made room for a slide.
+            defaultValue={card.textsBeingTyped[place]}
             dir="auto"
             autoComplete="off"
             spellCheck={false}
