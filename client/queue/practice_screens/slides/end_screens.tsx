@@ -10,6 +10,7 @@ import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { featureCommands } from "#client/editor/commands/needs.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice_entries.ts";
+import { isShared } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -74,6 +75,7 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
           "The cards here are already past Today's Goal. Practicing your remaining {{examName}} cards instead keeps you on track for the exam.",
           { examName },
         )}
+        textForTutor={isShared(examLeft.exam) ? undefined : ""}
         onContinue={{
           label: translate("Practice {{examName}} cards", { examName }),
           run: () => examLeft.exam.practiceWithSRS(),
