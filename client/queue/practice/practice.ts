@@ -286,7 +286,7 @@ export class Practice {
   }
 }
 
-function isOpenedAsPage(zib: ZibObject): boolean {
+export function isOpenedAsPage(zib: ZibObject): boolean {
   const { HandwrittenDocument, UploadedFile } = BuiltInPowerupCode;
   return zib.isTaggedAsDocument() || zib.hasPowerup(HandwrittenDocument) || zib.hasPowerup(UploadedFile);
 }

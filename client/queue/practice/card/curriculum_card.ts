@@ -52,7 +52,8 @@ export function tellAuthorsOfAnswer(
   });
 }
 
-export async function reportCurriculumCard(item: CardItem, description: string): Promise<void> {
+/** Answers whether it has arrived. */
+export async function reportCurriculumCard(item: CardItem, description: string): Promise<boolean> {
   const { q } = item;
   const { articleVersionId, lessonId } = curriculumCardOf(q)!;
   const toText = (text: Parameters<typeof toStringAsync>[0]) => toStringAsync(text, { knowledgeBaseId: q.owner });
@@ -61,7 +62,9 @@ export async function reportCurriculumCard(item: CardItem, description: string):
   try {
     await callServerApi("/mcat/report_mcat_issue", { method: "POST", data });
     toast.success(translate("Thank you!"));
+    return true;
   } catch (error) {
     toast.error(translate("Could not report the issue: {{error}}", { error: messageOf(error) }));
+    return false;
   }
 }

@@ -8,6 +8,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import {
   ArrowBothIcon,
   CalendarAltIcon,
@@ -44,7 +45,7 @@ import type { SpacedRepetitionBase } from "../../practice/card/spaced_repetition
 import { type PartOfTable, toggleTableCardPractice } from "../../practice/card/table_practice.ts";
 import type { QueueController } from "../../practice/controller/queue_controller.ts";
 import { isGlobalQueue, isReadOnlyQueue } from "../../practice/controller/queue_props.ts";
-import type { Practice } from "../../practice/practice.ts";
+import { isOpenedAsPage, type Practice } from "../../practice/practice.ts";
 import { isOcclusionCard } from "../../practice/providers/spoilers.ts";
 import type { CardItem } from "../../queue_items.ts";
 import { viewOrDisableAncestors } from "./ancestors_popup.tsx";
@@ -69,6 +70,8 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
   const skip = action(translate("Skip"), SkipForwardOutlineIcon, "QueueSkip", () => practice.skip());
   if (isReadOnlyQueue(practice.props)) return [[skip]];
   const editLaterWithNote = async () => {
+    // It is refused, and what was written for it would be lost.
+    if (isOpenedAsPage(q)) return tagAsEditLater(item, queue);
     const face = document.querySelector(`[data-queue-card="${item.cardId}"]`) ?? document.body;
     const question = { anchor: face.getBoundingClientRect(), draft: `editLater.${item.cardId}` };
     const message = await askForLaterMessage(question);
@@ -96,7 +99,7 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
       acceptButtonLabel: translate("Report the issue"),
     };
     const description = await askForText(question);
-    if (description) await reportCurriculumCard(item, description);
+    if (description && (await reportCurriculumCard(item, description))) keptDraft("draft", question.draft).set("");
   };
   const ofTable = (part: PartOfTable) => () => toggleTableCardPractice(item, queue, part);
   const isOneWay = item.cardType === FORWARD_CARD_TYPE && !q.isCardTypeEnabledAndZibEnabled(BACKWARD_CARD_TYPE);

@@ -11,7 +11,7 @@ interface NoteQuestion {
   acceptButtonLabel: string;
 }
 
-/** Resolves to nothing when the dialog is closed without a text. */
+/** Resolves to nothing when the dialog is closed without a text. Whoever has sent the text forgets the draft. */
 export function askForText(question: NoteQuestion): Promise<string | undefined> {
   return new Promise((resolve) => {
     const accept = (note: string) => {
@@ -38,7 +38,6 @@ function NoteForm({
       className="flex flex-col gap-4"
       onSubmit={(event) => {
         event.preventDefault();
-        setNote("");
         onAccept(note);
       }}
     >
