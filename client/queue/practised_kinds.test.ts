@@ -7,6 +7,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ListCard } from "./practice/card/list_card.ts";
 import type { MultipleChoiceCard } from "./practice/card/multiple_choice_card.ts";
 import type { SetCard } from "./practice/card/set_card.ts";
+import type { PartOfTable } from "./practice/card/table_practice.ts";
 import type { CardCacheOptions } from "./practice/needs.ts";
 import { answer, answersTo, openPractice, questionOf, statesOf, withDatabaseForEachTest } from "./test_practice.ts";
 
@@ -97,7 +98,7 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
   expect(waiting()).toEqual(asked);
 });
 
-test("a definition, and a line in a cell, are taken out of practice with their cell", async () => {
+test("a column comes back with its cells as they were, and a cell takes its lines or definition out with it", async () => {
   const { createChildZib, open } = await openPractice();
   const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
   const { toggleTableCardPractice } = await import("./practice/card/table_practice.ts");
@@ -109,15 +110,20 @@ test("a definition, and a line in a cell, are taken out of practice with their c
   const [row] = await table.directlyIncludedZibAsync();
   await row!.update({ key: ["France"], value: ["a country"] });
   for (const column of [meaning!, river!]) await table.setCardsOfTableColumn(column, GenerateCards.FORWARD);
-  await createChildZib((await row!.getSlotChildAsync(river!._id))!, { key: ["Its length"], value: ["777 km"] });
+  const cell = (await row!.getSlotChildAsync(river!._id))!;
+  const line = await createChildZib(cell, { key: ["Its length"], value: ["777 km"] });
 
   const { next, queue } = open();
   const asked = (await next())!.item.cluster!.cards.map(({ q }) => q.value![0]);
   expect(asked).toEqual(["a country", "Seine", "777 km"]);
-  const definition = queue.allCardsInQueue().find(({ q }) => q._id === row!._id)!;
-  await toggleTableCardPractice(definition, queue, "cell");
-  const line = queue.allCardsInQueue().at(-1)!;
-  await toggleTableCardPractice(line, queue, "cell");
+  const takeOut = (zib: ZibObject, part: PartOfTable) =>
+    toggleTableCardPractice(queue.allCardsInQueue().find(({ q }) => q._id === zib._id)!, queue, part);
+  await takeOut(line, "column");
+  queue.backHistory.back();
+  await next();
+  expect([cell.value, line.getIsCardItem()]).toEqual([["Seine"], false]);
+  await takeOut(row!, "cell");
+  await takeOut(line, "cell");
   expect(await open().next()).toBeUndefined();
 });
 

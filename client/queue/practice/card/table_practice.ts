@@ -1,6 +1,8 @@
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
+import { isDefinition } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -35,12 +37,10 @@ export async function toggleTableCardPractice(
     return;
   }
 
-  const columns = table.columns.filter(({ _id }) => part === "table" || _id === place.columnId);
-  const before = columns.flatMap((column) => {
-    const direction = column[GENERATE_CARDS_FOR_COLUMN];
-    return direction ? [{ column, direction }] : [];
-  });
   const { root } = item.cluster!;
+  const columnsAround = async () =>
+    part === "table" ? table.tag.slotsOfThisTagAsync() : table.columns.filter(({ _id }) => _id === place.columnId);
+  const remembered = columnsAround().then((columns) => rememberColumns(columns, table.tag, root));
   await takeOutOfPractice(item, queue, {
     others,
     message:
@@ -48,17 +48,42 @@ export async function toggleTableCardPractice(
         ? translate("This column is no longer practiced.")
         : translate("This table is no longer practiced."),
     write: guarded(async () => {
-      for (const { column } of before) await column.setColumnGenerateCardsDirection(undefined);
+      for (const column of (await remembered).columns) await column.setColumnGenerateCardsDirection(undefined);
       if (part === "table") await root.setTableTestShowEntireTable("none");
       await forget(lines);
     }),
     undo: guarded(async () => {
-      for (const { column, direction } of before) await column.setColumnGenerateCardsDirection(direction);
-      if (part === "table") await root.setTableTestShowEntireTable("show_entire_table");
-      // Some may have been off before.
+      await (await remembered).restore();
       await restoreCells();
     }),
   });
+}
+
+/**
+ * Those that make cards, with what was chosen for single cells, in all tables. To give a column its cards anew would also make answers
+ * of all lines in its cells.
+ */
+async function rememberColumns(among: readonly ZibObject[], tag: ZibObject, root: ZibObject) {
+  const columns = among.filter((column) => column[GENERATE_CARDS_FOR_COLUMN]);
+  const directions = columns.map((column) => column[GENERATE_CARDS_FOR_COLUMN]);
+  const clusters = (await root.getAncestorsAsync()).filter((zib) => zib.hasPowerup(BuiltInPowerupCode.CardCluster));
+  const valuesOf = async (column: ZibObject) =>
+    isDefinition(column)
+      ? tag.typeChildrenZibAsync()
+      : (await column.referenceZibsAsync()).filter((zib) => zib.getSlotThisRepresentsId() === column._id);
+  const values = (await Promise.all(columns.map(valuesOf))).flat();
+  const below = (await Promise.all(values.map((value) => value.childrenZibAsync()))).flat();
+  const answers = below.filter((line) => line.getIsCardItem());
+  const restoreValues = rememberCards(values);
+  return {
+    columns,
+    async restore() {
+      for (const [i, column] of columns.entries()) await column.update({ [GENERATE_CARDS_FOR_COLUMN]: directions[i] });
+      for (const cluster of clusters) await cluster.addPowerupByCode(BuiltInPowerupCode.CardCluster);
+      await restoreValues();
+      for (const answer of answers) await answer.setIsCardItem(true, { dontAllowMoveZib: true });
+    },
+  };
 }
 
 type CellPlace = { row: number; columnId: string };
