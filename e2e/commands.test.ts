@@ -207,6 +207,9 @@ test("selected words lead to a web address", async () => {
   await press(page, " or there", "Control+Shift+ArrowLeft", "Control+v", ".");
   await expect.poll(lines).toEqual(["see here! or there."]);
   expect(await page.locator(".mark-inline-link-url").allTextContents()).toEqual(["here", "there"]);
+  await press(page, " {{Not}} here", "Shift+Home", "Control+v");
+  await page.getByText("Clozes can't be added to links.").waitFor();
+  expect(await page.locator(".mark-cloze").allTextContents()).toEqual(["Not"]);
 });
 
 test("selected words that become a cloze are the whole of it", async () => {

@@ -4,7 +4,7 @@ import { ipcOpenExternal } from "#client/runtime/window/desktop_host.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { toastInvalidUrl } from "#client/ui/popups/toast_invalid_url.ts";
 import { isTextItem, textItem } from "../line/items/items.ts";
-import { applyMarkToRange } from "../line/items/marks.ts";
+import { applyMarkToRange, refusesLink } from "../line/items/marks.ts";
 import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
@@ -20,6 +20,7 @@ export function linkedWords({ commands, core }: LineEditor): LineEditorPlugin {
       const address = /^\s*https?:/.test(text) && files.length === 0 ? toWebAddress(text) : undefined;
       const selected = commands.selectedItems;
       if (!address || !selected.some((item) => isTextItem(item) && item.text.trim())) return false;
+      if (refusesLink(core)) return true;
       const isAddress = selected.every((item) => isTextItem(item) && /^https?:\S+$/.test(item.text));
       if (isAddress) commands.insertNodes([textItem(text.trim(), { [INLINE_LINK_URL]: address })]);
       else applyMarkToRange(core, INLINE_LINK_URL, address, undefined, { preventMarkingVoidItems: true });
