@@ -88,11 +88,11 @@ function takesWordsOnly({ core }: LineEditor, { richText }: LinePaste): boolean 
 const fitsInCloze = (item: LinearItem) =>
   item.i !== RichTextElementKind.CARD_DELIMITER && !isLink(item) && !clozeOf(item);
 
-/** A line has one delimiter. */
-function pasteRichText({ commands, core }: LineEditor, richText: RichText): void {
+/** A line has one delimiter, and one half of it has none. */
+function pasteRichText({ commands, core, inputs }: LineEditor, richText: RichText): void {
   const cloze = clozeAtSelection(core);
   if (core.selection && !core.selection.isCollapsed()) deleteRange(core, core.selection);
-  let hasDelimiter = core.delimiterPath >= 0;
+  let hasDelimiter = core.delimiterPath >= 0 || inputs.keyOnlyMode || inputs.valueOnlyMode;
   const items = richTextToLinearEditorText(richText).map((item) => {
     if (cloze && fitsInCloze(item)) return { ...item, [RichTextMark.CLOZE]: cloze };
     if (item.i !== RichTextElementKind.CARD_DELIMITER) return item;
