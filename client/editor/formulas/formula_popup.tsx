@@ -3,9 +3,11 @@ import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { latexClozeIdsIn } from "#client/model/rich_text/latex_clozes.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { LatexElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { KeyHint } from "#client/ui/controls/key_hint.tsx";
@@ -69,6 +71,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
   const isAsking = latestProposal !== undefined && latestProposal.source === undefined;
   const suggestion = latestProposal?.source !== text ? latestProposal?.source : undefined;
   const problem = useProblem(text, block);
+  const earlierIds = useEarlierClozeIds(zibId);
   const asked = useRef<AbortController>(undefined);
   useEffect(() => () => asked.current?.abort(), []);
 
@@ -86,7 +89,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     const { commands, core } = editor.current!;
     const { anchor: one = 0, focus: other = 0 } = core.selectionOffsets() ?? {};
     const [from, to] = [Math.min(one, other), Math.max(one, other)];
-    const used = [...otherClozeIds, ...latexClozeIdsIn(text)];
+    const used = [...otherClozeIds, ...latexClozeIdsIn(text), ...(joinsLast ? [] : earlierIds.current)];
     const opening = `{{${nextLatexClozeId(used, joinsLast)}::`;
     commands.insertText(`${opening}${text.slice(from, to)}}}`);
     // What it covers is still to be written.
@@ -180,6 +183,18 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
       </div>
     </Popup>
   );
+}
+
+/** Also of clozes that are gone: what was learnt of them is kept, and a new one of the same name would be asked when they were due. */
+function useEarlierClozeIds(zibId: string | undefined): RefObject<readonly string[]> {
+  const ids = useRef<readonly string[]>([]);
+  useEffect(() => {
+    const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
+    void zib?.getCards({ includeDisabled: true }).then((cards) => {
+      ids.current = cards.map(({ cardType }) => cardType).filter((id) => /^c\d+$/.test(id));
+    });
+  }, [zibId]);
+  return ids;
 }
 
 /** Why the source cannot be read, once the user has paused. */
