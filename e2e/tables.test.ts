@@ -86,6 +86,27 @@ test("the card of a cloze goes along with its cell", async () => {
   expect(cards().map((card) => card.split(" ")[0])).toEqual([id]);
 });
 
+test("what was learnt of a value goes along with its row", async () => {
+  await beginTable("Cut row");
+  await press(page, "emma", "Tab", "austen", "Escape");
+  await page.locator(".outline-table-header-cell").nth(1).click({ button: "right" });
+  await choose("Flashcards", "Name asks for this");
+  const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+  /** The card, and the cell that asks it. */
+  const cards = () =>
+    storedColumn<string>(
+      file,
+      `SELECT cards._id || ' ' || quanta._id FROM cards JOIN quanta ON quanta._id = cards.doc ->> 'zibId'
+       WHERE quanta.doc ->> '$.value[0]' = 'austen'`,
+    );
+  await expect.poll(cards, { timeout: 15_000 }).toHaveLength(1);
+  const [id, cell] = cards()[0]!.split(" ");
+  await page.locator(".outline-table-cell", { hasText: "austen" }).click();
+  await press(page, "Escape", "Shift+ArrowLeft", "Control+x", "ArrowDown", "Control+v");
+  await expect.poll(async () => (await cells()).slice(1, 3)).toEqual(["||", expect.stringMatching(/^emma\|austen/)]);
+  await expect.poll(cards, { timeout: 15_000 }).toEqual([expect.stringMatching(`^${id} (?!${cell})`)]);
+});
+
 test("a day that is named in a cell leads to its page, also for who goes on at once", async () => {
   await writeDocument(page, "Days", "/grid");
   await page.getByText("Simple Table").waitFor();

@@ -49,6 +49,11 @@ interface CopiedCell extends CellPlace {
   isList?: boolean;
 }
 
+interface Arrival {
+  from: CopiedCell;
+  to: CellPlace;
+}
+
 interface CopiedCells {
   owner: string;
   tableId: string;
@@ -235,7 +240,7 @@ export class TableClipboard {
       const sourceTag = await sourceTable?.getTagForSearchPortalAsync();
       const isMove = sourceTag !== undefined;
       const written: CellText[] = [];
-      const arrived: { from: CopiedCell; to: CellPlace }[] = [];
+      const arrived: Arrival[] = [];
       for (const [row, line] of cells.entries()) {
         for (const [column, cell] of line.entries()) {
           const place = { rowId: rows[row]!, columnId: columns[column]! };
@@ -250,12 +255,21 @@ export class TableClipboard {
       const emptied = sourceTag ? await leftBehind(sourceTag, sources, written) : [];
       await withoutLooks(table, () => writeCells(table, written, new Set(newRows)));
       if (emptied.length > 0) await withoutLooks(sourceTable!, () => writeCells(sourceTable!, emptied));
-      // What was learnt of their clozes goes along.
+      const { tag } = notes.data!;
+      const hasNameCome = ({ rowId }: CellPlace, to: CellPlace) =>
+        arrived.some(
+          ({ from, to: place }) =>
+            isSamePlace(from, { rowId, columnId: sourceTag!._id }) && isSamePlace(place, { ...to, columnId: tag._id }),
+        );
+      // What was learnt of their clozes goes along, and that of a value with the name by which its card asks.
       for (const { from, to } of arrived) {
         const clozeIds = clozeIdentifiersInText(from.text);
-        if (clozeIds.length === 0) continue;
-        const [source, target] = [await holderOf(sourceTag!, from), await holderOf(notes.data!.tag, to)];
-        if (source && target) await cardUpkeep().moveCards(source, target, false, clozeIds);
+        // There the card of what stood in that place is still to go on.
+        const wasCutToo = sources.some((place) => isSamePlace(place, to));
+        const withBack = from.columnId !== sourceTag!._id && !wasCutToo && hasNameCome(from, to);
+        if (clozeIds.length === 0 && !withBack) continue;
+        const [source, target] = [await holderOf(sourceTag!, from), await holderOf(tag, to)];
+        if (source && target) await cardUpkeep().moveCards(source, target, withBack, clozeIds);
       }
       if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
