@@ -1,11 +1,12 @@
 import { renderLine } from "#client/editor/line/view/draw_line.ts";
 import { markUnasked } from "#client/editor/outline/badges/unasked_clozes.ts";
 import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
+import { isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import type { CellFormat } from "#client/model/tables/cell_formats.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import type { FieldType } from "#client/records/stored_codes.ts";
 import { getInterfaceLocale } from "#client/runtime/translate.ts";
 
@@ -60,9 +61,14 @@ const drawings: Readonly<Record<ColumnKind["content"], Drawing>> = {
   picture: drawText,
   sound: drawText,
   box: ({ text }) => [drawBox(isTicked(text))],
-  options: ({ find, text }) => getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []),
+  // What a column of texts has left there gives way to the next choice: nobody should take the cell for an empty one.
+  options: (look) => (look.text.every(isChosen) ? drawOptions(look) : drawText(look)),
   time: ({ time }) => (time ? [new Date(time).toLocaleString(getInterfaceLocale(), timeFormat)] : []),
 };
+
+const isChosen = (item: RichTextItem) => isRichTextZibReferenceItem(item) || textOfItem(item)?.trim() === "";
+const drawOptions: Drawing = ({ find, text }) =>
+  getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []);
 
 /** Beside the name of a row, also while somebody writes in it. */
 export function drawMarks(cell: HTMLElement, { highlight, todo }: Pick<LineLook, "highlight" | "todo">): void {
