@@ -182,6 +182,15 @@ test("an image gives way only to what takes its place, and arrives in its own li
   expect(await lines()).toContain("q→axx");
 });
 
+test("an image comes into the line with which its own was joined meanwhile", async () => {
+  await press(page, "joined", "Enter", "upper", "Enter", "lower", "Home");
+  await copyImages(3000);
+  await pasteFiles();
+  await press(page, "Backspace");
+  await expect.poll(imageWidths).toEqual([3000]);
+  expect(await lines()).toEqual(["upperlower"]);
+});
+
 test("dropped images become lines in their order, and lines that replace selected text can be taken back", async () => {
   await press(page, "drops", "Enter", "a", "Enter", "b");
   await copyImages(900, 300, 20);

@@ -1,8 +1,10 @@
 import { dequal } from "dequal";
+import { findZibThisWasMergedInto } from "#client/model/merging/merge_history.ts";
 import { mergeTexts } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
@@ -97,7 +99,9 @@ export async function replaceZibText(zibId: string, change: (current: LineText) 
 export async function replaceZibTextLater(zibId: string, change: (current: LineText) => LineText): Promise<void> {
   await whenEditsHaveTakenTexts();
   await pendingByZibId.get(zibId)?.flush();
-  await replaceZibText(zibId, change);
+  // It may have been joined with another line.
+  const joined = lineTexts().read(zibId) ? undefined : await findZibThisWasMergedInto(zibId, currentKnowledgeBaseId());
+  await replaceZibText(joined ?? zibId, change);
 }
 
 /**
