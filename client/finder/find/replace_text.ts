@@ -6,16 +6,17 @@ import type { RichText } from "#client/records/rich_text.ts";
 export const replaceableMatches = (richText: RichText, query: string): Match[] =>
   findMatchesInRichText(richText, query).filter(({ isInSign }) => !isInSign);
 
-/** Replaces every match, literally, in the format of its first letter. */
+/** Replaces every match, literally, in the format of its first letter. A cloze that lies in it whole takes in the new words. */
 export function replaceText(richText: RichText, query: string, replacement: string): RichText {
   let result = richText;
   for (const { from, to } of replaceableMatches(richText, query).reverse()) {
-    const [first] = RichTextStore.substring(result, from, from + 1);
-    result = [
-      ...RichTextStore.substring(result, 0, from),
-      ...(replacement ? [RichTextStore.withText(first, replacement)] : []),
-      ...RichTextStore.substring(result, to),
-    ];
+    const [before, after] = [RichTextStore.substring(result, 0, from), RichTextStore.substring(result, to)];
+    const replaced = RichTextStore.substring(result, from, to);
+    const kept = RichTextStore.clozeIdentifiersInText([...before, ...after]);
+    const isLostCloze = (item: RichText[number]) =>
+      RichTextStore.clozeIdentifiersInText([item]).some((id) => !kept.includes(id));
+    const format = replaced.find(isLostCloze) ?? replaced[0];
+    result = [...before, ...(replacement ? [RichTextStore.withText(format, replacement)] : []), ...after];
   }
   return RichTextStore.clean(result);
 }
