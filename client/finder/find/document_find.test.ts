@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { lineTexts } from "#client/editor/line/needs.ts";
 import { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { MemoryNotes } from "#client/editor/outline/notes/memory_notes.ts";
+import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { FieldType } from "#client/records/stored_codes.ts";
 import { failures } from "#client/runtime/needs.ts";
+import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { provide } from "#libs/shared/service.ts";
 import { DocumentFind } from "./document_find.ts";
 
@@ -16,4 +22,24 @@ test("a replacement that could not be written is not counted", async () => {
   find.refresh([]);
   expect(find.state.getNonReactive().numMatches).toBe(1);
   expect(await find.replaceAll("ice")).toBeUndefined();
+});
+
+test("a replacement leaves boxes ticked, whose word nobody sees", async () => {
+  const zib = await openOutline("column\ndoc\n  yes or no\n    box");
+  await zib("column").addPowerupByCode(BuiltInPowerupCode.Slot);
+  await zib("column").update({ field_type: FieldType.CHECKBOX });
+  await zib("box").updateZibProperties({ key: [{ i: "q", _id: "column" }], value: ["Yes"] });
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  onTestFinished(() => setCurrentKnowledgeBaseId(undefined));
+  const notes = getZibNotes(zib("doc").owner);
+  const texts = { read: (id: string) => notes.text(id), triggerExternalTextUpdateVersion() {} };
+  onTestFinished(provide(lineTexts, { ...texts, write: (id, next) => notes.writeText(id, next) }));
+  const outline = new HierarchyEditorTreeController({ notes, rootId: "doc", focusId: [] });
+  await outline.open();
+  const find = new DocumentFind(outline);
+  find.query = "yes";
+  find.refresh([]);
+  expect(find.state.getNonReactive().numMatches).toBe(2);
+  expect(await find.replaceAll("aye")).toBe(1);
+  expect([zib("yes or no").key, zib("box").value]).toEqual([["aye or no"], ["Yes"]]);
 });

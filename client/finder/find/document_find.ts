@@ -6,6 +6,8 @@ import { EditorNodeType, type EditorTreeNode } from "#client/editor/outline/tree
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import { columnKindOf } from "#client/records/column_kinds.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { foldRareSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
@@ -171,9 +173,11 @@ export class DocumentFind {
     return written && [...counts.values()].reduce((sum, count) => sum + count, 0);
   }
 
-  /** What a reference says is found, but belongs to another note. */
+  /** What a reference says is found, but belongs to another note. A ticked box holds a word that nobody sees. */
   private countReplaceable(zibId: string): number {
     const { key, value = [] } = this.outline.texts.textOf(zibId);
+    const column = value.length > 0 ? findZib(this.outline, zibId)?.getSlotThisRepresents() : undefined;
+    if (columnKindOf(column?.[ZibFieldKeys.FIELD_TYPE]).content === "box") return 0;
     return replaceableMatches(key, this.query).length + replaceableMatches(value, this.query).length;
   }
 
