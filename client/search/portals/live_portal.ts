@@ -249,5 +249,5 @@ export class LivePortal {
 
 function isRemovedWhenEmpty(portal: ZibObject): boolean {
   const kind = portal[EMBEDDED_SEARCH_ID];
-  return !!kind && kind !== EmbeddedSearchKind.TEXT_REFERENCE;
+  return !!kind && kind !== EmbeddedSearchKind.TEXT_REFERENCE && !portal.isTableView();
 }

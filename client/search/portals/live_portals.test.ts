@@ -3,7 +3,14 @@ import { closeModels } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
-import { FieldType, SearchPortalOrder, SearchPortalViewType, SortDirection } from "#client/records/stored_codes.ts";
+import {
+  EmbeddedSearchKind,
+  FieldType,
+  SearchPortalOrder,
+  SearchPortalViewType,
+  SortDirection,
+} from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openSearch } from "../test_search.ts";
@@ -116,6 +123,21 @@ test("removed rows that come back by undo stand at their places", async () => {
   await expectRows(portal, "one", "three");
   await app.undoHistory.undo();
   await expectRows(portal, "one", "two", "three");
+});
+
+test("the table that an older version has put below a tag waits for new rows when its last one goes", async () => {
+  const tag = await make("Planets");
+  const row = await make("Pluto");
+  await row.addTypeParent(tag);
+  const table = await make("", tag);
+  await table.setViewType(SearchPortalViewType.TABLE);
+  await table.update({ [ZibFieldKeys.EMBEDDED_SEARCH_ID]: EmbeddedSearchKind.TYPE_CHILD });
+  app.watchSearchPortalQuery(table);
+  await table.runSearchPortalQuery({ forceRun: true });
+  expect(table.directlyIncludedZibIds()).toEqual([row._id]);
+  await row.removeTypeParent(tag);
+  await table.runSearchPortalQuery({ forceRun: true });
+  expect(table.refind()?.directlyIncludedZibIds()).toEqual([]);
 });
 
 test("what is due today changes at midnight", async () => {
