@@ -211,6 +211,22 @@ test("a card whose line takes in the next one keeps its own dates", async () => 
   expect((await back.getCards()).map(({ history }) => history.length)).toEqual([2]);
 });
 
+test("a note that was a card once goes on with the dates of the card that is merged into it", async () => {
+  const [former, present] = [
+    await cards.createZib("userA", { key: ["Q1"], value: ["A1"] }),
+    await cards.createZib("userA", { key: ["Q2"], value: ["A2"] }),
+  ];
+  await cards.followUp();
+  const [[old], [own]] = [await former.getCards(), await present.getCards()];
+  for (const card of [old!, old!, own!]) await cards.updateCardRepetitionStatus(card, { score: RepetitionScore.GOOD });
+  await former.update({ value: undefined });
+  await cards.followUp();
+  await former.mergeAll([present], { askAboutValues: false });
+  await cards.followUp();
+  const active = (await former.getCards()).filter(({ activeNextTime }) => activeNextTime);
+  expect(active.map(({ _id }) => _id)).toEqual([own!._id]);
+});
+
 test("words of a line whose cards are all off bring their clozes along switched off, and no other one", async () => {
   const from = await cards.createZib("userA", { key: ["a ", cloze("c1")], forget: true });
   const to = await cards.createZib("userA", { key: [cloze("c2")] });

@@ -99,8 +99,11 @@ async function changesFor(zib: ZibObject): Promise<CardChange[]> {
     changes.push({ type, fields });
   }
   const seen = new Set<CardType>();
-  // A merge can bring two cards of one type. The one that was practised more goes on.
-  for (const card of cards.toSorted((one, other) => (other.h?.length ?? 0) - (one.h?.length ?? 0))) {
+  // A merge can bring two cards of one type. The one that was practised more goes on, unless it rests since its answer was removed.
+  const isInUse = ({ h, noLongerNeeded }: Card) => !!h?.length && !noLongerNeeded;
+  const order = (one: Card, other: Card) =>
+    Number(isInUse(other)) - Number(isInUse(one)) || (other.h?.length ?? 0) - (one.h?.length ?? 0);
+  for (const card of cards.toSorted(order)) {
     const type = card.cardType;
     const isWanted = existing.includes(type) && !seen.has(type);
     seen.add(type);
