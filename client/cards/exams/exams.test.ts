@@ -144,7 +144,7 @@ test("cards of an exam on some documents get free when its deck is deleted", asy
     "userA",
   );
   await expect.poll(() => datesOf(topic)).toEqual(planned);
-  expect(isListed()).toBe(true);
+  await expect.poll(isListed).toBe(true);
 });
 
 test("cards without an answer can be part of the plan for new content, and stay so once they are learnt", async () => {
