@@ -634,6 +634,17 @@ test("words that Enter takes along from a private line stay private, unlike thos
   ]);
 });
 
+test("a line that is written in a portal is as private as the document around that", async () => {
+  const { _id } = await createZib(zib("doc").owner, { key: ["elsewhere"] });
+  await zib("doc").setIsPrivate(true);
+  const portalId = await outline.notes.addPortal(_id, "a", "doc");
+  await shown();
+  outline.focusOnChild(portalId!, _id);
+  outline.onPressedEnter();
+  await outline.writes.whenIdle();
+  expect(zib(outline.focus.focusedZibId!).getHasAncestorWithPrivatePowerup()).toBe(true);
+});
+
 test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {
   const portalId = await outline.notes.addPortal("c", "a1", "doc");
   await zib("a").addToPortal(portalId!);

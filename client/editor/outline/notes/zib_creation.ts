@@ -42,6 +42,9 @@ export class ZibCreation {
     if (isItem) await zib.addToPortal(place.portalId, { position: this.indexAt(place), placeAmongItems: true });
     else if (!isLost && !zib.portalContext(place.portalId).filteredIsVisibleInPortal())
       await zib.addToPortal(place.portalId);
+    // At home it stands in nothing that could say so.
+    const isInPrivate = isItem && !home.parent && this.find(place.portalId)!.getHasAncestorWithPrivatePowerup();
+    if (isInPrivate) await zib.setIsPrivate(true);
     if (place.kept ? place.kept.isInFolder : home.parent?.isExplicitFolder()) await zib.setIsDocument(true);
     await modifyInsertedZib(example, zib, options);
     return zib;
