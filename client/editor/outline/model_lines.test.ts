@@ -383,14 +383,17 @@ test("a line in a portal counts anew what is hidden below it when more lines com
   await expect.poll(() => drawn?.hiddenChildren).toBe(3);
 });
 
-test("an empty line stays when lines have come below it before its removal is written", async () => {
+test.each<[string, (empty: EditorTreeNode) => unknown]>([
+  ["Backspace", () => outline.mergeOnBackspace(-1)],
+  ["what is pasted", (empty) => outline.clipboard.insertAt(empty, [{ key: ["new"], children: [] }])],
+])("an empty line stays when lines have come below it before it makes way for %s", async (_, takeAway) => {
   outline.focusOnChild("doc", "b");
   outline.onPressedEnter();
   const empty = outline.focus.node!;
   outline.focusOnChild("doc", "c");
   void outline.indent();
   void outline.moves.toggleCollapse([empty]);
-  outline.mergeOnBackspace(-1);
+  takeAway(empty);
   await outline.sync.whenDone();
   expect(zib("c").parent).toBe(empty.zibId);
 });
@@ -668,6 +671,18 @@ test("lines that are pasted over all words of a line leave it where it is, with 
   expect(await shown()).toBe("new\n  below\n  next\nnew\n  below\nnext|\n[object Object]");
   await outline.writes.whenIdle();
   expect([zib("a"), zib("b")].map((line) => line.getFontSize())).toEqual(["H2", "H2"]);
+});
+
+test("an empty line makes way for what is pasted, which is as private, unless others refer to it", async () => {
+  await zib("c").updateZibProperties({ key: [{ i: "q", _id: "b" }] });
+  await zib("a1").setIsPrivate(true);
+  for (const id of ["a1", "b"]) {
+    outline.texts.edit(id, []);
+    outline.clipboard.insertAt(outline.tree.nodesOf(id)[0], [{ key: [`for ${id}`], children: [] }]);
+  }
+  expect(await shown()).toBe("a\n  for a1\n\nfor b|\n[object Object]");
+  const pasted = [zib("a").childrenZibLazy()[0]!, zib(outline.focus.focusedZibId!)];
+  expect([...pasted.map((line) => line.getDirectlyHasPrivatePowerup()), zib("b")._id]).toEqual([true, false, "b"]);
 });
 
 test("lines that are pasted over the front of a card leave it its back", () => {

@@ -1,5 +1,5 @@
 import { length as lengthOfText } from "#client/model/rich_text/positions.ts";
-import type { RemoveReason } from "#client/records/remove_reason.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
@@ -111,7 +111,7 @@ export class LineEdits {
     const write = async () => {
       await alongWith?.();
       await insertion.write();
-      if (replaced) await notes.remove([replaced.zibId], replaced.portalId);
+      if (replaced) await this.removeReplaced(replaced);
     };
     const finish = () => {
       void writes.add("pasteLines", write, find);
@@ -219,7 +219,7 @@ export class LineEdits {
   /** Where no line can be joined: an empty one at the end of the portal above goes, else the line's own format. */
   private backspaceAtBorder(node: EditorTreeNode, above: EditorTreeNode): boolean {
     const isInPortal = above.nodeType === EditorNodeType.ZIB && above.portalId !== node.portalId;
-    if (!isInPortal || node.childrenNodes.length === 0 || !this.isEmpty(above)) return this.removeFormat(node);
+    if (!isInPortal || node.childrenNodes.length === 0 || !this.makesWay(above)) return this.removeFormat(node);
     this.removeLines([above], { keepFocus: true });
     return true;
   }
@@ -343,6 +343,18 @@ export class LineEdits {
     const { notes, texts } = this.parts;
     const hasText = !texts.isEmpty(node.zibId);
     return !hasText && node.childrenNodes.length === 0 && notes.isEmptyApartFromText(node.zibId);
+  }
+
+  /** In the place of an empty line comes what is brought there, unless others refer to it. */
+  makesWay(node: EditorTreeNode): boolean {
+    return this.isEmpty(node) && !this.parts.notes.isReferredTo(node.zibId);
+  }
+
+  /** In a write. Lines may have come below it, from another window or by edits that were still waiting: then it stays. */
+  async removeReplaced({ zibId, portalId }: EditorTreeNode): Promise<void> {
+    const { notes, sync } = this.parts;
+    if (notes.isEmptyApartFromText(zibId)) await notes.remove([zibId], portalId, RemoveReason.EMPTY_ZIB);
+    else sync.recheckPlaces([zibId]);
   }
 
   /** Nothing stands below it, and it is no option. */

@@ -2,7 +2,6 @@ import { hasAnswer } from "#client/model/card_settings/card_items.ts";
 import { trim } from "#client/model/rich_text/tidying.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { RemoveReason } from "#client/records/remove_reason.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
@@ -63,7 +62,7 @@ export function insertColumns(outline: Outline, node: EditorTreeNode, count: num
   const parent = node.parentNode!;
   const place = placeBelow(parent, node.nodePositionAmongstSiblings + 1);
   const { portalId } = place;
-  const isReplaced = edits.isEmpty(node);
+  const isReplaced = edits.makesWay(node);
   const create = async (where: Place, powerup?: string) => {
     const zibId = notes.draft({ key: [] });
     await notes.create(zibId, where);
@@ -80,7 +79,7 @@ export function insertColumns(outline: Outline, node: EditorTreeNode, count: num
         lines.push(await create({ portalId, parentId: afterId }));
         await findZib(outline, lines[i])?.setIndividualNoBullet(true);
       }
-      if (isReplaced) await notes.remove([node.zibId], node.portalId, RemoveReason.EMPTY_ZIB);
+      if (isReplaced) await edits.removeReplaced(node);
     });
     sync.recheckNow([parent]);
     if (lines[0]) focus.focusOnZib(portalId, lines[0], 0);

@@ -134,8 +134,11 @@ export class LineClipboard {
       if (into && kind && into !== tree.root) await notes.applyKind(zibId, kind);
     };
     const { parent, index } = this.placeAfter(target);
-    const replaced = !isCleared && target !== tree.root && edits.isEmpty(target) ? target : undefined;
-    edits.insertLines(parent, index, lines, { replaced, into, alongWith });
+    const replaced = !isCleared && target !== tree.root && edits.makesWay(target) ? target : undefined;
+    // In the place of private words they are private, too.
+    const isPrivate = (isCleared || replaced) && parent !== target && notes.look(zibId, target.portalId).isPrivate;
+    const added = isPrivate ? lines.map((line) => ({ ...line, kind: { ...line.kind, isPrivate } })) : lines;
+    edits.insertLines(parent, index, added, { replaced, into, alongWith });
     this.tellWhereAdded(target, this.parts.focus.focusedZibId);
   }
 

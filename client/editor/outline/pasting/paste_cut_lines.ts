@@ -21,6 +21,8 @@ export async function pasteCutLines(
 ): Promise<void> {
   const { edits, focus, moves, notes, sync, tree, writes } = clipboard.parts;
   const { zibIds, portalId } = cut;
+  // While this file was read, another window may have taken the line away. They stay marked.
+  if (!tree.has(target)) return;
   const { parent, index } = clipboard.placeAfter(target);
   if (isWithinAny(parent, new Set(zibIds), notes)) {
     notices().warn(translate("Lines cannot be moved below themselves."));
@@ -29,9 +31,9 @@ export async function pasteCutLines(
   waitingCut.end(cut);
   const isNamed = takeDocumentName(lines.flat(), target, clipboard.parts) !== undefined;
   const nodes = zibIds.flatMap((id) => tree.getNodeForZibAndPortal(id, portalId) ?? []);
-  const isReplaced = target !== tree.root && !nodes.includes(target) && edits.isEmpty(target);
+  const isReplaced = target !== tree.root && !nodes.includes(target) && edits.makesWay(target);
   const removeReplaced = async () => {
-    if (isReplaced) await notes.remove([target.zibId], target.portalId);
+    if (isReplaced) await edits.removeReplaced(target);
   };
   const showEnd = (last = zibIds.at(-1)!) => {
     clipboard.tellWhereAdded(target, last);

@@ -121,13 +121,14 @@ async function insertLines(
     return;
   }
   // They go on with the list or the answer that the empty line has begun.
-  const { isCardItem, isListItem, todo } = notes.look(target.zibId, target.portalId);
+  const { isCardItem, isListItem, isPrivate, todo } = notes.look(target.zibId, target.portalId);
   const begun = { ...(isCardItem && { isCardItem }), ...(isListItem && { isListItem }), ...(todo && { todo }) };
-  const goesOn = target !== tree.root && edits.isEmpty(target) && Object.keys(begun).length > 0;
+  const isInEmptyLine = target !== tree.root && edits.isEmpty(target);
+  const goesOn = isInEmptyLine && Object.keys(begun).length > 0;
   // An empty line gives way to what comes.
   const { zibId: parentId } = clipboard.placeAfter(target).parent;
   if (goesOn) lines = lines.map((each) => ({ ...each, kind: { ...begun, ...each.kind } }));
-  const isCleared = lostName(before, texts.textOf(target.zibId), lines);
+  const isCleared = lostName(before, texts.textOf(target.zibId), lines) || (isInEmptyLine && !edits.makesWay(target));
   if (isCleared) {
     const [first, ...others] = lines;
     const text = await notes.settle(first);
@@ -135,7 +136,7 @@ async function insertLines(
     lines = [{ ...first, ...text }, ...others];
   }
   clipboard.insertAt(target, lines, isCleared);
-  void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
+  if (!isPrivate) void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
 }
 
 /** Whether the first of the lines is to be its name: others may refer to it, and cards ask for it. */

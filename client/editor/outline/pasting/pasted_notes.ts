@@ -49,7 +49,7 @@ export async function addPortal(zibId: string, outline: Outline, node: EditorTre
   // Whoever has gone on to another line stays there.
   if (!portalId || (!isSelected && focus.node !== node)) return;
   focus.focusOnZib(portalId, zibId);
-  if (!isSelected && edits.isEmpty(node)) edits.removeLines([node], { keepFocus: true });
+  if (!isSelected && edits.makesWay(node)) edits.removeLines([node], { keepFocus: true });
 }
 
 /**
