@@ -1,6 +1,6 @@
 import { keepWebImage } from "#client/model/files/stored_images.ts";
 import { openLines } from "#client/model/lines/needs.ts";
-import { changePicture, imageSlotOfImagePowerup, placeOfImage } from "#client/model/payloads/pictures.ts";
+import { changePicture, imageSlotOfImagePowerup, type Picture, placeOfImage } from "#client/model/payloads/pictures.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -14,6 +14,7 @@ import type { PopupAnchor } from "#client/ui/popups/placement.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { CommandLookup } from "../../commands/command_lookup.ts";
 import { LineImage } from "../../images/image_actions.ts";
+import { imageSizeBeforeCrop } from "../../images/image_element.ts";
 import { keepImageFiles } from "../../images/image_files.ts";
 import { conversionOf, creditOf, downloadImage, drawingOn, showLarge } from "../../images/image_menu.tsx";
 import { askForImages } from "../../images/image_question.tsx";
@@ -85,14 +86,17 @@ export async function resizeSideImage(
 ): Promise<void> {
   if (!(width > 0 && height > 0)) return;
   const scale = Math.min(1, LONGEST_SIDE / Math.max(width, height));
-  const size = { width: Math.round(width * scale), height: Math.round(height * scale), percent: undefined };
+  const resized = (image: Picture) => {
+    const before = imageSizeBeforeCrop(image as ImageElement, width * scale, height * scale);
+    return { width: Math.round(before.width!), height: Math.round(before.height!), percent: undefined };
+  };
   await outline.writes.add("resizeSideImage", async () => {
     const zib = findZib(outline, zibId);
     const index = (zib && imageSlotOfImagePowerup(zib))?.findIndex(
       (item) => typeof item === "object" && item.i === "i",
     );
     if (zib && index !== undefined && index >= 0) {
-      await changePicture(zib, { field: "right_side_image", index }, () => size);
+      await changePicture(zib, { field: "right_side_image", index }, resized);
     }
   });
 }
