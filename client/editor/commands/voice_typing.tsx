@@ -83,7 +83,10 @@ function VoiceTyping({ outline }: { outline: HierarchyEditorTreeController }): R
     clearTimeout(silence.current);
     setUnsure("");
     setUserSpeaking(false);
-  }, [isActive]);
+    // The next words may belong elsewhere.
+    if (waiting) outline.focus.editor?.commands.insertText(waiting);
+    setWaiting("");
+  }, [isActive, outline, waiting]);
 
   if (!isActive) return null;
   return (
