@@ -81,8 +81,9 @@ export class TextEditing {
     });
     const listening = new AbortController();
     const { signal } = listening;
-    // A formula is written in a popup, and the words go on behind it.
-    const isInPopup = ({ relatedTarget }: FocusEvent) => (relatedTarget as Element | null)?.closest("[role=dialog]");
+    // A formula is written in a popup, and the words go on behind it. The canvas may stand in another one.
+    const isInPopup = ({ relatedTarget }: FocusEvent) =>
+      (relatedTarget as Element | null)?.closest("[role=dialog]")?.contains(element) === false;
     element.addEventListener("blur", (event) => isInPopup(event) || this.finish(), { signal });
     // Before the line editor: Enter ends a node, as everywhere in mind maps.
     const isEnd = ({ key, shiftKey, isComposing }: KeyboardEvent) =>
