@@ -111,6 +111,11 @@ export function CanvasToolbar({ controller, position, children }: CanvasToolbarP
   const canUndo = controller.undoRedo.canUndo.useHook();
   const canRedo = controller.undoRedo.canRedo.useHook();
   const strip = useRef<HTMLDivElement>(null);
+  const travel = (way: "undo" | "redo") => {
+    // What somebody is writing is a step only once the caret has left it: its words would not come back.
+    controller.element.focus({ preventScroll: true });
+    void controller.undoRedo[way]();
+  };
 
   return (
     <div className={`canvas-toolbar relative z-10 shrink-0 ${layout.frame}`}>
@@ -152,7 +157,7 @@ export function CanvasToolbar({ controller, position, children }: CanvasToolbarP
           shortcut="Mod+Z"
           icon={UndoIcon}
           disabled={!canUndo}
-          onClick={() => void controller.undoRedo.undo()}
+          onClick={() => travel("undo")}
         />
         <ToolButton
           label={translate("Redo")}
@@ -160,7 +165,7 @@ export function CanvasToolbar({ controller, position, children }: CanvasToolbarP
           shortcut="Mod+Shift+Z"
           icon={RedoIcon}
           disabled={!canRedo}
-          onClick={() => void controller.undoRedo.redo()}
+          onClick={() => travel("redo")}
         />
         <ToolButton
           label={translate("More")}
