@@ -314,7 +314,7 @@ export class DrawingCanvasController implements PageCanvas {
       return;
     }
     this.toolSettingsManager.dispose();
-    await this.saveCoordinator.dispose();
+    await this.saveCoordinator.flushPendingSaveWork();
   }
 
   /** All but marked areas whose notes somebody wants to keep. */

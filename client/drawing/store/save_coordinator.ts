@@ -40,25 +40,22 @@ export class DrawingSaveCoordinator {
   private retryMs = FIRST_RETRY_MS;
   private readonly idleTimer = new NamedTimer("drawing-idle-save", () => this.saveUnlessBusy(), IDLE_MS);
   private retryTimer?: ReturnType<typeof setTimeout>;
-  private readonly stopListening: (() => void)[];
 
+  /** It listens for as long as the store is there: what AI has found, or a pasted picture, may come once the canvas is closed. */
   constructor(private readonly options: SaveOptions) {
-    const { store } = options;
-    this.stopListening = [
-      store.subscribe(({ addedItemIds, updatedItemIds, removedItemIds, isFromStorage }) => {
-        if (isFromStorage) return;
-        // The last action decides: an item that was deleted and is back is no deleted one.
-        for (const id of [...addedItemIds, ...updatedItemIds]) {
-          this.changed.add(id);
-          this.deleted.delete(id);
-        }
-        for (const id of removedItemIds) {
-          this.deleted.add(id);
-          this.changed.delete(id);
-        }
-        this.schedule();
-      }),
-    ];
+    options.store.subscribe(({ addedItemIds, updatedItemIds, removedItemIds, isFromStorage }) => {
+      if (isFromStorage) return;
+      // The last action decides: an item that was deleted and is back is no deleted one.
+      for (const id of [...addedItemIds, ...updatedItemIds]) {
+        this.changed.add(id);
+        this.deleted.delete(id);
+      }
+      for (const id of removedItemIds) {
+        this.deleted.add(id);
+        this.changed.delete(id);
+      }
+      this.schedule();
+    });
   }
 
   /** The user has added, removed or changed pages. */
@@ -93,12 +90,6 @@ export class DrawingSaveCoordinator {
     // The window closes while the canvas does: each waits for what the other has begun.
     while (this.writing) await this.writing.catch(() => {});
     if (this.hasUnwritten()) await this.write();
-  }
-
-  /** Ends once everything is written, however often that has to be tried. */
-  async dispose(): Promise<void> {
-    for (const stop of this.stopListening) stop();
-    await this.flushPendingSaveWork();
   }
 
   private inFlight: ReadonlySet<string> = new Set();
