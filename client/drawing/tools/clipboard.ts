@@ -151,6 +151,7 @@ export class CanvasClipboard {
     try {
       const url = await saveFile(file, extensionOf(file.type), knowledgeBaseId);
       const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL(url, knowledgeBaseId, file.name);
+      await documentEmbeds.keepPrivate(pdf);
       documentEmbeds.insert(pdf._id, center);
     } catch (error) {
       console.error("The PDF could not be put on the canvas", error);

@@ -1,6 +1,9 @@
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { DocumentEmbedItem } from "../items/drawing_item.ts";
 import type { Box, Point } from "../items/points.ts";
 import type { Edge } from "../items/shape_paths.ts";
@@ -21,8 +24,20 @@ const SIZE = { width: 500, height: Math.round((500 * 11) / 8.5) };
 export class DocumentEmbeds {
   constructor(private readonly options: DocumentEmbedsOptions) {}
 
-  async createDocument(): Promise<string> {
-    return (await createDocument(this.options.knowledgeBaseId))._id;
+  createDocument(): Promise<string> {
+    return writeGuarantee("createDocumentOnCanvas", async () => {
+      const document = await createDocument(this.options.knowledgeBaseId);
+      await this.keepPrivate(document);
+      return document._id;
+    });
+  }
+
+  /** Among the notes it stands elsewhere: what somebody puts onto a private canvas would go to AI. */
+  async keepPrivate(document: ZibObject): Promise<void> {
+    const { documentId, knowledgeBaseId } = this.options;
+    const canvas = await getZibCollection(knowledgeBaseId).findOneAsync(documentId);
+    await canvas?.getTinyGraphAsync();
+    if (canvas?.getHasAncestorWithPrivatePowerup()) await document.setIsPrivate(true);
   }
 
   /** Around the point, or in the middle of the view. A canvas does not lie on itself. */
