@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ImageElement } from "#client/records/rich_text.ts";
-import { areasOfImage, boundsOfImage, coversFor, coversOfCard, measuredDrawing } from "./areas.ts";
+import { areasOfImage, asSeenPart, boundsOfImage, coversFor, coversOfCard, measuredDrawing } from "./areas.ts";
 
 const image = {
   i: "i",
@@ -39,6 +39,13 @@ test.each([
   const { items, bounds } = measuredDrawing(old as ImageElement, { width: 1600, height: 800 });
   const x = (items[1] as { x?: number }).x!;
   expect([x, x / bounds.width]).toEqual(place);
+});
+
+test("others get no labels of covers that lie on a part which was cut off", () => {
+  const bounds = { type: "fixed", width: 400, height: 200, crop: { x: 80, y: 0, width: 100, height: 200 } } as const;
+  const seen = asSeenPart({ ...image, drawingData: { items: areas, bounds } } as unknown as ImageElement);
+  expect(areasOfImage(seen).map(({ x, occlusionCard }) => [x, occlusionCard!.label])).toEqual([[20, "word b"]]);
+  expect(JSON.stringify(seen)).not.toContain("word a");
 });
 
 test("what the area around the asked one says counts more than the note", () => {

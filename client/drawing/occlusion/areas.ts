@@ -9,7 +9,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import { getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { type DrawingItem, isSquiggleItem, readItem } from "../items/drawing_item.ts";
 import type { DrawingBounds } from "../items/pages.ts";
-import type { Box } from "../items/points.ts";
+import { type Box, doBoxesMeet } from "../items/points.ts";
 
 type FixedBounds = Extract<DrawingBounds, { type: "fixed" }>;
 const UNKNOWN_SIZE = 800;
@@ -51,11 +51,17 @@ export function measuredDrawing(image: ImageElement, size: { width: number; heig
   return { ...drawingData, items: items as StoredDrawingItem[], bounds };
 }
 
-/** The image as if its seen part had always been all of it, without strokes: what is covered counts from there. */
+/**
+ * The image as if its seen part had always been all of it, without strokes: what is covered counts from there. Labels of covers
+ * beside it have the words of what was cut off.
+ */
 export function asSeenPart(image: ImageElement): ImageElement {
   const part = seenPartOf(image);
   const { blocks, drawing, drawingData, legacyBlocksBackup, textData, ...shown } = image;
-  const covers = measuredDrawing(image, part).items.filter((item) => isForCards(item) && !item.deletedAt);
+  const isSeen = (item: StoredDrawingItem) => doBoxesMeet(item as unknown as Box, part);
+  const covers = measuredDrawing(image, part).items.filter(
+    (item) => isForCards(item) && !item.deletedAt && isSeen(item),
+  );
   const items = covers.map((item) => ({ ...item, x: Number(item.x) - part.x, y: Number(item.y) - part.y }));
   const bounds = { type: "fixed", width: part.width, height: part.height } as const;
   return { ...shown, ...displayedImageSize(image), ...(items.length > 0 && { drawingData: { items, bounds } }) };
