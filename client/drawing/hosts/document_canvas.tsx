@@ -72,7 +72,7 @@ async function rename(document: ZibObject, canvas: HTMLElement): Promise<void> {
     label: translate("Name"),
     before: nameOf(document),
   });
-  if (name) await openLines().rewrite(document, () => ({ key: [name] }));
+  if (name && name !== nameOf(document)) await openLines().rewrite(document, (text) => ({ ...text, key: [name] }));
 }
 
 /** A document that has never been drawn on begins with one page, which is stored with the first change of pages. */
