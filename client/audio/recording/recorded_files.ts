@@ -3,6 +3,7 @@ import { type LineText, openLines } from "#client/model/lines/needs.ts";
 import { findZibThisWasMergedInto } from "#client/model/merging/merge_history.ts";
 import { isAudioPlaceholder } from "#client/model/payloads/inline_sounds.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -25,7 +26,7 @@ export const soundFileOf = ({ audioFileName, knowledgeBaseId }: QueuedRecording)
   findSoundFile({ url: urlOfAudioFile(audioFileName), knowledgeBaseId });
 
 interface ForgetOptions {
-  /** Its document stays, whatever becomes of this file: more sound is to come. */
+  /** This window records. Its document stays, whatever becomes of this file: more sound is to come. */
   isRecordingOn?: boolean;
 }
 
@@ -43,6 +44,9 @@ export async function settleRecordedFile(
     await forgetRecordedFile(entry, file, options);
     return 0;
   }
+  const { knowledgeBaseId, zibToStoreInlineAudioInAfterUpload: lineId } = entry;
+  // Whoever ends a recording wants to hear it, also where an undo has taken its line away meanwhile.
+  if (lineId && options?.isRecordingOn && !(await findPlace(entry))) await bringBackZib(lineId, knowledgeBaseId);
   if (!(await enterIntoNotes(entry, seconds))) {
     logRecordingEvent("settle.missingDocument", { ...entry });
     return seconds;
@@ -53,7 +57,7 @@ export async function settleRecordedFile(
   } else {
     await recordingQueue.remove(entry.audioFileName);
     // The other devices of an account get it as they get all files.
-    fileKept.dispatchEvent({ url: urlOfAudioFile(entry.audioFileName), knowledgeBaseId: entry.knowledgeBaseId });
+    fileKept.dispatchEvent({ url: urlOfAudioFile(entry.audioFileName), knowledgeBaseId });
   }
   return seconds;
 }
