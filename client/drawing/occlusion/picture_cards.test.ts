@@ -27,4 +27,9 @@ test("a cover of a picture that is asked in order keeps the card that was turned
   expect(state()).toBe("both, 3 cards, off: a c");
   await open().setOrder("random");
   expect(state()).toBe("random, 2 cards, off: a c");
+  const cards = open();
+  await cards.setOrder("sequence");
+  expect(state()).toBe("sequence, 1 cards, off: a b c d");
+  await cards.setOrder("random");
+  expect(state()).toBe("random, 2 cards, off: a c");
 });

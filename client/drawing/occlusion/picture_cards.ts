@@ -16,6 +16,8 @@ export class PictureCards {
   private readonly drawnIds: ReactiveVar<readonly string[]>;
   /** "both" cannot be told from "sequence" while there are no covers. */
   private readonly chosenOrder = new ReactiveVar<CoverOrder | undefined>(undefined, Object.is, "chosenOrder");
+  /** They were off before "sequence" has turned off all. */
+  private idsOff: readonly string[] = [];
 
   constructor(
     private readonly zib: ZibObject,
@@ -70,8 +72,12 @@ export class PictureCards {
     }
     const ids = clozeOrderForImageElement(picture);
     const idsOn = ids.filter((id) => zib.isClozeIdEnabled(id));
-    if (order === "sequence") for (const id of idsOn) await zib.setClozeIdEnabled(id, false);
-    else if (idsOn.length === 0) for (const id of ids) await zib.setClozeIdEnabled(id, true);
+    if (order === "sequence") {
+      if (idsOn.length > 0) this.idsOff = ids.filter((id) => !idsOn.includes(id));
+      for (const id of idsOn) await zib.setClozeIdEnabled(id, false);
+    } else if (idsOn.length === 0) {
+      for (const id of ids) if (!this.idsOff.includes(id)) await zib.setClozeIdEnabled(id, true);
+    }
   }
 
   /** Writes what was drawn. Where only the picture as a whole is a card, new covers begin without one. */
