@@ -138,6 +138,8 @@ const storedSettings = createSetting<StoredSettings>({
 export class ToolSettingsManager {
   readonly changes = new EventHub<keyof ToolSettings>("ToolSettingsManager.changes");
   private readonly chosen = new ReactiveVar<StoredSettings>(storedSettings.getNonReactive(), Object.is, "toolSettings");
+  /** Here, since they were written. Another canvas may have another pen by now. */
+  private changed: StoredSettings = {};
   private readonly writeTimer = new NamedTimer("drawing-tool-settings", () => void this.write(), 500);
   private readonly forgetWork = unwrittenWork.add({
     has: () => this.writeTimer.isRunning,
@@ -153,8 +155,8 @@ export class ToolSettingsManager {
   }
 
   setToolSettings<Tool extends keyof ToolSettings>(tool: Tool, changed: Partial<ToolSettings[Tool]>): void {
-    const chosen = this.chosen.getNonReactive();
-    this.chosen.set({ ...chosen, [tool]: { ...chosen[tool], ...changed } });
+    this.chosen.set(withSettings(this.chosen.getNonReactive(), { [tool]: changed }));
+    this.changed = withSettings(this.changed, { [tool]: changed });
     this.writeTimer.startOrRestart();
     this.changes.dispatchEvent(tool);
   }
@@ -166,9 +168,16 @@ export class ToolSettingsManager {
   }
 
   private async write(): Promise<void> {
-    await storedSettings.set(this.chosen.getNonReactive(), NOT_FOR_UNDO);
+    const { changed } = this;
+    this.changed = {};
+    await storedSettings.set((stored) => withSettings(stored, changed), NOT_FOR_UNDO);
   }
 }
+
+const withSettings = (settings: StoredSettings, changed: StoredSettings): StoredSettings => {
+  const fieldsOf = ([tool, fields]: [string, object]) => [tool, { ...settings[tool as keyof ToolSettings], ...fields }];
+  return { ...settings, ...Object.fromEntries(Object.entries(changed).map(fieldsOf)) };
+};
 
 export const chosenSizeOf = ({ strokeConfigs, selectedStrokeIndex }: PenSettings): StrokeSize =>
   strokeConfigs[selectedStrokeIndex] ?? strokeConfigs[0]!;
