@@ -154,7 +154,12 @@ export class DrawingCanvasController implements PageCanvas {
     const isDark = () => Tracker.nonreactive(() => this.isDark());
     const { store, zoomModule, frameScheduler, undoRedo, toolSettingsManager } = this;
     this.inkOverlay = new InkOverlay(zoomModule, viewOf?.inkOverlay);
-    this.pagesView = new PagesView(store, options.canChangePages ? () => this.addPageAtEnd() : undefined);
+    const addPage = () => {
+      // The button goes with the pages of before, and undo would go on in the notes: a new drawing went with its strokes.
+      element.focus({ preventScroll: true });
+      this.addPageAtEnd();
+    };
+    this.pagesView = new PagesView(store, options.canChangePages ? addPage : undefined);
     this.layers = new ItemLayers({ store, zoomModule, frameScheduler, knowledgeBaseId, isDark });
     for (const layer of [this.underlay, this.overlay]) layer.className = "absolute left-0 top-0 origin-top-left";
     element.classList.add("drawing-canvas");
