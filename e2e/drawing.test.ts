@@ -289,6 +289,22 @@ test("a picture that is pasted among the words of a drawing stands beside them, 
   await expect.poll(() => typesOn(page)).toEqual(["text"]);
 });
 
+test("words on the drawing of a line stay when the stroke after them is taken back", async () => {
+  await writeDocument(page, "labels", "");
+  await press(page, "/drawing", "Enter");
+  await page.locator(".drawing-canvas").waitFor();
+  await page.locator('[data-test="Drawing Tool: text"]').click();
+  await page.locator(".drawing-canvas").click({ position: { x: 200, y: 100 } });
+  await press(page, "label");
+  await page.locator('[data-test="Drawing Tool: pen"]').click();
+  await draw(page, line(250));
+  await expect.poll(() => typesOn(page)).toEqual(["text", "squiggle"]);
+  await press(page, "Control+z");
+  await expect.poll(() => typesOn(page)).toEqual(["text"]);
+  await page.mouse.click(5, 5);
+  await page.locator(".drawing-canvas").waitFor({ state: "detached" });
+});
+
 test("a branch of a mind map goes to the node on which it is dropped", async () => {
   await openNewDrawing();
   await page.locator('[data-test="Drawing Tool: mindmap"]').click();
