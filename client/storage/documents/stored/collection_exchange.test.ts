@@ -168,6 +168,26 @@ test("changes that an ended page has kept undo nothing that was written since", 
   ]);
 });
 
+test("what two windows did one after the other stays so when the next worker hears of it the other way round", async () => {
+  const { A, B, settle, replaceWorker, copies } = await openThreads(server, "exchange_replaced");
+  for (const what of ["edited", "removed", "removed after it was stored"]) {
+    await A.insert({ _id: what, text: "by A" });
+    await settle();
+    if (what.includes("stored")) await copies();
+    await sleep(5);
+    await (what === "edited" ? B.update(what, { $set: { text: "by B" } }) : B.remove(what));
+    await settle();
+    await replaceWorker(["B", "A"]);
+    await settle();
+    await settle();
+    const text = what === "edited" ? "by B" : undefined;
+    expect(
+      (await copies(what)).map((copy) => copy?.text),
+      what,
+    ).toEqual([text, text, text, text]);
+  }
+});
+
 test("a text that gives way to a later one is told of when who has kept that one never saw it", async () => {
   const unheard: unknown[] = [];
   const { A, B, worker, handOver, settle } = await openThreads(server, "exchange_unseen", {

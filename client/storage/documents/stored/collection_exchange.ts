@@ -76,7 +76,8 @@ export class CollectionExchange {
       const concerned = [...made.changed, ...made.removed, ...(made.isLate ? made.whole : [])];
       await Promise.all(concerned.map(({ _id }) => collection.findOneRawAsync(_id)));
       const find = (id: string) => collection.findOneRaw(id);
-      const valid = late?.withoutWhatIsOutdated(made, find) ?? made;
+      if (late) await collection.recallRemovals([...made.whole, ...made.removed].map(({ _id }) => _id));
+      const valid = late?.withoutWhatIsOutdated(made, find, collection.deletedDocToTimestamp) ?? made;
       const unheardTexts = late?.findUnseenTexts(made, valid, find);
       const { whole, changed } = valid;
       const removed = valid.removed.some((document) => document[SET_IN_REMOVED])
@@ -95,7 +96,8 @@ export class CollectionExchange {
       }
       for (const document of whole) this.take(this.stamped(document));
       // The one that ended may have been writing these: read as if they were stored, they are undone by now. A flush notices.
-      if (made.isLate) for (const { _id } of made.whole) collection.storeQueue.addPaths(_id, [U_LAST_UPDATE_TIME]);
+      const present = made.isLate ? made.whole.filter(({ _id }) => find(_id)) : [];
+      for (const { _id } of present) collection.storeQueue.addPaths(_id, [U_LAST_UPDATE_TIME]);
       for (const change of known) this.merge(change._id, this.stamped(change.set));
       for (const document of removed) this.drop(this.stamped(document));
       const taken = { clientId: made.clientId, whole, changed: known, removed, before, unheardTexts };
@@ -179,6 +181,8 @@ export class CollectionExchange {
       if (syncData) await collection.syncState.ensureLoaded();
       const answered = this.clientId === undefined ? undefined : answers[this.clientId];
       if (answered !== undefined) unconfirmed.confirm(answered);
+      // First: what another window has just handed over again may lack what was written here since.
+      this.handOverWhole(unknownIds[this.clientId ?? ""] ?? []);
       const { broadcastQueue } = collection;
       const news = await this.withoutEchoes(documents);
       const merge = (told: readonly StoredDocument[]) =>
@@ -195,7 +199,6 @@ export class CollectionExchange {
       await this.showInSlices(unseen, merge);
       for (const document of removed) if (!unconfirmed.keeps(document._id, broadcastQueue)) this.hide(document);
       if (syncData) collection.syncState.setFromWorker(syncData.inMemory, syncData.inDatabase);
-      this.handOverWhole(unknownIds[this.clientId ?? ""] ?? []);
       if (hasServerChanges) this.receivedSyncUpdateListeners.dispatchEvent();
     });
   }

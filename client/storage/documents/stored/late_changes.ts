@@ -3,6 +3,7 @@ import {
   M_CREATION_OR_LAST_UNDELETE_TIME,
   type StoredDocument,
   U_LAST_UPDATE_TIME,
+  Y_LAST_LOCAL_TIME,
 } from "#client/records/document_fields.ts";
 import type { ChangeSet, MadeChanges, UnheardText } from "../made_changes.ts";
 import { EDIT_TIME, latestEditOf, timeOfEntry, timeOfField } from "../merging/edit_times.ts";
@@ -12,15 +13,23 @@ import { valueAtPath } from "../nested_fields.ts";
 export function withoutWhatIsOutdated(
   made: MadeChanges,
   find: (id: string) => StoredDocument | undefined,
+  removalTimes: ReadonlyMap<string, number>,
 ): MadeChanges {
   const madeAt = (document?: StoredDocument) => document?.[M_CREATION_OR_LAST_UNDELETE_TIME] ?? -1;
+  const removedAt = ({ _id }: StoredDocument) => removalTimes.get(_id) ?? 0;
+  const isNew = (document: StoredDocument) => {
+    const stored = find(document._id);
+    if (stored) return madeAt(stored) < madeAt(document);
+    // A backup brings back what was made before it was removed.
+    return Math.max(madeAt(document), document[Y_LAST_LOCAL_TIME]) > removedAt(document);
+  };
   return {
     ...made,
-    whole: made.whole.filter((document) => !find(document._id) || madeAt(find(document._id)) < madeAt(document)),
+    whole: made.whole.filter(isNew),
     changed: made.changed.map(({ _id, set }) => ({ _id, set: withoutOutdatedFields(set, find(_id)) })),
     removed: made.removed.filter((removed) => {
       const stored = find(removed._id);
-      return !stored || latestEditOf(stored) <= removed[U_LAST_UPDATE_TIME];
+      return (stored ? latestEditOf(stored) : removedAt(removed)) <= removed[U_LAST_UPDATE_TIME];
     }),
   };
 }
