@@ -154,17 +154,22 @@ async function write(source: ZibObject, sectionId: string): Promise<ZibObject | 
   const cards = [good, notUseful, notForMemory].find((list) => list.length > 0);
   if (!cards) throw new Error(translate("AI has written no flashcards for this section."));
 
-  const deck = await saveDeck(source, section, cards);
   const keptBack = (list: typeof written) => (list === cards ? [] : list);
-  await changeSection(source._id, sectionId, (old) => ({
-    ...old,
-    flashcardsDocZibId: deck._id,
-    progress: { ...old.progress, didFlashcards: true },
-    storedPrunedFlashcards: {
-      badNotExtremelyUsefulCards: keptBack(notUseful),
-      badDoesntNeedMemoryCards: keptBack(notForMemory),
-    },
-  }));
+  // As lessons do: one may have begun the deck meanwhile, and the section knows only one.
+  const deck = await navigator.locks.request(`lessonCards.${sectionId}`, async () => {
+    await makeCardsOfNewLines(source.owner);
+    const saved = await saveDeck(source, section, cards, await findDeck(source, sectionId));
+    await changeSection(source._id, sectionId, (old) => ({
+      ...old,
+      flashcardsDocZibId: saved._id,
+      progress: { ...old.progress, didFlashcards: true },
+      storedPrunedFlashcards: {
+        badNotExtremelyUsefulCards: keptBack(notUseful),
+        badDoesntNeedMemoryCards: keptBack(notForMemory),
+      },
+    }));
+    return saved;
+  });
   await makeCardsOfNewLines(source.owner);
   offerDiagramCards(source, sectionId, deck, { isNew: true });
   return deck;
@@ -197,21 +202,24 @@ export function addExtraCards(source: ZibObject, sectionId: string): Promise<num
   });
 }
 
-/** A document of its own among the notes on the source, in one step for undo. */
+/** In the deck that is there, else in a document of its own among the notes on the source. In one step for undo. */
 async function saveDeck(
   source: ZibObject,
   { sectionId, title }: LearnPdfSection,
   cards: readonly GeneratedCardItem[],
+  begun: ZibObject | undefined,
 ): Promise<ZibObject> {
   const { parentZib: notes } = await resolveLearningSourceFileParent({ parentZib: source });
   const id = await idForOnly(source.owner, nameOfDeck(sectionId));
   return writeGuarantee("saveLearnPdfCards", async () => {
-    const deck = await createChildZib(notes, {
-      ...id,
-      [ZibFieldKeys.KEY]: [translate("Flashcards for {{title}}", { title })],
-      [ZibFieldKeys.APPLIED_POWERUPS]: { [AIGeneratedFlashcardSection]: { v: true } },
-    });
-    await deck.setIsDocument(true);
+    const deck =
+      begun ??
+      (await createChildZib(notes, {
+        ...id,
+        [ZibFieldKeys.KEY]: [translate("Flashcards for {{title}}", { title })],
+        [ZibFieldKeys.APPLIED_POWERUPS]: { [AIGeneratedFlashcardSection]: { v: true } },
+      }));
+    if (!begun) await deck.setIsDocument(true);
     const lines = await saveGeneratedCards(cards, { parent: deck });
     for (const [index, line] of lines.entries()) {
       const outlineBulletNumbers = (cards[index]!.card.citation?.match(/\d+/g) ?? []).map(Number);
