@@ -103,7 +103,8 @@ export function RecordingWithoutWords({ recording, zibId, onWords, onKeep }: Rec
 async function deleteRecordingWithoutSpeech(recording: ZibObject, zibId: string): Promise<void> {
   const documents = recording._id === zibId ? [] : await recording.documentsThisIsASourceOfAsync();
   const notes = documents.find(({ _id }) => _id === zibId);
-  const isEmpty = notes && !notes.portalContext(notes._id).anyChildrenVisible();
+  // Not all of its lines are in memory.
+  const isEmpty = notes && !notes.anyChildrenThatAreVisibleInEditor();
   await recording.remove(RemoveReason.NO_AUDIO_DETECTED);
   if (isEmpty) await notes.remove(RemoveReason.NO_AUDIO_DETECTED);
 }
