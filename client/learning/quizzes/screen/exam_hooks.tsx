@@ -4,6 +4,7 @@ import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { getLearningContentReactive } from "#client/model/payloads/learning_content.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
@@ -18,7 +19,7 @@ import { backfillQuizOutlineBulletNumbers, hasUnlinkedQuestions } from "../exam/
 import { ExamAttempt } from "../exam/exam_attempt.ts";
 import { attemptNumberOf, learnPdfPageClearPracticeExamAttemptState } from "../exam/exam_operations.ts";
 import { areResultsShown } from "../exam/exam_progress.ts";
-import { examStore } from "../exam/exam_store.ts";
+import { examStore, findSource } from "../exam/exam_store.ts";
 import { graderFor } from "../exam/grade_answer.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 import { buildPracticeExamQuestionContext } from "./question_context.ts";
@@ -119,15 +120,17 @@ export function useTutorOf(sourceId: string): boolean {
   );
 }
 
-/** While a question is on screen, the tutor chat knows it. */
-export function useTutorContext(exam: PracticeExam, question: NormalizedExamQuestion, hasTutor: boolean): void {
-  const latest = useLatestRef({ exam, question, hasTutor });
+/** While a question is on screen, the tutor chat knows it. What it is about may have become private since. */
+export function useTutorContext(exam: PracticeExam, question: NormalizedExamQuestion): void {
+  const latest = useLatestRef({ exam, question });
   const id = useRef(`practiceExam.${exam.learnPdfZibId}`);
   useEffect(() => {
     const name = id.current;
-    const capture = () => {
-      const { exam, hasTutor, question } = latest.current;
-      return hasTutor ? buildPracticeExamQuestionContext(exam, question) : null;
+    const capture = async () => {
+      const { exam, question } = latest.current;
+      const source = await findSource(exam.learnPdfZibId);
+      const isKnown = source && Tracker.nonreactive(() => mayUseAi([source], AiFeature.AiTutor));
+      return isKnown ? buildPracticeExamQuestionContext(exam, question) : null;
     };
     registerAIAgentContextProvider(name, capture, 10);
     return () => unregisterAIAgentContextProvider(name);

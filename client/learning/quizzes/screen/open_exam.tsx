@@ -118,7 +118,7 @@ function useAskedQuestion(
   const answers = useAnswers({ attempt, element, exam, fromEmail, hasTutor, index, isSession, question });
   const source = useAsync(() => findSource(sourceId), [sourceId]);
   const spoken = useSpokenQuestion(element, question, stored, source);
-  useTutorContext(exam, question, hasTutor);
+  useTutorContext(exam, question);
   return { answers, element, hasTutor, question, source, spoken, stored };
 }
 
