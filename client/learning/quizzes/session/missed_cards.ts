@@ -16,18 +16,21 @@ import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
 
 type AskedExam = Pick<PracticeExam, "learnPdfZibId" | "questions">;
 
-/** Questions that were missed come back as cards below their source. A question that has a card there gets no second one. */
+/**
+ * Questions that were missed come back as cards below their source. A question that has a card there gets no second one. Answers how many
+ * are new, and nothing where they could not be saved: the person has heard of that.
+ */
 export async function saveMissedQuestionFlashcards(
   exam: AskedExam,
   missed: readonly NormalizedExamQuestion[],
-): Promise<number> {
+): Promise<number | undefined> {
   try {
     // Those of a test are saved by themselves, and somebody may ask for them meanwhile.
     return await withLock(`missedCards.${exam.learnPdfZibId}`, () => saveNew(exam, missed));
   } catch (error) {
     reportErrorToSentry("Missed quiz flashcard save failed", { extra: { error } });
     toast.error(messageOf(error) || translate("Could not save this question as a flashcard."));
-    return 0;
+    return undefined;
   }
 }
 

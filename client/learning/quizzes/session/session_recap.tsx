@@ -77,6 +77,7 @@ export function SessionRecap({ exam, examId, questions, score, topics, ...props 
   const missed = questions.filter(({ index }) => score.results[index] === "wrong");
   const saveCards = async () => {
     const count = await saveMissedQuestionFlashcards(exam, missed);
+    if (count === undefined) return;
     toast.success(
       count > 0
         ? translate("{{count, number}} flashcards were made", { count })
