@@ -29,5 +29,11 @@ export async function mayLearnWithAi(source: ZibObject): Promise<boolean> {
   return !isAnyPrivate([source]);
 }
 
+/** For views, which also notice when something above the source becomes private. */
+export function isPrivateReactive(source: ZibObject): boolean {
+  source.getAncestorsAsyncReactive();
+  return isAnyPrivate([source]);
+}
+
 export const isAiCallError = (error: unknown): error is AiCallError =>
   error instanceof Error && typeof (error as Partial<AiCallError>).type === "string";

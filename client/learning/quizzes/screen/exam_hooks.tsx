@@ -14,6 +14,7 @@ import {
   registerAIAgentContextProvider,
   unregisterAIAgentContextProvider,
 } from "#client/ui/registries/agent_contexts.ts";
+import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../plan/state/source_state.ts";
 import { backfillQuizOutlineBulletNumbers, hasUnlinkedQuestions } from "../exam/backfill_bullets.ts";
 import { ExamAttempt } from "../exam/exam_attempt.ts";
@@ -113,7 +114,7 @@ export function useTutorOf(sourceId: string): boolean {
   return useReactive(
     () => {
       const source = getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(sourceId);
-      return !!source && mayUseAi([source], AiFeature.AiTutor);
+      return !!source && !isPrivateReactive(source) && mayUseAi([source], AiFeature.AiTutor);
     },
     [sourceId],
     "useTutorOf",

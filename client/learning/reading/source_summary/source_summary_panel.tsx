@@ -2,7 +2,6 @@ import { createContext, type ReactElement, type ReactNode, useContext, useMemo, 
 import { sourceSummaries } from "#client/ai/needs.ts";
 import { type SourceSummaryView, useSourceSummary } from "#client/ai/use_source_summary.ts";
 import { getStandardAiErrorMessage, isAiCallErrorType, makeAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -17,6 +16,7 @@ import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { learningPlace, sourceOnScreen, sourceReading } from "../../needs.ts";
+import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { nameOfSourceKind } from "../../plan/source_text/source_text.ts";
 import { SummarySkeleton } from "../summary/summary_loading.tsx";
 import { citedSentence, partsOfSourceSummary, type SummaryPart } from "./cited_sentences.ts";
@@ -115,7 +115,7 @@ function WrittenSummary(props: PanelProps & { outline?: readonly OutlineItem[] |
 
 /** What stands in the summary's place. */
 function useNotice(source: ZibObject, view: SourceSummaryView, onRegenerate: () => void): ReactElement | undefined {
-  const isPrivate = useReactive(() => isAnyPrivate([source]), [source], "isPrivate");
+  const isPrivate = useReactive(() => isPrivateReactive(source), [source], "isPrivate");
   const { disabledSummaryAiFeature: disabledFeature, initState, fullOutline } = view;
   if (fullOutline?.trim() === UNSUMMARIZABLE) return <UnsummarizableNotice onRegenerate={onRegenerate} />;
   if (isPrivate) return <Notice>{translate("AI cannot use PDFs marked Super Private.")}</Notice>;

@@ -1,6 +1,5 @@
 import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { getStandardAiErrorMessage } from "#client/ai_calls/calls/ai_call_error.ts";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -16,6 +15,7 @@ import { backendBaseUrl } from "#libs/shared/env.ts";
 import { savedStudyDecks, summaryWindow } from "../../needs.ts";
 import { stripPagesBulletsFromOutline } from "../../plan/outline/numbered_outline.ts";
 import { normalizeHeaderKey } from "../../plan/outline/outline_lines.ts";
+import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { changeSection } from "../../plan/state/plan_sections.ts";
 import type { AfterReadAction } from "../../plan/summaries/open_summary.ts";
 import { AfterReading, type WayOn } from "./after_reading.tsx";
@@ -223,7 +223,7 @@ function useOutlines({ outlineText, outlineTextWithPages }: LearnPdfSection, top
 /** Why there can be no summary. What else is known of the section shows all the same. */
 function useObstacle(source: ZibObject): ReactNode {
   const isOn = useReactive(() => enableAIFeatures(AiFeature.LearnPDF), [], "isLearnPdfOn");
-  const isPrivate = useReactive(() => isAnyPrivate([source]), [source], "isPrivate");
+  const isPrivate = useReactive(() => isPrivateReactive(source), [source], "isPrivate");
   const lookOfText = "flex max-w-[600px] flex-col items-start gap-3 text-md zq-clr-content-secondary";
   if (!backendBaseUrl) return <p className={lookOfText}>{translate("Summaries are written by a server.")}</p>;
   if (isPrivate) return <p className={lookOfText}>{translate("AI cannot use PDFs marked Super Private.")}</p>;
