@@ -118,6 +118,19 @@ test("what the window was closed on goes on: the reply to an answer, and the gra
   expect(grading).toHaveBeenCalledTimes(2);
 });
 
+test("whoever leaves while the exam is being written hears its first question later", async () => {
+  const setup = defaultOralExamSetup();
+  const { calls, stored } = examiner([]);
+  const run = new OralExamRun(setup, calls);
+  const planned = run.start();
+  run.end();
+  await planned;
+  await vi.waitFor(() => expect(stored()?.questions[0]?.bulletKeys).toBeDefined());
+  const later = new OralExamRun(setup, calls, stored());
+  await later.goOn();
+  expect(later.state().questions?.[0]?.exchanges.map(({ text }) => text)).toEqual(["Hello.\n\nWhat is ice?"]);
+});
+
 test("a question on nothing but topics that were left out does not come, and the others count for their topics", async () => {
   const { calls } = examiner([moveOn]);
   const run = new OralExamRun(defaultOralExamSetup(), calls);

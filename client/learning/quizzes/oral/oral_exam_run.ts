@@ -95,13 +95,17 @@ export class OralExamRun {
     });
   }
 
-  /** Of a stored run: an answer that nobody has replied to gets its reply, and an exam that has ended its grade. */
+  /**
+   * Of a stored run: a question that was never asked, as the student had left by then, is asked. An answer that nobody has replied to gets
+   * its reply, and an exam that has ended its grade.
+   */
   async goOn(): Promise<void> {
-    const { grade, index = 0, questions = [] } = this.current.getNonReactive();
+    const { grade, index = 0, opening = "", questions = [] } = this.current.getNonReactive();
     const question = questions[index];
     if (grade || !question) return;
     void this.linkToOutline();
-    if (question.done) await this.finish();
+    if (question.exchanges.length === 0) await this.askQuestion(index, index === 0 ? opening : "");
+    else if (question.done) await this.finish();
     else if (question.exchanges.at(-1)?.role === "student") await this.takeTurn();
   }
 
