@@ -50,7 +50,7 @@ export async function generateLearnPdfTitle(pdf: ZibObject, sourceText: string):
     const isUntouched = pdf.getKeyAsString() === nameBefore && canAdvanceTitleGenerationState(pdf, "AIComputed");
     if (!title || !isUntouched) return undefined;
     const isNameBefore = ({ key }: LineText) => richTextToString(key) === richTextToString(pdf.key);
-    await openLines().rewrite(pdf, (text) => (isNameBefore(text) ? { key: [title] } : text));
+    await openLines().rewrite(pdf, (text) => (isNameBefore(text) ? { ...text, key: [title] } : text));
     await pdf.update({ [TITLE_GENERATION_STATE]: "AIComputed" }, { dontAddToUndoRedo: true });
     await pdf.setPowerupProperty(UploadedFile, HasAIComputedTitle, ["true"]);
     return title;
