@@ -92,9 +92,12 @@ export async function offerRestOfLesson(
   });
 }
 
-const { INTERACTIVE_LEARN_SAVED_CARD: SAVED_CARD } = ZibFieldKeys;
+const { INTERACTIVE_LEARN_SAVED_CARD: SAVED_CARD, LEARN_PDF_RESULT, LEARN_PDF_SOURCE_INFO } = ZibFieldKeys;
 
-/** Cards that were written for a section and that nobody has ever practised. Those of lessons stay. Answers how many lines went. */
+/**
+ * Cards that AI has written for a section and that nobody has ever practised. Those of lessons stay, and the person's own. Answers how
+ * many lines went.
+ */
 export async function removeUnpracticedClassicFlashcards(source: ZibObject, section: LearnPdfSection): Promise<number> {
   const deck = await getZibCollection(source.owner).findOneAsync(section.flashcardsDocZibId);
   if (!deck) return 0;
@@ -102,10 +105,15 @@ export async function removeUnpracticedClassicFlashcards(source: ZibObject, sect
   const unused = await Promise.all(
     lines.map(async (line) => {
       const below = [line, ...(await line.allDescendantsAsync())];
-      const cards = (
-        await Promise.all(below.map((zib) => zib.getCards({ ignorePausing: true, includeDisabled: true })))
-      ).flat();
-      return cards.length > 0 && cards.every(({ history }) => history.length === 0) ? line : undefined;
+      const ofLines = await Promise.all(
+        below.map(async (zib) => ({ zib, cards: await zib.getCards({ ignorePausing: true, includeDisabled: true }) })),
+      );
+      const asked = ofLines.filter(({ cards }) => cards.length > 0);
+      const isUnused = asked.every(
+        ({ cards, zib }) =>
+          (zib[LEARN_PDF_RESULT] || zib[LEARN_PDF_SOURCE_INFO]) && cards.every(({ history }) => history.length === 0),
+      );
+      return asked.length > 0 && isUnused ? line : undefined;
     }),
   );
   const removed = unused.filter((line) => line !== undefined);
