@@ -31,4 +31,14 @@ test("marked words become a concept of their own, which the notes of their sourc
   const concept = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(shown[0]);
   expect([concept!.getKeyAsString(), concept!.type, concept!.parent]).toEqual(["valve", ZibType.CONCEPT, null]);
   expect(shown[1]).toBe(shown[0]);
+
+  const letter = await createZib(currentKnowledgeBaseId(), { key: ["A letter"] });
+  await letter.setIsPrivate(true);
+  for (const words of ["valve", "diagnosis"])
+    await turnIntoConcept(letter, await createChildZib(letter, { key: [words] }));
+  const concepts = await getZibCollection(currentKnowledgeBaseId()).findManyAsync(shown.slice(2));
+  expect(concepts.map((zib) => [zib.getKeyAsString(), zib.getDirectlyHasPrivatePowerup()])).toEqual([
+    ["valve", false],
+    ["diagnosis", true],
+  ]);
 });

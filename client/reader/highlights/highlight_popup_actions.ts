@@ -1,7 +1,7 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
-import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -30,7 +30,10 @@ export async function turnIntoConcept(source: ZibObject, highlight: ZibObject): 
   if (!words) return;
   const text = automaticallyCapitalizeNewZib.getNonReactive() ? withCapitals(words) : words;
   const concept = await writeGuarantee("turnIntoConcept", async () => {
+    const isNew = !(await findZibWithKey([text], undefined, highlight.owner));
     const zib = await asyncGetOrCreateZibWithKey([text], undefined, highlight.owner);
+    // It stands in a place of its own, where nothing above says so.
+    if (isNew && highlight.getHasAncestorWithPrivatePowerup()) await zib.setIsPrivate(true);
     const places = await zib.documentsInAsync();
     if (zib._id !== source._id && !places.some(({ _id }) => _id === source._id)) {
       await source.makeVisibleInDocumentOrCreatePortal(undefined, zib, 0, { forceInsertPosition: Infinity });
