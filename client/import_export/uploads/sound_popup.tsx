@@ -38,11 +38,16 @@ export function openSoundPopup({ line, outline }: CommandLookup): void {
 }
 
 export function askForSound({ onSound, ...props }: SoundPopupProps): void {
+  let isOpen = true;
   const take = async (url: string) => {
-    await closePopup();
+    // A long sound takes a while to be stored, and another dialog may stand there by then.
+    if (isOpen) await closePopup();
     await onSound(url);
   };
   setPopupContent(<SoundPopup {...props} onSound={take} />, {
+    onClose: () => {
+      isOpen = false;
+    },
     title: translate("Sound"),
     size: "sm",
     allowClickOutsideToCancel: true,

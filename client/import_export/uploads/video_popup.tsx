@@ -16,13 +16,18 @@ import { toast } from "#client/ui/popups/toast.ts";
 export function openVideoPopup({ line, outline }: CommandLookup): void {
   if (!line || !outline) return;
   const place = new KeptPlace(line);
+  let isOpen = true;
   const insert = async (video: RichText) => {
-    await closePopup();
+    // A film takes a while to be stored, and another dialog may stand there by then.
+    if (isOpen) await closePopup();
     outline.texts.endTyping();
     await place.insert(video);
     outline.texts.endTyping();
   };
   setPopupContent(<VideoPopup knowledgeBaseId={outline.notes.knowledgeBaseId} onVideo={insert} />, {
+    onClose: () => {
+      isOpen = false;
+    },
     title: translate("Video"),
     size: "sm",
     allowClickOutsideToCancel: true,
