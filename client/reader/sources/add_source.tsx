@@ -61,7 +61,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   };
   const addFrom = async (url: string) => {
     const pdf = await pdfAt(url);
-    await (pdf ? addFiles([pdf]) : add(await sourceAt(url, document.owner)));
+    await (pdf ? addFiles([pdf]) : add(await sourceAt(url, document)));
   };
 
   return (

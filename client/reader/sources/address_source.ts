@@ -1,5 +1,6 @@
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { fetchArticle, fetchFromWeb } from "../web/fetch_article.ts";
@@ -25,8 +26,16 @@ export async function pdfAt(address: string): Promise<File | undefined> {
   return new File([data as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" });
 }
 
-export const sourceAt = async (address: string, knowledgeBaseId: string): Promise<ZibObject> =>
-  (await videoSourceOf(address, knowledgeBaseId)) ?? webSourceOf(address, knowledgeBaseId);
+/** Something to write the document from. */
+export async function sourceAt(address: string, document: ZibObject): Promise<ZibObject> {
+  const before = currentTimeMs();
+  const source = (await videoSourceOf(address, document.owner)) ?? (await webSourceOf(address, document.owner));
+  await document.getTinyGraphAsync();
+  // It stands below its site: what is marked and noted there for a private document would go to AI.
+  const isNew = (source.createdAt ?? 0) >= before;
+  if (isNew && document.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
+  return source;
+}
 
 /** Makes nothing of a page that can't be read: that fails with an `ArticleError`. */
 export async function readableSourceAt(address: string, knowledgeBaseId: string): Promise<ZibObject> {
