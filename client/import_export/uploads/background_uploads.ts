@@ -76,6 +76,11 @@ async function uploadFilesInBackground(): Promise<void> {
       log("uploadFilesInBackground", { name, status });
       if (isSettled(status)) await removeIndexedDBKeyValue(key);
       else later.startIfNotRunning();
+      if (status === UploadStatus.UploadSkippedTooLarge) {
+        const text =
+          "A file is larger than the server takes. It stays on this computer, and your other devices can't show it.";
+        toast.warning(translate(text), { id: "tooLargeInBackground", autoClose: false });
+      }
       if (status !== UploadStatus.UploadRateLimited) continue;
       const text = "Trying to upload in background, but you're currently rate limited.";
       toast.error(translate(text), { id: "ratelimitBackground" });
