@@ -68,7 +68,14 @@ export async function importMarkdownFiles(
   knowledgeBaseId: string,
   { signal, onProgress }: { signal?: AbortSignal; onProgress?(done: number): void } = {},
 ): Promise<MarkdownImportResult> {
-  const filesByPath = new Map(files.map((file) => [file.webkitRelativePath || file.name, file]));
+  const filesByPath = new Map<string, File>();
+  for (const file of files) {
+    const path = file.webkitRelativePath || file.name;
+    let free = path;
+    // Those that are dropped together may come from several folders.
+    for (let number = 2; filesByPath.has(free); number++) free = path.replace(/(?=\.\w+$)|$/, ` ${number}`);
+    filesByPath.set(free, file);
+  }
   // What a program keeps for itself in a folder is nobody's note. A file that somebody chose is.
   const isHidden = (path: string) => /(^|\/)\./.test(path) && !!filesByPath.get(path)!.webkitRelativePath;
   const visible = [...filesByPath.keys()].filter((path) => !isHidden(path));
