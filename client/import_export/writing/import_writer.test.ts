@@ -32,6 +32,7 @@ const card = (zibId: string, cardType: string, h = answers(1)) => ({
   cardType,
   h,
   nextTime: 5,
+  activeNextTime: 5,
 });
 const run = (notes: ReturnType<typeof note>[], ofNotes: ReturnType<typeof card>[] = []) =>
   importing.runImport(owner, {}, async (writer) => {
@@ -50,8 +51,10 @@ test("a second import adds what is new, and takes no answer from anybody", async
   const again = [card("a", "f"), card("a", "b"), card("b", "f")];
   expect(await run([first, second, note("c")], again)).toEqual({ addedNotes: 1, addedCards: 2 });
   expect(model.getZibCollection(owner).findOne("a")!.key).toEqual(["mine"]);
-  const lengths = (await collection.findManyAsync(["a.f", "a.b", "b.f"])).map(({ h }) => h?.length);
-  expect([lengths, collection.findAllNonReactive().length]).toEqual([[2, 1, 1], 3]);
+  const all = await collection.findManyAsync(["a.f", "a.b", "b.f"]);
+  expect([all.map(({ h }) => h?.length), collection.findAllNonReactive().length]).toEqual([[2, 1, 1], 3]);
+  // Nobody is asked backwards here.
+  expect(all.map((each) => !!each.activeNextTime)).toEqual([true, false, true]);
 });
 
 test("a note whose answer stands in a property gets it as its back, once", async () => {

@@ -1,12 +1,13 @@
 import { Cards } from "#client/cards/card/card_collection.ts";
 import type { Card } from "#client/cards/card/card_object.ts";
 import { withAnswersOf } from "#client/cards/card/unheard_answers.ts";
-import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
+import { allCardsOf, ensureCardsExistForZibs } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { findNamedNotes } from "#client/editor/clipboard/named_notes.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { duplicateKeyStringFor } from "#client/model/zib/derived_fields.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { CardFields } from "#client/records/card_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { SchedulerDocument } from "#client/records/scheduler_fields.ts";
@@ -120,7 +121,9 @@ export class ImportWriter {
     const others = cards.filter((card) => !isNew(card) && isFirst(card));
     await insertAll(Cards(this.knowledgeBaseId), await this.withFreeIds(ofNewNotes), { stampTimes: !this.keepsTimes });
     this.result.addedCards += ofNewNotes.length;
-    await Promise.all(others.map((card) => this.mergeCard(card)));
+    const changed = await Promise.all(others.map((card) => this.mergeCard(card)));
+    // A card may be off here. Their upkeep sees only to notes that are written.
+    await ensureCardsExistForZibs([...new Set(changed.flatMap((zib) => zib ?? []))]);
     await this.makeRoom(newNotes.length + cards.length);
   }
 
@@ -141,19 +144,23 @@ export class ImportWriter {
     return cards.map((card) => (taken.has(card._id) ? { ...card, _id: generateId() } : card));
   }
 
-  /** Of a note that was here before. Its upkeep makes cards without a history: those take over the imported one. */
-  private async mergeCard(card: ImportedCard): Promise<void> {
+  /**
+   * Of a note that was here before. Its upkeep makes cards without a history: those take over the imported one. Answers the note
+   * whose card has changed.
+   */
+  private async mergeCard(card: ImportedCard): Promise<ZibObject | undefined> {
     const zib = await getZibCollection(this.knowledgeBaseId).findOneAsync(card.zibId);
-    if (!zib) return;
+    if (!zib) return undefined;
     const own: Card | undefined = (await allCardsOf(zib)).find(({ cardType }) => cardType === card.cardType);
     // Answers that were taken back stay so.
-    if (own && (own.h?.length || !withAnswersOf(own, card.h ?? []))) return;
+    if (own && (own.h?.length || !withAnswersOf(own, card.h ?? []))) return undefined;
     const { _id, ...fields } = card;
     const cards = Cards(this.knowledgeBaseId);
     if (own) await own.update(fields, { dontAddToUndoRedo: true });
     // After a merge of notes, the card of that id may belong to another one.
     else await cards.insert((await cards.findOneAsync(_id)) ? fields : { ...card });
     this.result.addedCards++;
+    return zib;
   }
 
   private async makeRoom(count: number): Promise<void> {
