@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
@@ -523,4 +523,18 @@ test("goals and schedulers come along where no note was, and later only the remi
       .map(({ _id }) => `${_id}:DUE`)
       .sort(),
   );
+});
+
+test("a backup that is gone once its notes are stored has been imported", async () => {
+  const { BackupReader: reader } = await import("./backup_reader.ts");
+  const { documents } = reader.prototype;
+  let timesRead = 0;
+  const reading = vi.spyOn(reader.prototype, "documents").mockImplementation(function (this: BackupReader, name) {
+    if (name === "cards.json" && ++timesRead > 2) throw new Error("The stick is gone");
+    return documents.call(this, name);
+  });
+  const backup = await backupOf({ zib: [note(idOf("m"))] });
+  expect(await backups.mergeBackup(backup, owner)).toMatchObject({ added: 1 });
+  expect(timesRead).toBe(3);
+  reading.mockRestore();
 });

@@ -171,11 +171,14 @@ async function merge(
         wasEmpty,
       }),
     );
-    for await (const batch of backup.documents("cards.json")) {
-      const answered = answeredOf(batch).map((card) => translatedCard(card, card.zibId, card._id, idOf));
-      practised += await addUnheardAnswers(knowledgeBaseId, answered);
-      if (isLarge) await getDatabaseCache().releaseUnusedDocsFromMemory("mergeBackup");
-    }
+    // The stick with the backup may be gone by now.
+    await unlessItFails(async () => {
+      for await (const batch of backup.documents("cards.json")) {
+        const answered = answeredOf(batch).map((card) => translatedCard(card, card.zibId, card._id, idOf));
+        practised += await addUnheardAnswers(knowledgeBaseId, answered);
+        if (isLarge) await getDatabaseCache().releaseUnusedDocsFromMemory("mergeBackup");
+      }
+    }, "The notes are restored, but not all answers to cards that were here.");
   };
   const cardIds = new Set<string>();
   /** Merged notes have several cards of one type. Upkeep finds the one that goes on. */
@@ -345,12 +348,15 @@ async function replace(
 }
 
 /** The notes are stored by then: the import has not failed. */
-async function unlessItFails(restoreSettings: () => Promise<void>): Promise<void> {
+async function unlessItFails(
+  restore: () => Promise<void>,
+  warning = "The notes are restored, but not all settings of the backup.",
+): Promise<void> {
   try {
-    await restoreSettings();
+    await restore();
   } catch (error) {
-    console.error("Settings of a backup were not restored", error);
-    toasts().warning(translate("The notes are restored, but not all settings of the backup."));
+    console.error(warning, error);
+    toasts().warning(translate(warning));
   }
 }
 
