@@ -296,6 +296,19 @@ test("what was learnt elsewhere with notes that are here comes in, and an older 
   expect(await learnt()).toEqual(all);
 });
 
+test("what became private on another computer does so here, unless somebody has taken that back", async () => {
+  const own = (_id: string, fields = {}) => note(_id, { owner, ...fields });
+  await backups.replaceWithBackup(await backupOf({ zib: [own(country)] }), owner);
+  const applied_powerups = { [BuiltInPowerupCode.SuperPrivate]: { v: true } };
+  const elsewhere = await backupOf({ zib: [own(country, { applied_powerups }), own(city, { parent: country })] });
+  const isHidden = async () => (await zibs().findOneAsync(city))!.getHasAncestorWithPrivatePowerup();
+  await backups.mergeBackup(elsewhere, owner);
+  expect(await isHidden()).toBe(true);
+  await (await zibs().findOneAsync(country))!.setIsPrivate(false);
+  await backups.mergeBackup(elsewhere, owner);
+  expect(await isHidden()).toBe(false);
+});
+
 test("of two cards that a merge has left to a note, the one that was practised more goes on in another knowledge base", async () => {
   const history = (count: number) =>
     Array.from({ length: count }, (_, i) => ({ date: i + 1, score: RepetitionScore.GOOD }));

@@ -65,8 +65,9 @@ export interface BackupImportOptions {
   filesHere?: string[];
 }
 
-const { CustomCSS } = BuiltInPowerupCode;
-const { PARENT, PARENT_FRACTIONAL_INDEX, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } = ZibFieldKeys;
+const { CustomCSS, SuperPrivate } = BuiltInPowerupCode;
+const { APPLIED_POWERUPS, PARENT, PARENT_FRACTIONAL_INDEX, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } =
+  ZibFieldKeys;
 const GROUP = 1000;
 /** The stored key of the setting that names it. */
 const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
@@ -214,10 +215,9 @@ async function merge(
         knowledgeBaseId,
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
       );
-      await addUnheardLearning(
-        knowledgeBaseId,
-        (batch as ZibDocument[]).filter(({ _id }) => isOwn(_id)).map(translated),
-      );
+      const own = (batch as ZibDocument[]).filter(({ _id }) => isOwn(_id));
+      await keepPrivate(knowledgeBaseId, own);
+      await addUnheardLearning(knowledgeBaseId, own.map(translated));
       missing.lookIn(made);
       for (const { _id } of made) newIds.add(_id);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
@@ -432,6 +432,13 @@ async function removeAll(collection: Pick<ClientCollection, "remove">, kept?: Re
     await Promise.all(ids.slice(at, at + GROUP).map((id) => collection.remove(id)));
     await getDatabaseCache().releaseUnusedDocsFromMemory("replaceWithBackup");
   }
+}
+
+/** What became private on another computer does so here, unless that was taken back here: lines that come along stand below it. */
+async function keepPrivate(knowledgeBaseId: string, notes: readonly ZibDocument[]): Promise<void> {
+  const hidden = notes.flatMap((note) => (note[APPLIED_POWERUPS]?.[SuperPrivate]?.v ? note._id : []));
+  for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(hidden))
+    if (!zib[APPLIED_POWERUPS]?.[SuperPrivate]) await zib.setIsPrivate(true);
 }
 
 async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Promise<void> {
