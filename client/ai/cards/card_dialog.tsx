@@ -57,6 +57,7 @@ export function CardDialog({ title, sections, place, source }: CardDialogProps):
     void close();
   }, [isEnabled, feature]);
   useEffect(() => () => run.stop(), [run]);
+  useEffect(() => run.keepFor(`${source.owner}:${source._id}`, parts), [run, source, parts]);
 
   const { genMode, levelOfDetail, model } = options;
   const size = useMemo(

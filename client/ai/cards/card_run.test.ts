@@ -1,4 +1,6 @@
+import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
+import { getIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 import type { CardOptions } from "./card_options.ts";
 import { CardRun } from "./card_run.ts";
 
@@ -36,6 +38,27 @@ test("cards that are asked for anew take the place of earlier ones, which are wr
   expect([calls[0]!.signal.aborted, shown()]).toEqual([true, ["stopped many", "writing "]]);
   calls[1]!.end(cardsOn("fewer"));
   await expect.poll(shown).toEqual(["done fewer"]);
+});
+
+test("cards that a page has left behind are there again for the same text, until they are saved or thrown away", async () => {
+  const options = { genMode: "flashcards" } as CardOptions;
+  const open = () => {
+    const run = new CardRun("no note");
+    const part = { title: "Cells", text: "Cells live." };
+    const forget = run.keepFor("cells", [part, { title: "Walls", text: "Walls stand." }]);
+    return { run, part, forget, shown: () => run.results.getNonReactive().map(({ groups }) => groups[0]?.concept) };
+  };
+  const first = open();
+  const count = calls.length;
+  first.run.write([first.part], options);
+  await expect.poll(() => calls.length).toBe(count + 1);
+  calls.at(-1)!.end(cardsOn("paid"));
+  await expect.poll(() => getIndexedDBKeyValue("generatedCards:cells")).toHaveLength(1);
+  const second = open();
+  await expect.poll(second.shown).toEqual(["paid"]);
+  expect(second.run.results.getNonReactive()[0]!.part).toBe(second.part);
+  second.forget();
+  await expect.poll(() => getIndexedDBKeyValue("generatedCards:cells")).toBeNull();
 });
 
 test("of a quiz that is asked for anew no question stays, also where a part gets none this time", async () => {

@@ -4,7 +4,13 @@ import { stripCodeFences } from "#client/ai_calls/replies/partial_json.ts";
 import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import {
+  getIndexedDBKeyValue,
+  removeIndexedDBKeyValue,
+  setIndexedDBKeyValue,
+} from "#client/storage/local_store/device_key_value_store.ts";
 import type { CardOptions } from "./card_options.ts";
 import { type ConceptGroup, conceptGroupsOf } from "./generated_cards.ts";
 import { quizGroupsOf } from "./quiz_questions.ts";
@@ -60,6 +66,39 @@ export class CardRun {
 
   /** `about`: the notes from which the texts come. */
   constructor(private readonly about: AboutNotes) {}
+
+  /**
+   * A page may end by itself, and its cards were paid for: the next one finds them where cards are made of the same texts. Answers what forgets
+   * them.
+   */
+  keepFor(sourceName: string, parts: readonly CardSection[]): () => void {
+    const key = `generatedCards:${sourceName}`;
+    let following: Computation | undefined;
+    let isOver = false;
+    const follow = (kept: readonly SectionResult[]) => {
+      if (isOver) return;
+      let last: readonly SectionResult[] = kept.flatMap((result) => {
+        const part = parts.find(({ text, title }) => text === result.part.text && title === result.part.title);
+        return part ? { ...result, part, renewed: [part] } : [];
+      });
+      this.results.set([...last, ...this.results.getNonReactive()]);
+      following = Tracker.autorun(() => {
+        const written = this.results.get().filter(({ groups, status }) => groups.length > 0 && status !== "writing");
+        if (written.length === last.length && written.every((result) => last.includes(result))) return;
+        last = written;
+        change(() => setIndexedDBKeyValue(key, written));
+      }, "keptGeneratedCards");
+    };
+    let changing = getIndexedDBKeyValue<SectionResult[]>(key).then((kept) => follow(kept ?? []));
+    const change = (run: () => Promise<void>) => {
+      changing = changing.then(run).catch((error) => console.warn("Generated cards are not kept", error));
+    };
+    return () => {
+      isOver = true;
+      following?.stop();
+      change(() => removeIndexedDBKeyValue(key));
+    };
+  }
 
   /** Ends what is written for the same parts still. */
   write(parts: readonly CardSection[], options: CardOptions): void {
