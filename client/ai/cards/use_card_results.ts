@@ -5,6 +5,7 @@ import { AiModelId } from "#client/ai_calls/models/model_choice.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { closePopup, PopupHostId, setCloseQuestion } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -110,7 +111,7 @@ function useCardSaving(
       isOpen.current = false;
     };
   }, []);
-  const save = async () => {
+  const saveAll = async (closing: AbortSignal) => {
     setSaving(true);
     try {
       let allChecks = checks;
@@ -118,7 +119,12 @@ function useCardSaving(
         .filter(({ isCheckedByModel, isOfQuiz, item }) => !isOfQuiz && !isCheckedByModel && !checks.has(item.card))
         .map(({ item }) => item);
       if (unchecked.length > 0) {
-        const found = await checkCards(unchecked, results.map(({ section }) => section.text).join("\n"), about);
+        const found = await checkCards(
+          unchecked,
+          results.map(({ section }) => section.text).join("\n"),
+          about,
+          closing,
+        );
         allChecks = new Map([...checks, ...found]);
         setChecks(allChecks);
         // They are looked at first. A further press saves them all the same.
@@ -156,6 +162,16 @@ function useCardSaving(
       setSaving(false);
     }
   };
+  const save = () => {
+    const closing = new AbortController();
+    const saving = saveAll(closing.signal);
+    // A window that closes can't wait until a model has looked for mistakes.
+    const write = () => {
+      closing.abort();
+      return saving;
+    };
+    return saving.finally(unwrittenWork.add({ has: () => true, write }));
+  };
   return { checks, isSaving, save };
 }
 
@@ -178,9 +194,14 @@ function useDiscardQuestion(count: number, isQuiz: boolean, isSaving: boolean): 
 }
 
 /** Empty when nobody could look: that is no reason to keep people from their cards. */
-async function checkCards(items: readonly GeneratedCardItem[], text: string, about: AboutNotes): Promise<Checks> {
+async function checkCards(
+  items: readonly GeneratedCardItem[],
+  text: string,
+  about: AboutNotes,
+  signal: AbortSignal,
+): Promise<Checks> {
   try {
-    const found = await checkCardsCorrectness(items.map(toQuestionAndAnswer), text, about);
+    const found = await checkCardsCorrectness(items.map(toQuestionAndAnswer), text, about, { signal });
     return new Map(items.map(({ card }, i) => [card, found.get(i)]));
   } catch (error) {
     console.warn("Generated cards were not checked", error);
