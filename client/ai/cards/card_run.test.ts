@@ -8,13 +8,19 @@ interface Call {
   signal: AbortSignal;
   onOutput(output: string): void;
   end(output: string): void;
+  fail(): void;
 }
 const calls: Call[] = [];
 vi.mock("./write_cards.ts", () => ({
   writeCards: ({ signal, onOutput }: Pick<Call, "signal" | "onOutput">) =>
     new Promise((resolve, reject) => {
       signal.addEventListener("abort", () => reject(signal.reason));
-      calls.push({ signal, onOutput, end: (output) => resolve({ output, wasCut: false }) });
+      calls.push({
+        signal,
+        onOutput,
+        end: (output) => resolve({ output, wasCut: false }),
+        fail: () => reject(new Error()),
+      });
     }),
 }));
 vi.mock("./section_images.ts", () => ({
@@ -38,6 +44,21 @@ test("cards that are asked for anew take the place of earlier ones, which are wr
   expect([calls[0]!.signal.aborted, shown()]).toEqual([true, ["stopped many", "writing "]]);
   calls[1]!.end(cardsOn("fewer"));
   await expect.poll(shown).toEqual(["done fewer"]);
+});
+
+test("what came of a broken reply stays when another attempt brings nothing", async () => {
+  const run = new CardRun("no note");
+  const shown = () => run.results.getNonReactive().map(({ status, groups }) => `${status} ${groups[0]?.concept ?? ""}`);
+  const first = calls.length;
+  run.write([{ title: "Cells", text: "Cells live." }], { genMode: "flashcards" } as CardOptions);
+  await expect.poll(() => calls.length).toBe(first + 1);
+  calls.at(-1)!.onOutput(`${cardsOn("some").slice(0, -1)}, {"concept": "mo`);
+  calls.at(-1)!.fail();
+  await expect.poll(shown).toEqual(["failed some"]);
+  run.tryAgain();
+  await expect.poll(() => calls.length).toBe(first + 2);
+  calls.at(-1)!.fail();
+  await expect.poll(shown).toEqual(["failed some"]);
 });
 
 test("cards that a page has left behind are there again for the same text, until they are saved or thrown away", async () => {

@@ -132,8 +132,7 @@ export class CardRun {
   tryAgain(): void {
     this.stopping = new AbortController();
     for (const result of this.results.getNonReactive()) {
-      if (canBeTriedAgain(result))
-        this.change(result.id, { status: "waiting", groups: [], problem: undefined, unread: undefined });
+      if (canBeTriedAgain(result)) this.change(result.id, { status: "waiting", problem: undefined, unread: undefined });
     }
     this.writeWaiting();
   }
@@ -161,7 +160,10 @@ export class CardRun {
       clearTimeout(timer);
       timer = undefined;
       const isQuiz = options.genMode === "quiz";
-      this.change(id, { status, groups: isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole }) });
+      const groups = isQuiz ? quizGroupsOf(output) : conceptGroupsOf(output, { isWhole });
+      // Those of an earlier attempt stay until there are newer ones.
+      this.change(id, { status, ...(groups.length > 0 && { groups }) });
+      return groups.length > 0;
     };
     try {
       // Anew each time: an image that could not be sent may go now.
@@ -184,8 +186,7 @@ export class CardRun {
       });
       output = reply.output;
       // Of a reply that was cut, the last card may be half.
-      show("done", !reply.wasCut);
-      const hasCards = this.results.getNonReactive().some((result) => result.id === id && result.groups.length > 0);
+      const hasCards = show("done", !reply.wasCut);
       if (!hasCards && !NOTHING_TO_ASK.test(stripCodeFences(output))) {
         const problem = translate("The AI gave no answer that could be read.");
         this.change(id, { status: "failed", problem, unread: output });
