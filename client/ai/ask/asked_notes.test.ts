@@ -2,6 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { readReplyLines } from "./reply_lines.ts";
 
@@ -23,6 +24,7 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
   const secret = await add("My secret", undefined, notes[2]);
   await secret.addPowerupByCode(BuiltInPowerupCode.SuperPrivate);
   await add("After");
+  const strokes = await createChildZib(notes[0]!, { [ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]: true });
 
   const asked = (await AskedNotes.read(notes))!;
   expect(asked.input).toBe("- One [1]\n- Two >> 2 [2]\n- Three [3]\n- Four [4]");
@@ -41,12 +43,14 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
     "Before",
     "Number two|2",
     "  One",
+    "    ",
     "Five|5",
     "Six",
     "Three",
     "  My secret",
     "After",
   ]);
+  expect(strokes.refind({ reactive: false })?.parent).toBe(notes[0]!._id);
   expect((await document.childrenZibAsync()).map(({ _id }) => _id).slice(0, 2)).toEqual([before._id, notes[1]!._id]);
   expect(asked.isUnchanged()).toBe(false);
 

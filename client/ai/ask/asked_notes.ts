@@ -14,6 +14,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { changedLine, changesOfLine, wordsFor } from "./kept_marks.ts";
@@ -235,7 +236,9 @@ export class AskedNotes {
       await loadReferencedZibs(zib.getText(), zib.owner);
       this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) });
       if (this.selectedWords) return;
-      await this.add(await zib.childrenZibAsync(), depth + 1);
+      // Those that are no lines hold what belongs to this one, such as the strokes on its pictures: a reply must not move them.
+      const lines = (await zib.childrenZibAsync()).filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+      await this.add(lines, depth + 1);
     }
   }
 
