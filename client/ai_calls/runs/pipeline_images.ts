@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { messageOf } from "#client/runtime/values/message_of.ts";
-import { type AboutNotes, isAnyPrivate } from "../calls/may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "../calls/may_use_ai.ts";
 import { pipelinePath, requestFromPipeline } from "./pipeline_requests.ts";
 
 const PROMPT_PIPELINE_IMAGE_LIMIT_BYTES = 3 * 1024 * 1024;
@@ -30,6 +30,7 @@ export async function uploadPipelineImage(
   imageIndex: number,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
+  await untilPrivacyIsKnown(about);
   if (isAnyPrivate(about)) return undefined;
   const image = await loadPipelineImageBytes(address, imageIndex);
   if (!image) return undefined;
