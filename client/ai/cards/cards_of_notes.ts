@@ -1,4 +1,4 @@
-import { sharedName } from "#client/model/zib/shared_text.ts";
+import { isShared, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -23,10 +23,11 @@ export async function makeCardsOfNotes(
   const ids = new Set(notes.map(({ _id }) => _id));
   // What stands below another one of them comes with it.
   const outermost = notes.filter(({ parent }) => !parent || !ids.has(parent));
-  const last = outermost.at(-1);
   const title = (document && sharedName(document)) || translate("Selected text");
   const images: ImageElement[] = [];
   const text = await outlineTextOf(outermost, images);
+  // Nothing is made of private ones, also not of what stands beside them.
+  const last = outermost.findLast(isShared);
   if (!last || !text.trim()) {
     toast.warning(translate("Select some content to generate AI flashcards based on it."));
     return;
