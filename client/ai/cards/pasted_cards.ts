@@ -7,7 +7,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { type ImageElement, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import { type ImageElement, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
@@ -142,6 +142,8 @@ async function linesWithin(zibs: readonly ZibObject[], written: Written): Promis
 function isWithin(zib: ZibObject, { pictures, words }: Written): boolean {
   const media = wordlessElementsOf(zib.getText(), zib.owner).filter((item) => !isDelimiter(item));
   if (!media.every((item) => RichTextStore.isRichTextImageItem(item) && pictures.has(item.url))) return false;
+  // Of a link, a card has the words alone.
+  if (zib.getText().some((item) => typeof item === "object" && RichTextMark.INLINE_LINK_URL in item)) return false;
   const own = wordsIn(RichTextStore.toStringWithoutMedia(zib.getText(), { knowledgeBaseId: zib.owner }));
   return own.length === 0 || words.some((card) => own.filter((word) => card.has(word)).length > own.length / 2);
 }
