@@ -305,9 +305,12 @@ export class AIAgentController {
 
   /** One that may not have reached the server would be lost with the page. What a press has asked is asked again by another one. */
   private keepUnanswered(): void {
-    const { canRetry, events, sessionId } = this.conversation.get().state.get();
-    const message = (canRetry && lastMessage(events)) || "";
+    const { canRetry, events, isStreaming, sessionId } = this.conversation.get().state.get();
+    const isOnItsWay = isStreaming && events.at(-1)?.type === "user";
+    const message = ((canRetry || isOnItsWay) && lastMessage(events)) || "";
     unansweredIn(sessionId).set(message === this.typed ? message : "");
+    // Its chat had no name yet when it was sent.
+    if (sessionId && unansweredIn().get() === this.typed) unansweredIn().set("");
   }
 
   private forgetOpenSession(): void {
