@@ -28,6 +28,8 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
 
   const asked = (await AskedNotes.read(notes))!;
   expect(asked.input).toBe("- One [1]\n- Two >> 2 [2]\n- Three [3]\n- Four [4]");
+  const forgotten = asked.numbered(readReplyLines("- Three\n  - New\n- One\n- Four [4]\n- One"));
+  expect(forgotten.map(({ number }) => number)).toEqual([3, 1, 4, undefined]);
   await asked.replaceWith(readReplyLines("- Number two >> 2 [2]\n  - One [1]\n- Five >> 5\n- Six [2]"));
   const shown = async (parent: ZibObject, depth = 0): Promise<string[]> => {
     const below = await parent.childrenZibAsync();

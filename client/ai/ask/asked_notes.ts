@@ -144,6 +144,20 @@ export class AskedNotes {
     return isMostlyNew ? [[present], [{ text: future.flatMap((part) => part.text), change: "added" }]] : [parts];
   }
 
+  /** With the numbers that a model has forgotten of lines that it leaves as they are: new ones would have no history of their cards. */
+  numbered(reply: readonly ReplyLine[]): readonly ReplyLine[] {
+    const all = (lines: readonly ReplyLine[]): ReplyLine[] => lines.flatMap((line) => [line, ...all(line.children)]);
+    const lines = all(reply);
+    const used = new Set(lines.map(({ number }) => number));
+    const free = [...this.byNumber].filter(([number]) => !used.has(number));
+    for (const line of lines) {
+      if (line.number !== undefined || line.headingLevel) continue;
+      const same = free.findIndex(([, { text }]) => text === line.text);
+      if (same !== -1) line.number = free.splice(same, 1)[0]![0];
+    }
+    return reply;
+  }
+
   /** Whether nobody has written into the lines since. */
   isUnchanged(): boolean {
     return [...this.byNumber.values()].every(({ zib, whole }) => {
@@ -331,8 +345,10 @@ export async function runAskAiAssistant(
   prompt: string,
   { signal, onMessage }: { signal: AbortSignal; onMessage(lines: readonly ReplyLine[]): void },
 ): Promise<AssistantReply> {
-  const read = (output: string) =>
-    asked.inPlace(mergeGeneratedOutline(readReplyLines(asked.wholeReply(output), (number) => asked.textOf(number))));
+  const read = (output: string) => {
+    const lines = readReplyLines(asked.wholeReply(output), (number) => asked.textOf(number));
+    return asked.inPlace(mergeGeneratedOutline(asked.numbered(lines)));
+  };
   const { output, wasCut } = await runAIPromptCallAsync({
     promptName: "ai_assistant",
     promptVersion: 1,
