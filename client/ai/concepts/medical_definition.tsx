@@ -1,7 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import { z } from "zod";
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
-import { type AboutNotes, isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -32,6 +32,7 @@ async function fetchMedicalVendorDefinition(
   about: AboutNotes,
   signal: AbortSignal,
 ): Promise<MedicalVendorDefinition | undefined> {
+  await untilPrivacyIsKnown(about);
   // The term itself is a word of the note.
   if (isAnyPrivate(about)) return undefined;
   const options = { method: "POST" as const, data: { concept }, schema: definitionReply, signal };
