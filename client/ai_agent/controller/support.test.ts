@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { summarizeCompactionTrace } from "./compaction_trace.ts";
 import type { AIAgentEvent } from "./events.ts";
-import { issueReportText, makeSupportAccessError } from "./support.ts";
+import { issueReportText, makeSupportAccessError, withoutNotes } from "./support.ts";
 
 test("a report says where the chat is, and why only when somebody has given a reason", () => {
   const report = { issueDescription: " It is wrong. ", link: "https://k/x", trace: "https://k/t", sessionId: "s1" };
@@ -11,6 +11,18 @@ test("a report says where the chat is, and why only when somebody has given a re
   expect(issueReportText({ ...report, reason: "unhappy" })).toContain(
     "\n--- Responses ---\nEscalation reason: unhappy\n\n",
   );
+});
+
+test("a report has what was said and done, and none of the notes that the model was given or has read", () => {
+  const call = { id: "c", type: "tool", toolCallId: "c", argsText: "{}", status: "completed" } as const;
+  const events: AIAgentEvent[] = [
+    { id: "u", type: "user", displayText: "What now?", modelText: "OPEN DOCUMENT: My diary\nWhat now?" },
+    { ...call, toolName: "read_docs", modelResult: { ok: true, documents: [{ content: "My diary" }] } },
+    { ...call, toolName: "open_doc", modelResult: { ok: false, error: "Document not found." } },
+  ];
+  const told = JSON.stringify(events.map(withoutNotes));
+  expect(told).not.toContain("My diary");
+  for (const kept of ["What now?", "read_docs", "Document not found."]) expect(told).toContain(kept);
 });
 
 const end = ". See browser console for full details.";

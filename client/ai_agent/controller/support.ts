@@ -9,8 +9,10 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { agentWindow } from "../needs.ts";
+import { sourceTextsOf } from "../tools/tool_registry.ts";
 import type { AgentConversation } from "./agent_conversation.ts";
 import { summarizeCompactionTrace } from "./compaction_trace.ts";
+import type { AIAgentEvent } from "./events.ts";
 
 const SUPPORT_VIEW_PATH = "/ai_agent_support_access/";
 
@@ -55,7 +57,7 @@ async function uploadSupportTraceFile(conversation: AgentConversation): Promise<
   const trace = {
     ...{ exportedAtMs, sessionId: sessionId ?? null, ...conversation.withRequestState({}) },
     ...{ errorText, errorType, isStreaming, streamTransportFailures: conversation.transportFailures },
-    ...{ compaction: summarizeCompactionTrace(events), timelineItems: events },
+    ...{ compaction: summarizeCompactionTrace(events), timelineItems: events.map(withoutNotes) },
   };
   const file = new Blob([JSON.stringify(trace, null, 2)], { type: "application/json" });
   const names = {
@@ -68,6 +70,13 @@ async function uploadSupportTraceFile(conversation: AgentConversation): Promise<
     console.warn("The trace of a chat could not be uploaded", error);
     return translate("Unable to upload");
   }
+}
+
+/** The model got the open documents with each message, and what it has read since. The user was told that these are no part of a report. */
+export function withoutNotes(event: AIAgentEvent): Partial<AIAgentEvent> {
+  if (event.type === "user") return { ...event, modelText: undefined };
+  const hasRead = event.type === "tool" && sourceTextsOf(event.toolName, event.modelResult).length > 0;
+  return hasRead ? { ...event, modelResult: undefined } : event;
 }
 
 interface IssueReport {
