@@ -79,7 +79,7 @@ export class AIAgentController {
     const draft = keptDraft("aiAgentComposer");
     const sessionId = sessionStorage.getItem(OPEN_SESSION);
     this.typed = sessionId ? "" : unansweredIn().get();
-    this.input = new ReactiveVar(draft.get() || this.typed, Object.is, "agentInput");
+    this.input = new ReactiveVar(beforeRest(this.typed, draft.get()), Object.is, "agentInput");
     Tracker.autorun(() => this.rememberOpenSession(), "openAgentSession");
     Tracker.autorun(() => draft.set(this.input.get()), "keptAgentDraft");
     Tracker.autorun(() => this.keepUnanswered(), "keptUnansweredMessage");
@@ -289,8 +289,8 @@ export class AIAgentController {
     const unanswered = unansweredIn(sessionId).get();
     this.conversation.set(conversation);
     // It may have reached the server.
-    if (this.input.getNonReactive() === "" && unanswered !== lastMessage(conversation.current.events))
-      this.setInput(unanswered);
+    if (unanswered !== lastMessage(conversation.current.events))
+      this.setInput(beforeRest(unanswered, this.input.getNonReactive()));
     return true;
   }
 
