@@ -45,7 +45,8 @@ export async function makeCardOfLine(zib: ZibObject): Promise<void> {
     errorHandlers: makeTabCompletionErrorHandlers(promptName, () => true),
   }).catch(() => undefined);
   if (!reply) return;
-  const card = readCardOfLine(reply.output);
+  // Half an answer would take the place of the whole line.
+  const card = reply.wasCut ? undefined : readCardOfLine(reply.output);
   if (!card) {
     toast.info(translate("AI could not make a flashcard of this line."));
     return;
