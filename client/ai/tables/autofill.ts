@@ -166,7 +166,7 @@ async function writeLines(cell: ZibObject, text: string, column: ZibObject): Pro
 async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | undefined): Promise<string> {
   const instructions = column[CONFIG]?.customInstructions?.trim();
   const errorHandlers: AiErrorHandlers = isAskedFor ? { "input-length": null } : silentAiErrors;
-  const { output } = await runAIPromptCallAsync({
+  const { output, wasCut } = await runAIPromptCallAsync({
     promptName: "fill_out_table_cell",
     promptVersion: 2,
     args: {
@@ -184,7 +184,8 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
     about: [row, column, tag],
     errorHandlers,
   });
-  return output;
+  // Nobody would see that it is half an answer.
+  return wasCut ? "" : output;
 }
 
 async function rulesOf(column: ZibObject): Promise<SelectRules> {
