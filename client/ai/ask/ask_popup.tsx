@@ -154,7 +154,7 @@ function Question({ earlier, request, setRequest, submit, write }: Asking): Reac
 }
 
 interface AnswerProps
-  extends Pick<Asking, "accept" | "isWhole" | "request" | "tryAgain">,
+  extends Pick<Asking, "accept" | "isWhole" | "replace" | "request" | "tryAgain">,
     Pick<AskAiProps, "asked" | "onClose"> {
   state: Exclude<Asking["state"], { step: "query" }>;
   /** Else the changes are shown here. */
@@ -162,7 +162,7 @@ interface AnswerProps
 }
 
 function Answer(props: AnswerProps): ReactElement {
-  const { accept, areRowsThere, asked, isWhole, onClose, request, state, tryAgain } = props;
+  const { accept, areRowsThere, asked, isWhole, onClose, replace, request, state, tryAgain } = props;
   return (
     <>
       <MenuHeading>{request}</MenuHeading>
@@ -192,7 +192,7 @@ function Answer(props: AnswerProps): ReactElement {
         </p>
       )}
       {isWhole && (
-        <Choice artwork={CheckIcon} shortcut="Enter" onChoose={() => void accept((lines) => asked.replaceWith(lines))}>
+        <Choice artwork={CheckIcon} shortcut="Enter" onChoose={() => void replace()}>
           {translate("Accept & Replace")}
         </Choice>
       )}

@@ -110,8 +110,11 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
     }
   };
 
+  /** What was written into the lines since the answer came, perhaps in another window, would go with them. */
+  const replace = async () =>
+    asked.isUnchanged() ? accept((lines) => asked.replaceWith(lines)) : setState({ ...state });
   return {
-    ...{ accept, earlier, request, setRequest, state, submit, write },
+    ...{ accept, earlier, replace, request, setRequest, state, submit, write },
     isWhole: state.step === "written" && !state.reply.wasCut && asked.isUnchanged(),
     tryAgain: () => void again.current(),
   };
