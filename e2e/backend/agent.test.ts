@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -167,6 +168,30 @@ test("a message that is asked again is about the same notes, though the server h
     aiAgentZibIdToZibId[/DOCUMENT: The river Nile <zib>\$(\d+)/.exec(userMessage)![1]!];
   expect(idIn(lost[0]!)).toMatch(/./);
   expect(idIn(turns().at(-1)!.body)).toBe(idIn(lost[0]!));
+});
+
+test("a message that is still on its way when the window is loaded anew is there again", async () => {
+  for (const isNew of [false, true]) {
+    if (isNew) await page.getByRole("button", { name: "New Chat" }).click();
+    const path = "**/ai_agent/run_turn";
+    let isSent = false;
+    await page.route(path, () => {
+      isSent = true;
+    });
+    await ask("A long question");
+    await expect.poll(() => isSent).toBe(true);
+    const field = page.getByRole("textbox", { name: "Message" });
+    await field.fill("And another");
+    await reload(page);
+    await page.unroute(path);
+    await expect.poll(() => field.inputValue()).toBe("A long question\nAnd another");
+    await field.press("Enter");
+    await chat().getByText("Hello.").last().waitFor();
+    await chat().getByRole("button", { name: "Send" }).waitFor();
+    await reload(page);
+    await chat().getByText("Hello.").last().waitFor();
+    expect(await field.inputValue()).toBe("");
+  }
 });
 
 test("what is written while a message waits for its picture stays in the field", async () => {

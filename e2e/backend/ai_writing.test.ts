@@ -3,10 +3,12 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { paste, pastePicture } from "../paste.ts";
 import { press } from "../press.ts";
+import { reload } from "../reload.ts";
 import { dropPdf, writtenPdf } from "../written_pdf.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
+declare const currentFocusedDocument: () => any;
 declare const UserDataStore: typeof import("#client/settings/user_data_store.ts").UserDataStore;
 
 let backend: TestBackend;
@@ -97,6 +99,45 @@ test("a broken reply leaves the cards that came, and can be asked for again", as
   await line("What holds the DNA?").waitFor();
   const checked = backend.calls(check).map(({ body }) => JSON.parse(body.args.flashcards));
   expect(checked).toMatchObject([[expect.anything()], [{ question: "What holds the DNA?" }]]);
+});
+
+test("cards that are being saved are among the notes when the window has gone, also while a model looks for mistakes", async () => {
+  await press(page, "Control+n", "On walls", "Enter", "The nucleus holds the DNA. /make ai");
+  await page.getByRole("option", { name: "Make AI Flashcards" }).waitFor();
+  await press(page, "Enter");
+  await page.getByRole("button", { name: "Generate" }).click();
+  backend.disturb("back_of_card_check_card_correctness_bulk", { kind: "slow", ms: 60_000 });
+  await page.getByRole("button", { name: /^Save \d/ }).click();
+  await expect.poll(() => backend.calls("back_of_card_check_card_correctness_bulk").length).toBe(3);
+  await reload(page);
+  backend.calm();
+  await line("What holds the DNA?").waitFor();
+});
+
+test("cards that nobody has saved yet are there again after a page that has ended by itself", async () => {
+  await press(page, "Control+n", "On roots", "Enter", "Roots drink.");
+  const open = async () => {
+    await press(page, "End", " /make ai");
+    await page.getByRole("option", { name: "Make AI Flashcards" }).waitFor();
+    await press(page, "Enter");
+    await page.getByRole("button", { name: "Generate" }).waitFor();
+  };
+  await open();
+  await page.getByRole("button", { name: "Generate" }).click();
+  const card = page.getByRole("checkbox", { name: "What holds the DNA?" });
+  await card.waitFor();
+  await page.getByRole("button", { name: /^Save \d/ }).waitFor();
+  await page.reload();
+  await line("Roots drink.").click();
+  await open();
+  await page.getByRole("button", { name: "Show the cards" }).click();
+  await card.waitFor();
+  await page.getByRole("button", { name: "Close" }).click();
+  await page.getByRole("button", { name: "Discard" }).click();
+  await line("Roots drink.").click();
+  await open();
+  expect(await page.getByRole("button", { name: "Show the cards" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Close" }).click();
 });
 
 test("of a long PDF one chooses parts, and comes back for further ones: the cards of all are saved", async () => {
@@ -280,6 +321,17 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   await line("It move ions").waitFor();
   expect(await page.locator(".outline-line", { hasText: "It " }).count()).toBe(2);
 
+  // Written in another window, for example.
+  await ask("correct it now");
+  await page.evaluate(async () => {
+    const [zib] = (await currentFocusedDocument().childrenZibAsync()) as any[];
+    await zib.update({ key: ["It move ions and I wrote on"] });
+  });
+  await press(page, "Enter");
+  await page.getByText("The lines have changed meanwhile").waitFor();
+  expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Discard" }).click();
+  await line("and I wrote on").waitFor();
   backend.disturb("ai_assistant", { kind: "capped" });
   await ask("correct it again");
   expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
