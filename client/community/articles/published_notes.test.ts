@@ -5,7 +5,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import { notesOfArticle, notesToPublish } from "./published_notes.ts";
 
-const { CustomCSS, Deck, Document, Image, LearnPDFContent, SuperPrivate, Todo } = BuiltInPowerupCode;
+const { Class, CustomCSS, Deck, Document, EditLater, Image, LearnPDFContent, SuperPrivate, Todo } = BuiltInPowerupCode;
 const on = { v: true };
 
 beforeAll(() => registerBuiltInPowerups([]));
@@ -43,8 +43,11 @@ test("what was erased, planned for an exam or learnt stays with the author, in d
   ];
   const find = await openOutline("cells\n  quiz\n    answer\n  line\n  plain\ndiary", {
     cells: {
-      applied_powerups: { [Deck]: on },
-      powerup_slots: { [`${Deck}_ec`]: { v: { v: ["Second try"], s: "Second try" }, ",u": 5 } },
+      applied_powerups: { [Deck]: on, [Class]: on },
+      powerup_slots: {
+        [`${Deck}_ec`]: { v: { v: ["Second try"], s: "Second try" }, ",u": 5 },
+        [`${Class}_et`]: { v: { s: '{"evidence":"said in class"}' } },
+      },
     },
     quiz: { applied_powerups: { [LearnPDFContent]: on } },
     line: {
@@ -57,12 +60,16 @@ test("what was erased, planned for an exam or learnt stays with the author, in d
       applied_powerups: { [Image]: { ...on, ",u": 5 } },
       powerup_slots: { [`${Image}_i`]: { v: { v: [{ i: "i", ...photo }], s: "" }, ",u": 5 } },
     },
-    plain: { drawing_items: { pin: { i: items[0]! } } },
+    plain: {
+      drawing_items: { pin: { i: items[0]! } },
+      applied_powerups: { [EditLater]: on },
+      powerup_slots: { [`${EditLater}_m`]: { v: { v: ["ask Ben"], s: "ask Ben" } } },
+    },
     diary: { key: ["secret"], applied_powerups: { [SuperPrivate]: on } },
   });
   const sent = await notesToPublish(find("cells"));
   expect(sent.map(({ _id }) => _id)).toEqual(["cells", "line", "plain"]);
-  expect(JSON.stringify(sent)).not.toMatch(/PIN|secret|diary|Second try|laptop|LOCAL_FILE|,u"/);
+  expect(JSON.stringify(sent)).not.toMatch(/PIN|secret|diary|Second try|said in class|ask Ben|laptop|LOCAL_FILE|,u"/);
   const url = expect.stringMatching(/a\.png$/);
   expect(sent[1]).toMatchObject({
     key: ["See", { drawing: { items: [{ _id: "said", text: ["hello ", expect.any(String)] }] } }],

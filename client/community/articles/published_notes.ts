@@ -50,14 +50,23 @@ const published = new Set<string>([
 
 /** Of a stroke: a full canvas has megabytes of them. */
 const POINTS = "p";
-const DOCUMENT_STATUS = `${BuiltInPowerupCode.Document}_${PowerupSlotCodes.Document.Status}`;
 
 /** Styles would apply to the whole window of whoever reads it. */
 const isPublishedPowerup = (code: string) =>
   isBuiltInPowerupCode(code) && code !== BuiltInPowerupCode.CustomCSS && powerupAllowsImportFromArticle(code) !== false;
 
+const { Class, Document, EditLater } = PowerupSlotCodes;
+const DOCUMENT_STATUS = `${BuiltInPowerupCode.Document}_${Document.Status}`;
+/** Of a course, what was found in its files and recordings, and who attends it; and what the author still means to change. */
+const notesToSelf = new Set<string>([
+  ...Object.values(Class).map((code) => `${BuiltInPowerupCode.Class}_${code}`),
+  ...[Document.FolderClassId, Document.FolderClassName].map((code) => `${BuiltInPowerupCode.Document}_${code}`),
+  `${BuiltInPowerupCode.EditLater}_${EditLater.Message}`,
+]);
+
 /** Such as whether they practise it now. */
 const isOfAuthor = (slot: string) => {
+  if (notesToSelf.has(slot)) return true;
   const end = slot.lastIndexOf("_");
   const definition = powerupSlotDefinitions.get(powerupSlotKey(slot.slice(0, end), slot.slice(end + 1)));
   return definition?.dontPublishToSharedArticle === true;
