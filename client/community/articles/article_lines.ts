@@ -2,7 +2,6 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { linesFromElsewhere, originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { copiedWithAllBelow } from "#client/editor/outline/pasting/copied_below.ts";
-import type { CreatedLine } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 
@@ -28,12 +27,17 @@ export async function linesToTake(owner: string, zibs: readonly ZibObject[]): Pr
   return { lines: linesFromElsewhere(lines, originOf(lines, owner)), sourceIds };
 }
 
-/** The lines that were made of them, by the ids of their sources. */
-export function copiesBySource({ lines, sourceIds }: LinesToTake, created: readonly CreatedLine[]) {
-  const copiesOf = (copied: readonly CopiedLine[], made: readonly CreatedLine[]): ZibObject[] =>
+interface MadeLine {
+  zib: ZibObject;
+  children: readonly (MadeLine | undefined)[];
+}
+
+/** The lines that were made of them, by the ids of their sources. Some may have been left out. */
+export function copiesBySource({ lines, sourceIds }: LinesToTake, created: MadeLine["children"]) {
+  const copiesOf = (copied: readonly CopiedLine[], made: MadeLine["children"]): (ZibObject | undefined)[] =>
     copied.flatMap(({ children, kind }, i) => {
-      const { zib, children: below } = made[i]!;
+      const { zib, children: below = [] } = made[i] ?? {};
       return kind?.table ? [] : [...copiesOf(children, below), zib];
     });
-  return new Map(copiesOf(lines, created).map((zib, i) => [sourceIds[i]!, zib]));
+  return new Map(copiesOf(lines, created).flatMap((zib, i) => (zib ? [[sourceIds[i]!, zib] as const] : [])));
 }

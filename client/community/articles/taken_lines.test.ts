@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 let server: TestServer;
@@ -8,7 +9,7 @@ afterAll(async () => {
   await server?.stop();
 });
 
-test("a line of a shared document comes with its list, and once", async () => {
+test("a line of a shared document comes with its list and its answers, and once", async () => {
   server = await TestServer.start();
   await openModel(server);
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
@@ -16,7 +17,8 @@ test("a line of a shared document comes with its list, and once", async () => {
   (await import("#client/cards/provide_cards.ts")).provideCards();
   const { openOutline } = await import("#client/model/zib/test_zibs.ts");
   const shared = await openOutline("document\n  wall\n    first\n    remark\n    second\n  core");
-  for (const id of ["first", "second"]) await shared(id).setIsListItem(true);
+  await shared("first").setIsListItem(true);
+  await shared("second").addPowerupByCode(BuiltInPowerupCode.MultiLineCard);
 
   const { takeLine } = await import("./taken_lines.ts");
   await Promise.all([takeLine(shared("wall")), takeLine(shared("wall"))]);
@@ -27,6 +29,6 @@ test("a line of a shared document comes with its list, and once", async () => {
   expect(taken.map((line) => line.getKeyAsString())).toEqual(["wall"]);
   expect(below.flat().map((line) => [line.getKeyAsString(), line.getIsListItem()])).toEqual([
     ["first", true],
-    ["second", true],
+    ["second", false],
   ]);
 });

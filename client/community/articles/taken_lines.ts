@@ -13,11 +13,11 @@ import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { linesToTake } from "./article_lines.ts";
+import { copiesBySource, linesToTake } from "./article_lines.ts";
 
 const { SRC_ZIB_ID } = ZibFieldKeys;
 
-/** Copies a line of a shared document into today's, with the list below it. A notice leads there. */
+/** Copies a line of a shared document into today's, with the list or the answers below it. A notice leads there. */
 export async function takeLine(line: ZibObject): Promise<void> {
   try {
     // A second click comes before the first copy is there.
@@ -47,18 +47,23 @@ async function findCopy({ _id, [SRC_ZIB_ID]: source }: ZibObject): Promise<ZibOb
 async function copyLine(line: ZibObject): Promise<ZibObject | undefined> {
   const owner = currentKnowledgeBaseId();
   const today = await getTodaysDocument(owner);
-  const [copied] = (await linesToTake(line.owner, [line])).lines;
+  const taken = await linesToTake(line.owner, [line]);
+  const [copied] = taken.lines;
   if (!today || !copied) return undefined;
-  const list = copied.children.filter(({ kind }) => kind?.isListItem).map((item) => ({ ...item, children: [] }));
+  // Without its answers a card would ask for nothing.
+  const list = copied.children.filter(({ kind }) => kind?.isListItem || kind?.isCardItem);
   const notes = getZibNotes(owner);
-  const lines = [{ ...copied, children: list }];
+  const lines = [{ ...copied, children: list.map((item) => ({ ...item, children: [] })) }];
   await notes.findNamed(namesIn(lines));
   const afterId = (await today.childrenZibAsync()).at(-1)?._id;
-  const copy = await writeGuarantee("takeLine", async () => {
+  const { zib, children } = await writeGuarantee("takeLine", async () => {
     const [created] = await createLines(notes, lines, { portalId: today._id, parentId: today._id, afterId });
     await created!.zib.update({ [SRC_ZIB_ID]: line._id });
-    return created!.zib;
+    return created!;
   });
-  await goOnWithCopies(new Map([[line._id, copy]])).catch((error) => captureException(error));
-  return copy;
+  const copies = copiesBySource(taken, [
+    { zib, children: copied.children.map((each) => children[list.indexOf(each)]) },
+  ]);
+  await goOnWithCopies(copies).catch((error) => captureException(error));
+  return zib;
 }
