@@ -10,7 +10,7 @@ import { textOfSource } from "../files/text_of_source.ts";
 import { isCourse } from "../record/course_items.ts";
 import { classTodosOf, sourceKeyOf, storeClassTodos } from "./class_todos.ts";
 import { mergeClassTodos } from "./merge_class_todos.ts";
-import { askForDates, LONGEST_SCHEDULE, today } from "./read_schedule.ts";
+import { askForDates, LONGEST_SCHEDULE, scheduleLock, today } from "./read_schedule.ts";
 import { mayReadSchedules } from "./schedule_conditions.ts";
 import { cleanItems, parseClassTodoReply } from "./schedule_reply.ts";
 
@@ -54,15 +54,18 @@ async function extractClassTodos__MAKES_AI_CALL__(
     if (!mayReadSchedules([source])) return;
     const context = { fromCache: reply.fromCache, usage: reply.usage, sourceId: source._id };
     const items = cleanItems(parseClassTodoReply(reply.output, context).value, { today: today() });
-    for (const { _id, owner } of courses) {
-      await writeGuarantee("storeClassTodos", { pauseUndoRedo: true }, async () => {
+    for (const known of courses) {
+      const { _id, owner } = known;
+      const store = async () => {
         const course = await getZibCollection(owner).findOneAsync(_id);
         if (!course || !mayReadSchedules([course, source])) return;
         await storeClassTodos(
           course,
           mergeClassTodos(classTodosOf(course), items, { sourceZibId: source._id, sourceKey }),
         );
-      });
+      };
+      // A schedule that is being stored would write over it.
+      await withLock(scheduleLock(known), () => writeGuarantee("storeClassTodos", { pauseUndoRedo: true }, store));
     }
   });
   return (await coursesOf(source)).some(hasRead);
