@@ -200,6 +200,7 @@ const methods: Record<string, PluginMethod> = {
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
     await demandAccess(instance, zibId, "write");
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
+    if (zib?.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
     if (zib) await lineWords().change(zib, { shown: await nameFor(instance, zib), sent: text });
   }),
   createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {
