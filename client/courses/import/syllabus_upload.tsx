@@ -138,13 +138,14 @@ function NewCourseForm({ onCreated, onTyped, prefill, typedName, unread }: NewCo
     try {
       const course = await createCourse(name.trim());
       forget();
-      onCreated();
       await closePopup();
       courseTools().openPage(course);
-      if (option) await joinClassOf(course, option, prefill.classContext);
-      if (!prefill.text) return;
-      const syllabus = await saveSyllabusToCourse(course, prefill);
-      openScheduleUploadAfterSyllabus(course, syllabus, prefill.hasLectureSchedule);
+      // It waits for the server, and the window may be closed before that answers.
+      const joining = option && joinClassOf(course, option, prefill.classContext);
+      const syllabus = prefill.text ? await saveSyllabusToCourse(course, prefill) : undefined;
+      onCreated();
+      await joining;
+      if (syllabus) openScheduleUploadAfterSyllabus(course, syllabus, prefill.hasLectureSchedule);
     } catch (error) {
       toast.error(messageOf(error));
       setBusy(false);
