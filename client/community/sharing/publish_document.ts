@@ -55,11 +55,14 @@ export async function unpublishDocument(document: ZibObject, articleId: string):
   return isGone;
 }
 
+/** Who can find what was only shared with a class. */
+export const levelForClass = (): PublishingLevel =>
+  shareClassContentPublicly() ? PublishingLevel.PUBLIC : PublishingLevel.UNLISTED;
+
 /** For a class. Who can find it stays as it is. */
 export async function publishForClass(document: ZibObject, institutionId: string): Promise<string> {
   const article = await findArticleOf(document._id, Accounts.userId()!);
-  const publishingLevel =
-    article?.publishingLevel ?? (shareClassContentPublicly() ? PublishingLevel.PUBLIC : PublishingLevel.UNLISTED);
+  const publishingLevel = article?.publishingLevel ?? levelForClass();
   return publishFolderOrDocument(document, { publishingLevel, institutionId });
 }
 

@@ -220,7 +220,9 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
         description={
           sharing.isFile
             ? translate("Its members get the study plan")
-            : translate("Its members find it among their files")
+            : sharing.levelInClass === PublishingLevel.PUBLIC
+              ? translate("Everyone can find it, not only its members")
+              : translate("Its members find it among their files")
         }
         onChoose={classId ? undefined : () => onView("classes")}
       />

@@ -15,6 +15,7 @@ import { classSharing } from "../needs.ts";
 import { findArticleOf, PublishingLevel } from "../requests/article_requests.ts";
 import {
   hasChangedSincePublished,
+  levelForClass,
   publishFolderOrDocument,
   reasonAgainstPublishing,
   unpublishDocument,
@@ -50,6 +51,11 @@ export class DocumentSharing {
   /** Of a file others get the plan, and only in a class. */
   get isFile(): boolean {
     return this.document.isLearningSourceFile();
+  }
+
+  /** Who can find it once a class has it. */
+  get levelInClass(): PublishingLevel {
+    return this.state.level ?? levelForClass();
   }
 
   async load(): Promise<void> {
@@ -117,7 +123,7 @@ export class DocumentSharing {
     else if (shared)
       this.change({
         articleId: shared.itemId,
-        level: this.state.level ?? PublishingLevel.UNLISTED,
+        level: this.levelInClass,
         classId,
         isChanged: false,
       });
