@@ -1,3 +1,4 @@
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -23,11 +24,20 @@ export async function uploadToCourse(course: ZibObject, file: File): Promise<Zib
   if (!kind) throw new Error(translate("Files like “{{name}}” can't be read here.", { name: file.name }));
   const source = await kind.makeSource(file, course.owner);
   if (!source) return undefined;
-  await source.setIsDocument(true);
-  await source.setParent(course);
+  await asPartOfMaking(source, async () => {
+    await source.setIsDocument(true);
+    await source.setParent(course);
+  });
   void recordUsage("createPDFFromFolderUploadSurface");
   return source;
 }
+
+/** Whoever takes the upload back would else find the file outside of the course. */
+const asPartOfMaking = (file: ZibObject, write: () => Promise<unknown>) =>
+  writeGuarantee("addCourseFile", async () => {
+    undoHistory.continueMakingOf(file._id);
+    await write();
+  });
 
 /** Puts files into a course, each to the lecture that its name speaks of. `onAdded` hears of each, also of one that failed. */
 export async function addLectureFiles(
@@ -44,7 +54,8 @@ export async function addLectureFiles(
       zib = await uploadToCourse(course, file);
       if (!zib) continue;
       const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
-      if (target) await moveFileToLecture(zib, undefined, target.zib);
+      const source = zib;
+      if (target) await asPartOfMaking(source, () => moveFileToLecture(source, undefined, target.zib));
       extractClassTodosIfEnabled(zib);
       added++;
     } catch (error) {
