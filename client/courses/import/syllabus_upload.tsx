@@ -141,10 +141,9 @@ function NewCourseForm({ onCreated, onTyped, prefill, typedName, unread }: NewCo
       await closePopup();
       courseTools().openPage(course);
       // It waits for the server, and the window may be closed before that answers.
-      const joining = option && joinClassOf(course, option, prefill.classContext);
+      if (option) void joinClassOf(course, option, prefill.classContext);
       const syllabus = prefill.text ? await saveSyllabusToCourse(course, prefill) : undefined;
       onCreated();
-      await joining;
       if (syllabus) openScheduleUploadAfterSyllabus(course, syllabus, prefill.hasLectureSchedule);
     } catch (error) {
       toast.error(messageOf(error));
