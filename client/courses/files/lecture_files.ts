@@ -94,8 +94,11 @@ export async function moveFileToCourse(
   const from = lectures?.find(({ fileIds }) => fileIds.includes(file._id));
   const move = (parent: ZibObject | undefined) =>
     writeGuarantee("moveFileToCourse", () => file.setParent(parent ?? null));
-  const undo = await moveFileToLecture(file, from?.zib, undefined);
-  await move(course);
+  const undo = await writeGuarantee("moveFileToCourse", async () => {
+    const undo = await moveFileToLecture(file, from?.zib, undefined);
+    await move(course);
+    return undo;
+  });
   const syncBoth = () => {
     for (const each of [before, course])
       if (each && isCourse(each)) inBackground(syncCourseExamLectureRanges(each, file));
