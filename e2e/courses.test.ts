@@ -35,7 +35,12 @@ test("a course is made by hand, takes a file to its lecture, and has its page ag
     buffer,
   });
   const second = page.getByRole("listitem").filter({ hasText: "Membrane transport" }).first();
-  await second.getByText("lec 2 pumps").waitFor();
+  const slides = second.getByText("lec 2 pumps");
+  await slides.waitFor();
+  await page.keyboard.press("Control+z");
+  await page.getByText("lec 2 pumps").waitFor({ state: "detached" });
+  await page.keyboard.press("Control+Shift+z");
+  await slides.waitFor();
   // Nothing in the course has cards yet, so an exam is on its lectures.
   await page.getByRole("button", { name: "Add", exact: true }).click();
   await page.getByRole("menuitem", { name: "New exam" }).click();
