@@ -8,7 +8,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { DropPlace } from "./document_rows.ts";
 import type { DocumentSidebarData } from "./document_sections.ts";
 
-const { FOLDER_OPEN, PARENT, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
+const { FOLDER_OPEN, PARENT_FRACTIONAL_INDEX } = ZibFieldKeys;
 
 /** Puts a document where it was dropped, as one step for undo. */
 export async function moveDocument(zibId: string, place: DropPlace, data: DocumentSidebarData): Promise<void> {
@@ -31,6 +31,6 @@ export async function moveDocument(zibId: string, place: DropPlace, data: Docume
     const keys = fractionalPositionsForInsert(zibId, siblings, index);
     const write = (id: string, $set: ChangeSet) => collection.update(id, { $set });
     await Promise.all(keys.map(([id, key]) => write(id, { [PARENT_FRACTIONAL_INDEX]: key })));
-    if (zib.parent) await write(zibId, { [PARENT]: null });
+    if (zib.parent) await zib.setParent(null);
   });
 }
