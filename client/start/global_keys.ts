@@ -5,14 +5,17 @@ import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { tellHostOfSystemShortcuts } from "#client/editor/keys/system_shortcuts.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { pageUndo } from "#client/ui/registries/page_undo.ts";
 import { createMenu } from "#client/window/documents/create_menu.ts";
 import { reloadUnlessWordsAreLost } from "#client/window/leaving/reload.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
 import { goToPane } from "#client/window/panes/pane_carets.ts";
 import { paneControllers } from "#client/window/panes/pane_focus.ts";
 import { focusNextRegion } from "#client/window/screen/window_regions.ts";
 import { panes, tabs } from "#client/window/tabs/window_tabs.ts";
+import type { PaneDescriptor } from "#client/window/tabs/window_tree.ts";
 import { provide } from "#libs/shared/service.ts";
 import { listedCommands } from "./listed_commands.ts";
 import { showMenuAt, windowCommands } from "./window_commands.ts";
@@ -57,10 +60,17 @@ function undoOrRedo(event: KeyboardEvent): boolean {
   // A document whose beginning was taken back has no outline, and comes back by the same keys.
   const outline = paneControllers.getNonReactive(focusedPaneId);
   const isRedo = letter === "y" || shiftKey;
+  // A drawing takes its strokes back itself. The notes would take back the whole of a new one.
+  if (!outline && isDrawnOn(panes.focusedPane)) return false;
   if (outline) void (isRedo ? outline.redo() : outline.undo());
   else void undoOrRedoWithoutOutline(isRedo);
   recordShortcutUsage(isRedo ? "Redo" : "Undo");
   return true;
+}
+
+function isDrawnOn(pane: PaneDescriptor | undefined): boolean {
+  const isInCanvas = FocusManager.getFocusedElementId()?.some((step) => step.blockUndoRedo && step.key === pane?.zibId);
+  return isInCanvas === true && findZib(pane!.zibId)?.isDrawing() === true;
 }
 
 let hasUndoneOnPage = false;
