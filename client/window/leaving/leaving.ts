@@ -50,7 +50,7 @@ const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwritten
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
   isStoring = true;
-  if (!(await mayEndWork(translate("Close window")))) {
+  if (!(await mayCloseWork(translate("Close window")))) {
     isStoring = false;
     return;
   }
@@ -82,8 +82,12 @@ function isDiskRefusing(): boolean {
   return refusedDatabases().some(([name]) => databases.some(({ databaseName }) => databaseName === name));
 }
 
-/** Asks about what would go with the page, such as a recording or a form that is half filled in. */
-export async function mayEndWork(acceptButtonLabel: string): Promise<boolean> {
+/** Asks about what would go with the page: what is under way, and lines that could not be saved. */
+export const mayEndWork = async (acceptButtonLabel: string): Promise<boolean> =>
+  (await mayCloseWork(acceptButtonLabel)) && mayLoseUnsavedTexts();
+
+/** Such as a recording, or a form that is half filled in. */
+async function mayCloseWork(acceptButtonLabel: string): Promise<boolean> {
   for (const question of unwrittenWork.questions()) {
     // Enter stays: it would come too easily.
     if (!(await confirmUser(question, { acceptButtonLabel, buttonKind: "danger" }))) return false;
@@ -93,8 +97,7 @@ export async function mayEndWork(acceptButtonLabel: string): Promise<boolean> {
 
 const hasUnsavedTexts = () => unsavedTexts().length > 0;
 
-/** Before the page goes: whether nothing would be lost with it, or the user wants that. */
-export async function mayLoseUnsavedTexts(): Promise<boolean> {
+async function mayLoseUnsavedTexts(): Promise<boolean> {
   if (!hasUnsavedTexts()) return true;
   return confirmUser(translate("Some of your lines could not be saved."), {
     title: translate("Leave and lose them?"),

@@ -16,8 +16,8 @@ export interface ReloadOptions {
 
 /** For the user's own wish to load the page anew, which a notice of unsaved lines may well raise. */
 export async function reloadUnlessWordsAreLost(reason: string): Promise<void> {
-  const { mayEndWork, mayLoseUnsavedTexts } = await import("./leaving.ts");
-  if ((await mayEndWork(translate("Load anew"))) && (await mayLoseUnsavedTexts())) reloadPage(reason);
+  const { mayEndWork } = await import("./leaving.ts");
+  if (await mayEndWork(translate("Load anew"))) reloadPage(reason);
 }
 
 /** Loads the page anew. What has been written until now is stored first, or kept for the next page. */
