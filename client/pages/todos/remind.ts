@@ -1,3 +1,4 @@
+import { isConcealedZib } from "#client/editor/note_views/note_texts.ts";
 import { doesEventRemind } from "#client/model/daily/event_reminders.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { idsWithReminders, momentsToRemind } from "#client/model/todos/todo_reminders.ts";
@@ -47,7 +48,9 @@ async function remind(owner: string): Promise<void> {
 async function show(zib: ZibObject, kind: string): Promise<void> {
   // It names notes that nobody may have looked at yet.
   await loadReferencedZibs(zib.key, zib.owner);
-  const notification = new Notification(zib.getKeyAsString().trim() || kind, { body: kind, tag: zib._id });
+  // Others may see the screen, and the system keeps what it has shown.
+  const text = isConcealedZib(zib) ? "" : zib.getKeyAsString().trim();
+  const notification = new Notification(text || kind, { body: kind, tag: zib._id });
   notification.onclick = () => {
     window.focus();
     void zib.goToZib();
