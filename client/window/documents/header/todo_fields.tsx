@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import { type ReactElement, useRef, useState } from "react";
 import { TaskPriorityField } from "#client/calendar/task_priority.tsx";
+import { useLeavingPage } from "#client/editor/line/text_question.tsx";
 import { addDays, formatWallTime, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { Recurrence, RecurrenceRule } from "#client/model/todos/recurrence.ts";
 import {
@@ -182,6 +183,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
     if (document.activeElement instanceof HTMLInputElement) document.activeElement.blur();
     finish(parseDayText(latest.current.day));
   };
+  useLeavingPage(() => true, finishAsTyped);
   const kinds = Object.entries(recurrenceNames()) as [Recurrence, string][];
   return (
     <Popup
