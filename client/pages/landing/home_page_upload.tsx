@@ -17,7 +17,7 @@ import {
   WebsiteIcon,
 } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
-import { closePopup, isPopupOpen, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, isComponentShownInPopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { learnFromAddress, learnFromFile, reasonAgainstLearningFrom } from "./start_learning.ts";
 
@@ -139,7 +139,8 @@ function Beginning(): ReactElement {
   const isBusy = state === "uploading" || state === "reading" || state === "success";
   const finish = async () => {
     setState("success");
-    if (isPopupOpen()) await closePopup();
+    // Somebody may have closed it meanwhile, and write in another one.
+    if (isComponentShownInPopup(HomePageUpload)) await closePopup();
   };
 
   const takeFile = async (file: File | undefined) => {
