@@ -10,7 +10,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
-import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { closePopup, isComponentShownInPopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
 const nameOfExam = (exam: ZibObject) => exam.getExamName() || titleOrUntitled(exam);
@@ -39,7 +39,8 @@ export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: E
       onCreate={async (options) => {
         try {
           await create(toQuizOptions(options));
-          await closePopup();
+          // Reading the notes takes a while, and another one may be open by now.
+          if (isComponentShownInPopup(PracticeExamQuestionStyleSheet)) await closePopup();
         } catch (error) {
           toast.error(messageOf(error));
         }
