@@ -4,7 +4,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FullWindow } from "#client/ui/display/full_window.tsx";
 import { CopyReferenceIcon, RefreshIcon } from "#client/ui/icons/icons.ts";
-import { reloadPage } from "../leaving/reload.ts";
+import { reloadPage, reloadUnlessWordsAreLost } from "../leaving/reload.ts";
 import { partsOfPages } from "../needs.ts";
 import { router } from "../routes/page_router.ts";
 import { setPathToRedirectToAfterLogin } from "../routes/path_after_login.ts";
@@ -26,7 +26,7 @@ export function ErrorScreen({ error }: { error: unknown }): ReactElement {
     <FullWindow title={translate("This could not be shown")}>
       <p>{translate("Your notes are safe. Reload to try again, or go on with another page.")}</p>
       <div className="mt-6 flex flex-wrap justify-center gap-2">
-        <Button kind="primary" startEnhancer={RefreshIcon} onClick={() => reloadPage("errorScreen")}>
+        <Button kind="primary" startEnhancer={RefreshIcon} onClick={reload}>
           {translate("Reload")}
         </Button>
         <Button onClick={() => router.go("Notes")}>{translate("All notes")}</Button>
@@ -40,6 +40,9 @@ export function ErrorScreen({ error }: { error: unknown }): ReactElement {
     </FullWindow>
   );
 }
+
+/** The rest of the window may be in use: for a recording, say. What asks about that may be missing, too. */
+const reload = () => reloadUnlessWordsAreLost("errorScreen").catch(() => reloadPage("errorScreen"));
 
 function Redirect({ to, label }: { to: "Root" | "SignIn"; label?: string }): ReactElement {
   useEffect(() => {
