@@ -1,3 +1,4 @@
+import { removalDialogs } from "#client/model/needs.ts";
 import { FIRST_ORDER_KEY, fractionalPositionsForInsert } from "#client/model/order_keys.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
@@ -17,6 +18,7 @@ export async function moveDocument(zibId: string, place: DropPlace, data: Docume
     [zibId, place.folderId, place.beforeId].map((id) => (id ? collection.findOneAsync(id) : undefined)),
   );
   if (!zib) return;
+  const wasPrivate = zib.getHasAncestorWithPrivatePowerup();
   await writeGuarantee("moveDocument", async () => {
     if (folder) {
       const index = before ? folder.indexOfChild(before[X_NUMBER_ID]) : Number.POSITIVE_INFINITY;
@@ -33,4 +35,8 @@ export async function moveDocument(zibId: string, place: DropPlace, data: Docume
     await Promise.all(keys.map(([id, key]) => write(id, { [PARENT_FRACTIONAL_INDEX]: key })));
     if (zib.parent) await zib.setParent(null);
   });
+  // Others would go on reading it, as after a document is made private itself.
+  const isHidden = !wasPrivate && zib.getHasAncestorWithPrivatePowerup();
+  const unshare = isHidden && (await removalDialogs().unsharingQuestion?.([zib]));
+  if (unshare) await unshare();
 }
