@@ -6,6 +6,7 @@ import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
 import { setSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { settingsPage } from "#client/ui/needs.ts";
+import { runWithLoadingSpinnerPopup } from "#client/ui/popups/loading_popup.tsx";
 import { leavePopups } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { reloadUnlessWordsAreLost } from "#client/window/leaving/reload.ts";
@@ -21,8 +22,10 @@ export function listenToMainProcess(): void {
   listenToHost("ipcListenOnErrorToast", (text) => {
     if (text.startsWith(BACKUP_FAILED)) return tellOfFailedBackup(text);
     // A disk that refuses to be written has a banner.
-    if (!refusalIn(text) && !hasScreenOfItsOwn(text))
-      toast.error(text, { id: text, autoClose: text === DAMAGE_FOUND ? false : undefined });
+    if (text === DAMAGE_FOUND) {
+      const action = { label: translate("Repair"), run: () => void repairNotes() };
+      toast.error(text, { id: text, autoClose: false, action });
+    } else if (!refusalIn(text) && !hasScreenOfItsOwn(text)) toast.error(text, { id: text });
   });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());
@@ -35,6 +38,14 @@ export function listenToMainProcess(): void {
     if (action === DesktopMenuAction.OPEN_QUICK_ADD)
       void holdingKeys(async () => (await import("#client/window/documents/quick_add.tsx")).openQuickAdd());
   });
+}
+
+/** All windows load anew afterwards. */
+async function repairNotes(): Promise<void> {
+  const { mayEndWork } = await import("#client/window/leaving/leaving.ts");
+  if (!(await mayEndWork(translate("Repair")))) return;
+  const { repairLocalDatabase } = await import("#client/window/trouble/repair.ts");
+  await runWithLoadingSpinnerPopup(translate("Repairing your notes"), repairLocalDatabase);
 }
 
 /** It would lie behind a dialog, or take the place of a form that is half filled in. */
