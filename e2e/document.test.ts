@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
+import { reload } from "./reload.ts";
 import { withNotes, writeDocument } from "./written_notes.ts";
 
 let application: Application;
@@ -50,6 +51,10 @@ test("a to-do that is open as a page has its dates", async () => {
   await page.getByLabel("Date", { exact: true }).press("Enter");
   await expect.poll(() => dueDate.textContent()).toBe("May 17, 2031 · Every month");
   expect(await page.getByRole("button", { name: "Start date" }).textContent()).toBe("No date");
+  await dueDate.click();
+  await page.getByLabel("Date", { exact: true }).fill("2032-06-18");
+  await reload(page);
+  await expect.poll(() => dueDate.textContent()).toBe("Jun 18, 2032 · Every month");
 });
 
 test("the to-dos of all documents are listed, ticked off there, and kept above a document on demand", async () => {

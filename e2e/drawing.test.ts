@@ -305,6 +305,17 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
   await page.locator(".drawing-canvas").waitFor({ state: "detached" });
 });
 
+test("undo leaves a new drawing alone while nothing has the focus", async () => {
+  await openNewDrawing();
+  await draw(page, line(250));
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await press(page, "Control+z");
+  // What it takes back is gone a moment later.
+  await page.waitForTimeout(500);
+  expect(await strokesOn(page)).toBe(1);
+  expect(await page.locator(".drawing-canvas").count()).toBe(1);
+});
+
 test("a branch of a mind map goes to the node on which it is dropped", async () => {
   await openNewDrawing();
   await page.locator('[data-test="Drawing Tool: mindmap"]').click();
