@@ -14,6 +14,18 @@ test.each([
   expect(redactDebugText(text)).toBe(cleaned);
 });
 
+test.each([
+  ["local://%2Fhome%2Fjane%2Fkessaro%2Fa.pdf", "local://%2Fhome%2F[user]%2Fkessaro%2Fa.pdf"],
+  ['{"url":"https://clinic.example/jane/diagnosis.pdf","n":2}', '{"url":"https://clinic.example/…","n":2}'],
+  [
+    "at save (http://js.kessaro.localhost/assets/main.js:1:2)",
+    "at save (http://js.kessaro.localhost/assets/main.js:1:2)",
+  ],
+])("the address in %s tells a debug report nothing of the user", (text, cleaned) => {
+  expect(redactDebugInfo(text)).toBe(cleaned);
+  expect(redactDebugInfo(cleaned)).toBe(cleaned);
+});
+
 test("a secret at the cut does not survive in half, and long unbroken text takes no noticeable time", () => {
   expect(redactDebugText(`${"x".repeat(10)} https://user:password@host/`, 30)).toBe("xxxxxxxxxx https://[Filtered]@");
   const start = process.cpuUsage();

@@ -1,3 +1,5 @@
+import { launchFacts } from "./launch_facts.ts";
+
 /**
  * Cleans text that leaves the program for diagnostics. Always clean before cutting: half a secret no longer looks like
  * one. The patterns begin where a match must begin, so that a megabyte of unbroken text takes no noticeable time.
@@ -12,15 +14,25 @@ export function redactDebugText(text: string, maxLength = 2500): string {
 }
 
 /**
- * For logs and debug reports: also without mail addresses and the name of the computer's user. `context` is what the
- * text was logged under; a plain value that stands under the name of a secret is one.
+ * For logs and debug reports: also without mail addresses, the name of the computer's user, and what the user reads on the web.
+ * `context` is what the text was logged under; a plain value that stands under the name of a secret is one.
  */
 export function redactDebugInfo(text: string, context = ""): string {
   if (SECRET_NAME.test(context) && /^[^\s{}[\]]{8,}$/.test(text)) return FILTERED;
   return redactSecrets(text)
     .replace(/\beyJ[\w-]+\.[\w-]+(\.[\w-]+)?/g, FILTERED)
     .replace(/(?<![\w.+-])[\w.+-]{1,64}@[\w-]{1,63}(\.[\w-]{1,63})+/g, "[mail]")
-    .replace(/([\\/](?:home|Users)[\\/]+)[^\\/\s"']+/g, "$1[user]");
+    .replace(/((?:[\\/]|%2F)(?:home|Users)(?:[\\/]|%2F)+)(?:(?!%2F)[^\\/\s"'])+/g, "$1[user]")
+    .replace(/\b(https?:\/\/[^\s/"'<>]+\/)[^\s"'<>]+/gi, (address, site) => (isOwn(address) ? address : `${site}…`));
+}
+
+/** Of the program itself or its backend. */
+function isOwn(address: string): boolean {
+  const { backendBaseUrl } = launchFacts;
+  return (
+    /^https?:\/\/(127\.0\.0\.1|([\w-]+\.)*localhost)[:/]/i.test(address) ||
+    (backendBaseUrl !== "" && `${address}/`.startsWith(`${backendBaseUrl}/`))
+  );
 }
 
 function redactSecrets(text: string): string {

@@ -42,9 +42,13 @@ async function readDesktopLog(): Promise<string> {
   }
 }
 
+/** What the user has saved a picture as, and files that notes name: their names may say as much as the notes. */
+const namedFile = /(?<=download file: \w+|Refused a local file:) .*/;
+
 export function latestLines(text: string): string {
   if (!text.trim()) return "Desktop debug log: (empty)";
-  const lines = text.trimEnd().split(/\r?\n/).slice(-LATEST_LINES);
+  const latest = text.trimEnd().split(/\r?\n/).slice(-LATEST_LINES);
+  const lines = latest.map((line) => line.replace(namedFile, ""));
   return [`Showing ${lines.length} most recent lines from debug.log`, ...lines].join("\n");
 }
 

@@ -40,6 +40,10 @@ describe("logs", () => {
     ["", "Desktop debug log: (empty)"],
     [" \n\n", "Desktop debug log: (empty)"],
     ["a\r\nb\n", "Showing 2 most recent lines from debug.log\na\nb"],
+    [
+      "download file: selectedFilePath /home/a/My biopsy.png",
+      "Showing 1 most recent lines from debug.log\ndownload file: selectedFilePath",
+    ],
   ])("of the main process: %j", (text, shown) => expect(latestLines(text)).toBe(shown));
 
   test("what the ring has dropped is told", () => {
