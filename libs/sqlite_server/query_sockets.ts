@@ -22,7 +22,13 @@ export function acceptQuerySockets(server: Server, { authToken, databases, answe
         // As with single requests, the page shall wait for the next server.
         if (databases.isClosed) return socket.terminate();
         const [id, command] = JSON.parse(String(data));
-        socket.send(JSON.stringify([id, await answerQueries(command)]));
+        const reply = await answerQueries(command);
+        try {
+          socket.send(JSON.stringify([id, reply]));
+        } catch {
+          // It is too long for one text. The page asks again by a single request, which tells why that fails.
+          socket.terminate();
+        }
       });
     });
   });
