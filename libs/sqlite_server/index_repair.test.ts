@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import Database from "better-sqlite3";
@@ -25,6 +25,41 @@ test("a repair keeps what the engine can't read out of the way of all else", () 
   expect(repaired.prepare("SELECT * FROM unreadable_rows").all()).toEqual([
     { place: "user_data", _id: "b", text: deep },
   ]);
+  repaired.close();
+  rmSync(folder, { recursive: true });
+});
+
+test("a damaged index of ids costs no note, nor what was written while it missed one", () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-repair-"));
+  const file = path.join(folder, "kessaro.db");
+  const open = new Database(file);
+  open.exec("CREATE TABLE quanta (_id TEXT, doc TEXT NOT NULL)");
+  const write = open.prepare("INSERT INTO quanta VALUES (?, ?)");
+  const texts = Array.from({ length: 1000 }, (_, index) => [`note${index}`, `{"key":${index}}`] as const);
+  open.transaction(() => {
+    for (const row of [...texts, ["note0", '{"key":"later"}']]) write.run(row);
+  })();
+  // An index of ids without the first row, as a primary key's is when a page was lost.
+  open.exec("CREATE INDEX keys ON quanta (_id) WHERE rowid > 1");
+  const pages = open.prepare("SELECT pageno FROM dbstat WHERE name = 'keys' AND pagetype = 'leaf'").pluck().all();
+  open.unsafeMode(true);
+  open.pragma("writable_schema = ON");
+  open.exec(`UPDATE sqlite_schema SET sql = replace(sql, '_id TEXT', '_id TEXT PRIMARY KEY') WHERE name = 'quanta';
+    UPDATE sqlite_schema SET sql = NULL, name = 'sqlite_autoindex_quanta_1' WHERE name = 'keys'`);
+  open.close();
+  const handle = openSync(file, "r+");
+  writeSync(handle, Buffer.alloc(4096, 0xfe), 0, 4096, 4096 * ((pages[1] as number) - 1));
+  closeSync(handle);
+
+  rebuildIndexes(file);
+  const repaired = new Database(file);
+  expect(repaired.pragma("integrity_check", { simple: true })).toBe("ok");
+  const found = repaired.prepare("SELECT _id, doc FROM quanta").raw().all();
+  expect(Object.fromEntries(found as [string, string][])).toEqual({
+    ...Object.fromEntries(texts),
+    note0: '{"key":"later"}',
+  });
+  expect(repaired.prepare("SELECT text FROM unreadable_rows").pluck().all()).toEqual(['{"key":0}']);
   repaired.close();
   rmSync(folder, { recursive: true });
 });

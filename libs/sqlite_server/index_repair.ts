@@ -19,21 +19,45 @@ export function rebuildIndexes(file: string): void {
     const forget = connection.prepare("DELETE FROM sqlite_schema WHERE type = 'index' AND name = ?");
     for (const { name } of indexes) forget.run(name);
     connection.pragma("writable_schema = RESET");
+    connection.exec(`CREATE TABLE IF NOT EXISTS ${UNREADABLE} (place TEXT, _id TEXT, text TEXT)`);
+    copyTablesWithDamagedKeys(connection);
     putUnreadableRowsAside(connection);
     for (const { sql } of indexes) connection.exec(sql);
     connection.exec("COMMIT");
     connection.unsafeMode(false);
-    // Those of primary keys have no statement of their own.
-    connection.exec("VACUUM; REINDEX");
+    connection.exec("VACUUM");
   } finally {
     connection.close();
+  }
+}
+
+/**
+ * The index of a primary key goes only with its table. While it missed a row, the same note was written a second time: the later
+ * one is what the user has seen since.
+ */
+function copyTablesWithDamagedKeys(connection: Database.Database): void {
+  const tables = connection
+    .prepare(`SELECT name, sql FROM sqlite_schema WHERE type = 'table'
+      AND name IN (SELECT tbl_name FROM sqlite_schema WHERE type = 'index' AND sql IS NULL)`)
+    .all() as { name: string; sql: string }[];
+  for (const { name, sql } of tables) {
+    if (connection.pragma(`integrity_check("${name}")`, { simple: true }) === "ok") continue;
+    connection.exec(`ALTER TABLE "${name}" RENAME TO damaged; ${sql}`);
+    if (sql.includes("doc TEXT")) {
+      const latest = "SELECT max(rowid) FROM damaged NOT INDEXED GROUP BY _id";
+      connection.exec(`INSERT INTO ${UNREADABLE} SELECT '${name}', _id, doc FROM damaged NOT INDEXED
+        WHERE rowid NOT IN (${latest})`);
+    }
+    connection.exec(`INSERT OR REPLACE INTO "${name}" SELECT * FROM damaged NOT INDEXED ORDER BY rowid`);
+    connection.pragma("writable_schema = ON");
+    connection.exec("DELETE FROM sqlite_schema WHERE tbl_name = 'damaged'");
+    connection.pragma("writable_schema = RESET");
   }
 }
 
 /** One document that is no JSON for the engine makes each statement fail that looks into its table. */
 function putUnreadableRowsAside(connection: Database.Database): void {
   const tables = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%doc TEXT%'");
-  connection.exec(`CREATE TABLE IF NOT EXISTS ${UNREADABLE} (place TEXT, _id TEXT, text TEXT)`);
   for (const table of tables.pluck().all() as string[]) {
     connection.exec(`INSERT INTO ${UNREADABLE} SELECT '${table}', _id, doc FROM "${table}" WHERE NOT json_valid(doc);
       DELETE FROM "${table}" WHERE NOT json_valid(doc)`);
