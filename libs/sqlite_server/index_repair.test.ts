@@ -29,7 +29,7 @@ test("a repair keeps what the engine can't read out of the way of all else", () 
   rmSync(folder, { recursive: true });
 });
 
-test("a damaged index of ids costs no note, nor what was written while it missed one", () => {
+test("a damaged index of ids costs no note, nor what was written while it missed one, and a damaged search begins anew", () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-repair-"));
   const file = path.join(folder, "kessaro.db");
   const open = new Database(file);
@@ -41,14 +41,18 @@ test("a damaged index of ids costs no note, nor what was written while it missed
   })();
   // An index of ids without the first row, as a primary key's is when a page was lost.
   open.exec("CREATE INDEX keys ON quanta (_id) WHERE rowid > 1");
-  const pages = open.prepare("SELECT pageno FROM dbstat WHERE name = 'keys' AND pagetype = 'leaf'").pluck().all();
+  open.exec(`CREATE VIRTUAL TABLE search_text USING fts5 (words); INSERT INTO search_text VALUES ('some words');
+    CREATE TABLE migrations (name TEXT); INSERT INTO migrations VALUES ('local_tables'), ('search'), ('search, later')`);
+  const pageOf = (name: string) =>
+    open.prepare("SELECT max(pageno) FROM dbstat WHERE name = ? AND pagetype = 'leaf'").pluck().get(name) as number;
+  const pages = [pageOf("keys"), pageOf("search_text_data")];
   open.unsafeMode(true);
   open.pragma("writable_schema = ON");
   open.exec(`UPDATE sqlite_schema SET sql = replace(sql, '_id TEXT', '_id TEXT PRIMARY KEY') WHERE name = 'quanta';
     UPDATE sqlite_schema SET sql = NULL, name = 'sqlite_autoindex_quanta_1' WHERE name = 'keys'`);
   open.close();
   const handle = openSync(file, "r+");
-  writeSync(handle, Buffer.alloc(4096, 0xfe), 0, 4096, 4096 * ((pages[1] as number) - 1));
+  for (const page of pages) writeSync(handle, Buffer.alloc(4096, 0xfe), 0, 4096, 4096 * (page - 1));
   closeSync(handle);
 
   rebuildIndexes(file);
@@ -60,6 +64,8 @@ test("a damaged index of ids costs no note, nor what was written while it missed
     note0: '{"key":"later"}',
   });
   expect(repaired.prepare("SELECT text FROM unreadable_rows").pluck().all()).toEqual(['{"key":0}']);
+  expect(repaired.prepare("SELECT name FROM migrations").pluck().all()).toEqual(["local_tables"]);
+  expect(repaired.prepare("SELECT name FROM sqlite_schema WHERE name LIKE 'search%'").all()).toEqual([]);
   repaired.close();
   rmSync(folder, { recursive: true });
 });

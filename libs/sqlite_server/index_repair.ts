@@ -10,25 +10,47 @@ const UNREADABLE = "unreadable_rows";
 export function rebuildIndexes(file: string): void {
   const connection = new Database(file, { fileMustExist: true });
   try {
-    const indexes = connection
-      .prepare("SELECT name, sql FROM sqlite_schema WHERE type = 'index' AND sql IS NOT NULL")
-      .all() as { name: string; sql: string }[];
     connection.unsafeMode(true);
-    connection.pragma("writable_schema = ON");
     connection.exec("BEGIN IMMEDIATE");
-    const forget = connection.prepare("DELETE FROM sqlite_schema WHERE type = 'index' AND name = ?");
-    for (const { name } of indexes) forget.run(name);
-    connection.pragma("writable_schema = RESET");
+    forgetDamagedSearch(connection);
+    const indexes = connection.prepare("SELECT sql FROM sqlite_schema WHERE type = 'index' AND sql IS NOT NULL");
+    const texts = indexes.pluck().all() as string[];
+    forget(connection, "type = 'index' AND sql IS NOT NULL");
     connection.exec(`CREATE TABLE IF NOT EXISTS ${UNREADABLE} (place TEXT, _id TEXT, text TEXT)`);
     copyTablesWithDamagedKeys(connection);
     putUnreadableRowsAside(connection);
-    for (const { sql } of indexes) connection.exec(sql);
+    for (const text of texts) connection.exec(text);
     connection.exec("COMMIT");
     connection.unsafeMode(false);
     connection.exec("VACUUM");
   } finally {
     connection.close();
   }
+}
+
+function forget(connection: Database.Database, condition: string): void {
+  connection.pragma("writable_schema = ON");
+  connection.exec(`DELETE FROM sqlite_schema WHERE ${condition}`);
+  connection.pragma("writable_schema = RESET");
+}
+
+/** Of a table with the index of its primary key. */
+function isWhole(connection: Database.Database, table: string): boolean {
+  try {
+    return connection.pragma(`integrity_check("${table}")`, { simple: true }) === "ok";
+  } catch {
+    return false;
+  }
+}
+
+/** The search makes its tables, a quarter of the file, from the notes: also anew, once their migrations count as not applied. */
+function forgetDamagedSearch(connection: Database.Database): void {
+  const tables = connection.prepare(
+    "SELECT name FROM sqlite_schema WHERE rootpage > 0 AND tbl_name GLOB 'search_*' AND type = 'table'",
+  );
+  if ((tables.pluck().all() as string[]).every((table) => isWhole(connection, table))) return;
+  forget(connection, "tbl_name GLOB 'search_*'");
+  connection.exec("DELETE FROM migrations WHERE name GLOB 'search*'");
 }
 
 /**
@@ -41,7 +63,7 @@ function copyTablesWithDamagedKeys(connection: Database.Database): void {
       AND name IN (SELECT tbl_name FROM sqlite_schema WHERE type = 'index' AND sql IS NULL)`)
     .all() as { name: string; sql: string }[];
   for (const { name, sql } of tables) {
-    if (connection.pragma(`integrity_check("${name}")`, { simple: true }) === "ok") continue;
+    if (isWhole(connection, name)) continue;
     connection.exec(`ALTER TABLE "${name}" RENAME TO damaged; ${sql}`);
     if (sql.includes("doc TEXT")) {
       const latest = "SELECT max(rowid) FROM damaged NOT INDEXED GROUP BY _id";
@@ -49,9 +71,7 @@ function copyTablesWithDamagedKeys(connection: Database.Database): void {
         WHERE rowid NOT IN (${latest})`);
     }
     connection.exec(`INSERT OR REPLACE INTO "${name}" SELECT * FROM damaged NOT INDEXED ORDER BY rowid`);
-    connection.pragma("writable_schema = ON");
-    connection.exec("DELETE FROM sqlite_schema WHERE tbl_name = 'damaged'");
-    connection.pragma("writable_schema = RESET");
+    forget(connection, "tbl_name = 'damaged'");
   }
 }
 
