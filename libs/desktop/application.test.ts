@@ -11,12 +11,14 @@ import { State } from "#libs/shared/state.ts";
 import { FakeShell } from "#libs/shell/fake_shell.ts";
 import { startApplication } from "./start_application.ts";
 
-const startedServers = vi.hoisted(() => ({ count: 0 }));
+const startedServers = vi.hoisted(() => ({ count: 0, last: undefined as any }));
 vi.mock("./sqlite_process/sqlite_process_manager.ts", () => ({
   SqliteProcessManager: class {
     state = new State({ type: "idle" });
     handleExit() {}
+    stateRecord() {}
     constructor() {
+      startedServers.last = this;
       startedServers.count++;
     }
   },
@@ -31,7 +33,7 @@ beforeEach(() => {
   folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-application-"));
   startedServers.count = 0;
   // It would keep failures from the test's own process.
-  vi.spyOn(process, "on").mockReturnThis();
+  for (const each of [process, process.stdout, process.stderr]) vi.spyOn(each, "on").mockReturnThis();
 });
 afterEach(() => {
   Object.assign(console, originalConsole);
@@ -92,6 +94,14 @@ test("the storage of an earlier version is read until that succeeds, and kept un
   expect(window.page.sendSync(READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL)).toEqual({ length: "7" });
   window.page.send(ONE_WAY_CHANNEL.confirmFileOriginMigration);
   expect(settings()).toEqual({ fileOriginLocalStorageMigrationDone: true });
+});
+
+test("whose notes cannot be opened hears why, and may close the empty window", async () => {
+  const { shell } = await open();
+  shell.dialogs.confirmAnswer = true;
+  for (const _ of [1, 2, 3, 4]) startedServers.last.state.set({ type: "pause", after: "error", details: "no engine" });
+  await vi.waitFor(() => expect(shell.app.ended).toBe("quit"));
+  expect(shell.dialogs.shown).toMatchObject([{ options: { detail: expect.stringContaining("no engine") } }]);
 });
 
 test("settings that cannot be stored keep no window from opening or closing", async () => {

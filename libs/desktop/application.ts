@@ -50,6 +50,9 @@ export interface ApplicationOptions {
   programFile?: string;
 }
 
+/** One after the other, before somebody hears of it. */
+const MOST_FAILED_STARTS = 3;
+
 /** The short scheme stands in older links. */
 const SCHEMES = ["kessaro", "zq"];
 const DEEP_LINK = /^(kessaro|zq):\/\//;
@@ -201,13 +204,30 @@ class Application {
       },
       reportError,
     });
+    let failedStarts = 0;
     sqlite.state.subscribe((state) => {
+      if (state.type === "started") failedStarts = 0;
+      if (state.type === "pause" && state.after === "error" && ++failedStarts === MOST_FAILED_STARTS)
+        void this.tellOfFailingServer(state.details);
       // The token may appear in no log.
       const { authToken: _secret, ...told } = { authToken: "", ...state };
       console.log(`SQLite state changed: ${JSON.stringify(told)} for managerId=${sqlite.managerId}`);
       this.windows.broadcastToAppWindows("ipcListenOnSqliteServerState", sqlite.stateRecord());
     });
     return sqlite;
+  }
+
+  /** The windows wait for it, and a new one shows nothing at all. It is started again and again meanwhile. */
+  private async tellOfFailingServer(reason = ""): Promise<void> {
+    await this.shell.app.start();
+    const isGivenUp = await this.shell.dialogs.confirm({
+      title: "Kessaro",
+      message: "Kessaro cannot open your notes",
+      detail: `The program that reads and writes them does not start. Installing Kessaro anew may help. Your notes are as you left them.\n\n${reason}`,
+      confirmLabel: "Close Kessaro",
+      cancelLabel: "Keep trying",
+    });
+    if (isGivenUp) this.shell.app.quit();
   }
 
   private addHandlersToIPC(ipc: PageIpc, nativeHistory: NativeHistory): void {
