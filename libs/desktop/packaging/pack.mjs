@@ -86,7 +86,8 @@ function writeProgram() {
 
 /**
  * The archive follows the last line. It is unpacked at the first start of each version; others that are long unused go then.
- * A folder's time is that of its last start, but right after the unpacking that of the packing.
+ * A folder's time is that of its last start, but right after the unpacking that of the packing. Where the disk has no room for a new
+ * version, the one before it starts: it can open the notes, or say what is wrong.
  */
 function starter(id) {
   const lines = `#!/bin/sh
@@ -95,10 +96,13 @@ export KESSARO_RELEASE_FEED="\${KESSARO_RELEASE_FEED-${flavour.releaseFeed}}" KE
 versions="\${XDG_CACHE_HOME:-$HOME/.cache}/kessaro"
 folder="$versions/${id}"
 if [ ! -d "$folder" ]; then
-  mkdir -p "$folder.$$"
-  tail -n +LINES "$0" | tar -xz -C "$folder.$$"
-  mv -T "$folder.$$" "$folder" 2>/dev/null || rm -rf "$folder.$$"
-  find "$versions" -mindepth 1 -maxdepth 1 -mtime +60 ! -name "${id}*" -exec rm -rf {} +
+  if mkdir -p "$folder.$$" && tail -n +LINES "$0" | tar -xz -C "$folder.$$"; then
+    mv -T "$folder.$$" "$folder" 2>/dev/null || rm -rf "$folder.$$"
+    find "$versions" -mindepth 1 -maxdepth 1 -mtime +60 ! -name "${id}*" -exec rm -rf {} +
+  else
+    rm -rf "$folder.$$"
+    folder="$(ls -dt "$versions"/* | grep -v "/${id}" | head -n 1)"
+  fi
 fi
 touch "$folder" 2>/dev/null || true
 KESSARO_PROGRAM_FILE="$(realpath "$0")" exec "$folder/node" "$folder/program/desktop/main.js" "$@"
