@@ -15,9 +15,9 @@ export interface AppParts {
 export class App extends EventEmitter<AppEvents> implements ShellApp {
   readonly version: string;
   readonly packaged: boolean;
+  isQuitting = false;
   private instance: InstanceLock;
   private started: Promise<void> | undefined;
-  private isQuitting = false;
   private startsAgain = false;
   private isEnding = false;
 
