@@ -155,8 +155,7 @@ export class DocumentFind {
   async replaceAll(replacement: string): Promise<number | undefined> {
     await this.looking;
     const { query, outline } = this;
-    // What a portal shows belongs to another document.
-    const own = this.foundTexts.filter(({ node }) => node.portalId === outline.tree.rootId);
+    const own = this.foundTexts.filter((found) => this.isOwn(found));
     const counts = new Map(own.map(({ zibId }) => [zibId, this.countReplaceable(zibId)]));
     const zibIds = [...counts.keys()].filter((zibId) => counts.get(zibId)! > 0);
     const written = await outline.writes.add("replaceInDocument", () =>
@@ -171,6 +170,13 @@ export class DocumentFind {
     );
     this.refresh(zibIds);
     return written && [...counts.values()].reduce((sum, count) => sum + count, 0);
+  }
+
+  /** What a portal shows belongs to another document, and so may the rows of a table. */
+  private isOwn({ node, zibId }: FoundText): boolean {
+    const { rootId } = this.outline.tree;
+    const isLine = zibId === node.zibId;
+    return node.portalId === rootId && (isLine || !!findZib(this.outline, zibId)?.isDescendantOf(rootId));
   }
 
   /** What a reference says is found, but belongs to another note. A ticked box holds a word that nobody sees. */
