@@ -39,16 +39,12 @@ const silently = { pauseUndoRedo: true };
 export async function saveExam(deckId: string, owner: string, examDate: Date, given: ExamConfig): Promise<void> {
   // In another time zone, a midnight belongs to the day before.
   const noon = new Date(new Date(examDate).setHours(12, 0, 0, 0));
-  const {
-    suppressedPracticeDateStringsForPreview: _,
-    treatNewStateCardsAsNeedToLearnForPreview: relearnsNewCards,
-    ...config
-  } = { ...given, examDate: noon } as ExamConfig;
+  const { suppressedPracticeDateStringsForPreview: _, ...planned } = { ...given, examDate: noon } as ExamConfig;
+  const { treatNewStateCardsAsNeedToLearnForPreview: relearnsNewCards, ...config } = planned;
   const deck = (await getZibCollection(owner).findOneAsync(deckId))!;
-  if (relearnsNewCards) await learnNewCardsFirst(deck);
   if (wantsCardsLater(deck, noon, config as ExamConfig)) await restoreDatesOfExam(deckId, owner);
-  const schedule = await todaysSchedule(deckId, owner, config as ExamConfig);
-  // The deck comes last: were this cut short, an exam would stand there whose cards come too late.
+  const schedule = await todaysSchedule(deckId, owner, planned as ExamConfig);
+  // The deck comes after its cards: were this cut short, an exam would stand there whose cards come too late.
   await setActiveNextTimeForExamDates(owner, schedule.nextDateToStorePerCard);
   await withLock(examConfigLock(deck), () =>
     writeGuarantee("setExamDateForDeck", silently, async () => {
@@ -60,6 +56,8 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
       await listUpcomingExam(deck, noon, config as ExamConfig, schedule);
     }),
   );
+  // Without the exam nobody would ask these.
+  if (relearnsNewCards) await learnNewCardsFirst(deck);
 }
 
 /** What the preview has only pretended: cards without an answer are learnt by the plan, and stay part of it afterwards. */

@@ -181,6 +181,23 @@ test("cards without an answer can be part of the plan for new content, and stay 
   expect(known.map(({ cardId }) => cardId)).toEqual([toLearn[0]!.cardId]);
 });
 
+test("cards that were to be learnt first are practised like others when their exam is not saved after all", async () => {
+  const { SpacedRepetitionSchedulerCollection } = await import("../schedulers/scheduler_collection.ts");
+  const deck = await makeDeck([]);
+  const zib = await exams.createZib("userA", { key: ["new"], value: ["answer"], parent: deck._id });
+  await zib.ensureCardsExistForZib();
+  await exams.followUp();
+  // No plan can be made with it.
+  const unusable = await SpacedRepetitionSchedulerCollection("userA").insert({
+    schedulerType: "fsrs",
+    targetRetention: 2,
+  });
+  await deck.update({ spaced_repetition_scheduler: unusable._id });
+  const config = normalizeExamConfig({ treatNewStateCardsAsNeedToLearnForPreview: true }, inDays(20));
+  await expect(exams.setExamDateForDeck(deck, inDays(20), config)).rejects.toThrow("retention");
+  expect(await deck.allCramItems()).toHaveLength(1);
+});
+
 test("learning a document for an exam asks today's part of its plan in the order of the lines, and then the rest", async () => {
   const { getNeedToLearnQueueCards } = await import("../learning_plan/need_to_learn_queue.ts");
   const { markCardAsNotYetLearned } = await import("../card/need_to_learn.ts");
