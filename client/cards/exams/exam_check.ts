@@ -116,8 +116,8 @@ async function refresh(owner: string): Promise<void> {
 const lookedAt = new Map<string, string>();
 
 /**
- * Cards that were to be learnt first for an exam, and have left it since: they wait for a plan that knows nothing of them. A deck
- * that covers them may be about to get its date.
+ * Cards that were to be learnt first for an exam, and have left it since: they wait for a plan that knows nothing of them. So do all
+ * of an exam whose removal was cut short.
  */
 async function releaseStrayCards(decks: readonly ZibObject[], owner: string): Promise<void> {
   const graph = await getTinyGraphAsync(owner);
@@ -139,7 +139,7 @@ async function releaseStrayCards(decks: readonly ZibObject[], owner: string): Pr
   }
   for (const [examId, learntForIt] of idsByExam) {
     const deck = await getZibCollection(owner).findOneAsync(examId);
-    const covered = new Set(await deck?.notYetLearnedCardIdsInDeck());
+    const covered = new Set(deck?.getExamDate() ? await deck.notYetLearnedCardIdsInDeck() : []);
     const stray = learntForIt.filter((id) => !covered.has(id));
     if (stray.length > 0) await releaseCardsToLearn(examId, owner, stray);
   }

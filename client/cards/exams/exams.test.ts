@@ -347,7 +347,7 @@ test("the day after the exam its plan goes, and of the account's list only what 
   expect(entryOf()).toEqual(before);
 });
 
-test("each look at the exams asks cards before one that have joined it, and frees those that have left it to be learnt", async () => {
+test("each look at the exams asks cards before one that have joined it, and frees those that have left it, or were left by it, to be learnt", async () => {
   const { refreshExams } = await import("./exam_check.ts");
   const exam = await makeDeck([3, 3]);
   const elsewhere = await makeDeck([]);
@@ -365,5 +365,16 @@ test("each look at the exams asks cards before one that have joined it, and free
 
   await refreshExams("userA");
   expect((await datesOf(known))[0]).toBeLessThan(inDays(20).getTime());
-  expect((await exams.findCards([fresh!._id]))[0]!.isNotYetLearned()).toBe(false);
+  const isToBeLearned = async () => (await exams.findCards([fresh!._id]))[0]!.isNotYetLearned();
+  expect(await isToBeLearned()).toBe(false);
+
+  // The window was closed while the exam was being removed.
+  await newLine.setParent(exam, 0);
+  await exams.setExamDateForDeck(exam, inDays(20), { ...config, learningScheduleType: "self_studying_exam" });
+  await refreshExams("userA");
+  expect(await isToBeLearned()).toBe(true);
+  await exam.setPowerupProperty(BuiltInPowerupCode.Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, undefined);
+  await exams.followUp();
+  await refreshExams("userA");
+  expect(await isToBeLearned()).toBe(false);
 });
