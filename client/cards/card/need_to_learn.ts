@@ -30,8 +30,8 @@ async function findExamThatTeaches(zib: ZibObject): Promise<ZibObject | undefine
 export async function learningOfNewCard(zib: ZibObject): Promise<Partial<CardFields>> {
   const exam = await findExamThatTeaches(zib);
   const others = await zib.getCards({ ignorePausing: true, includeDisabled: true });
-  // After the exam nobody would ask what is added to a note that was learnt.
-  if (!exam && others.some((card) => !card.notYetLearned)) return {};
+  // Without an exam nobody would ask the card, unless it joins others of its note that still wait to be learnt.
+  if (!exam && !(others.length > 0 && others.every((card) => card.notYetLearned))) return {};
   // Once that exam is over, the card waits for the daily practice.
   return { notYetLearned: true, mastery: MasteryLevelKind.NotYetLearned, learntFirstForExam: exam?._id ?? null };
 }

@@ -198,6 +198,24 @@ test("cards that were to be learnt first are practised like others when their ex
   expect(await deck.allCramItems()).toHaveLength(1);
 });
 
+test("an answer that is written again only after the exam is practised like any other", async () => {
+  const { leaveCardsToExamPlan } = await import("../card/need_to_learn.ts");
+  const deck = await makeDeck([]);
+  const config = normalizeExamConfig({}, inDays(20));
+  await exams.setExamDateForDeck(deck, inDays(20), { ...config, learningScheduleType: "self_studying_exam" });
+  const zib = await exams.createZib("userA", { key: ["new"], value: ["answer"], parent: deck._id });
+  await leaveCardsToExamPlan([zib], deck);
+  await exams.followUp();
+  expect((await zib.getCards()).map((card) => card.isNotYetLearned())).toEqual([true]);
+  await zib.update({ value: undefined });
+  await exams.followUp();
+  expect(await zib.getCards({ includeDisabled: true })).toEqual([]);
+  await exams.removeExamDate(deck);
+  await zib.update({ value: ["better answer"] });
+  await exams.followUp();
+  expect((await zib.getCards()).map((card) => card.isNotYetLearned())).toEqual([false]);
+});
+
 test("learning a document for an exam asks today's part of its plan in the order of the lines, and then the rest", async () => {
   const { getNeedToLearnQueueCards } = await import("../learning_plan/need_to_learn_queue.ts");
   const { markCardAsNotYetLearned } = await import("../card/need_to_learn.ts");
