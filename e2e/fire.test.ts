@@ -171,17 +171,19 @@ test("a file that was cut is named as damaged, and left as it is until a backup 
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
 });
 
-test("the repair makes an index anew that cannot be read", async () => {
+test("the repair makes anew what cannot be read of the indexes and the search", async () => {
   await application.kill("SIGTERM");
   const file = path.join(notesFolder(), "kessaro.db");
-  const [rootPage] = storedColumn<number>(file, "SELECT rootpage FROM sqlite_schema WHERE name = 'quanta_x'");
+  const damaged = "'quanta_x', 'sqlite_autoindex_quanta_1', 'search_text_data'";
+  const pages = storedColumn<number>(file, `SELECT rootpage FROM sqlite_schema WHERE name IN (${damaged})`);
   const handle = openSync(file, "r+");
-  writeSync(handle, Buffer.alloc(4096, 7), 0, 4096, (rootPage! - 1) * 4096);
+  for (const page of pages) writeSync(handle, Buffer.alloc(4096, 7), 0, 4096, (page - 1) * 4096);
   closeSync(handle);
   await application.restart();
   page = await application.window();
   await page.getByRole("button", { name: "Repair the database" }).click();
   await expect.poll(lines, SLOWLY).toEqual(["first", ""]);
+  await expect.poll(() => storedColumn(file, "SELECT name FROM sqlite_schema"), SLOWLY).toContain("search_text");
 });
 
 test("a setting that can't be read is put aside by the repair, and the others are there", async () => {

@@ -12,6 +12,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
+import { createRequire } from "node:module";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -53,7 +54,19 @@ function arePackagesCurrent() {
   // Somebody's own arrangement: installing would empty what the link leads to.
   if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) return true;
   const installed = statSync(path.join(folder, ".package-lock.json"), { throwIfNoEntry: false });
-  return installed !== undefined && installed.mtimeMs >= statSync(path.join(root, "package-lock.json")).mtimeMs;
+  const isNewer =
+    installed !== undefined && installed.mtimeMs >= statSync(path.join(root, "package-lock.json")).mtimeMs;
+  return isNewer && isEngineOfThisNode(folder);
+}
+
+/** The database engine is compiled for one version of Node. With another, nobody could open their notes. */
+function isEngineOfThisNode(packages) {
+  try {
+    createRequire(import.meta.url)(path.join(packages, "better-sqlite3/build/Release/better_sqlite3.node"));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Two installations at once would each empty the other's folder. */

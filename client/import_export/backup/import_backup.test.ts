@@ -309,6 +309,18 @@ test("what became private on another computer does so here, unless somebody has 
   expect(await isHidden()).toBe(false);
 });
 
+test("answers whose times an older version wrote as texts have them as numbers", async () => {
+  const h = [{ date: "2021-03-04T05:06:07.000Z", score: RepetitionScore.GOOD }];
+  const backup = await backupOf({
+    zib: [note(country, { value: ["x"] })],
+    cards: [{ _id: card, zibId: country, cardType: "f", h, nextTime: 9 }],
+  });
+  await backups.replaceWithBackup(backup, owner);
+  expect((await cards.Cards(owner).findOneAsync(card))?.history).toMatchObject([
+    { date: Date.UTC(2021, 2, 4, 5, 6, 7) },
+  ]);
+});
+
 test("of two cards that a merge has left to a note, the one that was practised more goes on in another knowledge base", async () => {
   const history = (count: number) =>
     Array.from({ length: count }, (_, i) => ({ date: i + 1, score: RepetitionScore.GOOD }));

@@ -1,3 +1,4 @@
+import type { CardDocument } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { isDeeperThan, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
 import type { Backup } from "./backup_reader.ts";
@@ -37,6 +38,13 @@ function isReadable(document: StoredDocument, member: string): boolean {
   return checks.every(passes) && (neededFields[member] ?? []).every((field) => document[field]);
 }
 
+/** Once the times of answers were texts. No scheduler can go on from them, and no exam with such a card be planned. */
+function withTimesAsNumbers(document: StoredDocument): StoredDocument {
+  const { h: history } = document as Partial<CardDocument>;
+  if (!history?.some(({ date }) => typeof date === "string")) return document;
+  return { ...document, h: history.map((entry) => ({ ...entry, date: new Date(entry.date).getTime() })) };
+}
+
 /** A backup without single records that nothing here could read: they would make all of it useless. */
 export class ReadableRecords implements Backup {
   private readonly unreadable = new Map<string, number>();
@@ -61,7 +69,7 @@ export class ReadableRecords implements Backup {
     for await (const batch of this.backup.documents(name)) {
       const readable = batch.filter((document) => isReadable(document, name));
       leftOut += batch.length - readable.length;
-      yield readable;
+      yield name === "cards.json" ? readable.map(withTimesAsNumbers) : readable;
     }
     this.unreadable.set(name, leftOut);
   }
