@@ -37,10 +37,18 @@ export function setCurrentZibForget(item: CardItem, queue: QueueController): Pro
   });
 }
 
-/** The note refuses when it is a whole document, and says so. */
-export async function tagAsEditLater(item: CardItem, queue: QueueController, message?: RichText): Promise<void> {
+/** By card. The way back takes the mark away with its message, also for who only wants to see the card before. */
+export const laterMessagesTakenBack = new Map<string, RichText>();
+
+/** The note refuses when it is a whole document, and says so. Marked once more, it has the message that it had. */
+export async function tagAsEditLater(
+  item: CardItem,
+  queue: QueueController,
+  message = laterMessagesTakenBack.get(item.cardId),
+): Promise<void> {
   const { q } = item;
   if (!(await q.setEditLater(true))) return;
+  laterMessagesTakenBack.delete(item.cardId);
   await takeOutOfPractice(item, queue, {
     message: translate("Marked “Edit Later”. It is not practiced until that mark is removed."),
     async write() {
@@ -48,7 +56,10 @@ export async function tagAsEditLater(item: CardItem, queue: QueueController, mes
       await q.setPowerupProperty(BuiltInPowerupCode.EditLater, PowerupSlotCodes.EditLater.Message, message);
       void recordUsage(Trackables.ZibEditLaterMessage);
     },
-    undo: () => q.setEditLater(false),
+    undo() {
+      if (message) laterMessagesTakenBack.set(item.cardId, message);
+      return q.setEditLater(false);
+    },
   });
 }
 

@@ -34,6 +34,7 @@ import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { tagChooser } from "../../needs.ts";
 import {
   disableDescendantCards,
+  laterMessagesTakenBack,
   practiceBackwardsToo,
   setCurrentZibForget,
   tagAsEditLater,
@@ -73,7 +74,8 @@ export function cardActionGroups(card: SpacedRepetitionBase, practice: Practice)
     // It is refused, and what was written for it would be lost.
     if (isOpenedAsPage(q)) return tagAsEditLater(item, queue);
     const face = document.querySelector(`[data-queue-card="${item.cardId}"]`) ?? document.body;
-    const question = { anchor: face.getBoundingClientRect(), draft: `editLater.${item.cardId}` };
+    const before = laterMessagesTakenBack.get(item.cardId);
+    const question = { anchor: face.getBoundingClientRect(), before, draft: `editLater.${item.cardId}` };
     const message = await askForLaterMessage(question);
     if (message?.length) await tagAsEditLater(item, queue, message);
   };
