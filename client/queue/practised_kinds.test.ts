@@ -99,31 +99,40 @@ test("the cells of a table are asked in its rows, and a row that is taken out co
 });
 
 test("a column comes back with its cells as they were, and a cell takes its lines or definition out with it", async () => {
-  const { createChildZib, open } = await openPractice();
+  const { addLines, createChildZib, open } = await openPractice();
   const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
   const { toggleTableCardPractice } = await import("./practice/card/table_practice.ts");
-  const rows = [{ cells: ["", "meaning", "river"], isHeader: true }, { cells: ["France", "", "Seine"] }];
+  const rows = [
+    { cells: ["", "meaning", "river"], isHeader: true },
+    { cells: ["France", "", "Seine"] },
+    { cells: ["Peru", "", "?"] },
+  ];
   const table = await createSimpleTableFromRows(rows, "userA");
   const tag = (await table.getTagForSearchPortalAsync())!;
   const [meaning, river] = (await tag.slotsOfThisTagAsync()).slice(-2);
   await meaning!.update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.DEFINITION });
-  const [row] = await table.directlyIncludedZibAsync();
+  const [row, peru] = await table.directlyIncludedZibAsync();
   await row!.update({ key: ["France"], value: ["a country"] });
   for (const column of [meaning!, river!]) await table.setCardsOfTableColumn(column, GenerateCards.FORWARD);
   const cell = (await row!.getSlotChildAsync(river!._id))!;
   const line = await createChildZib(cell, { key: ["Its length"], value: ["777 km"] });
+  const choice = (await peru!.getSlotChildAsync(river!._id))!;
+  await choice.update({ value: [] });
+  await addLines(choice, ["Amazon", "Nile"]);
+  await choice.setIsMultiChoiceCard();
 
   const { next, queue } = open();
   const asked = (await next())!.item.cluster!.cards.map(({ q }) => q.value![0]);
-  expect(asked).toEqual(["a country", "Seine", "777 km"]);
+  expect(asked).toEqual([undefined, "a country", "Seine", "777 km"]);
   const takeOut = (zib: ZibObject, part: PartOfTable) =>
     toggleTableCardPractice(queue.allCardsInQueue().find(({ q }) => q._id === zib._id)!, queue, part);
   await takeOut(line, "column");
   queue.backHistory.back();
   await next();
-  expect([cell.value, line.getIsCardItem()]).toEqual([["Seine"], false]);
+  expect([cell.value, line.getIsCardItem(), choice.getIsMultiChoiceCard()]).toEqual([["Seine"], false, true]);
   await takeOut(row!, "cell");
   await takeOut(line, "cell");
+  await takeOut(choice, "cell");
   expect(await open().next()).toBeUndefined();
 });
 

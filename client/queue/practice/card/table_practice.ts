@@ -74,6 +74,8 @@ async function rememberColumns(among: readonly ZibObject[], tag: ZibObject, root
   const values = (await Promise.all(columns.map(valuesOf))).flat();
   const below = (await Promise.all(values.map((value) => value.childrenZibAsync()))).flat();
   const answers = below.filter((line) => line.getIsCardItem());
+  // They are no longer one when the last of their options is no answer any more.
+  const choices = values.filter((value) => value.getIsMultiChoiceCard());
   const restoreValues = rememberCards(values);
   return {
     columns,
@@ -82,6 +84,7 @@ async function rememberColumns(among: readonly ZibObject[], tag: ZibObject, root
       for (const cluster of clusters) await cluster.addPowerupByCode(BuiltInPowerupCode.CardCluster);
       await restoreValues();
       for (const answer of answers) await answer.setIsCardItem(true, { dontAllowMoveZib: true });
+      for (const choice of choices) await choice.setIsMultiChoiceCard(true);
     },
   };
 }
