@@ -71,6 +71,23 @@ test("no AI gets a private line of an answer, nor one that names a private note"
   card.checkTypedAnswer(["spots", "heat", "horses"]);
   await expect.poll(() => card.typedAnswer?.isChecking).toBeFalsy();
   expect(sent).toEqual(["Fever"]);
+  // Backwards the lines are the question, which goes along with the answer.
+  const { askedFaceOf } = await import("./practice/card/asked_face.ts");
+  expect(askedFaceOf({ cardType: "b", q: question }).question[0]!.text.slice(0, 2)).toEqual(["Fever", ", "]);
+});
+
+test("what is to be edited later outlasts the way back, which takes the mark away", async () => {
+  const { open, write } = await openPractice();
+  const zib = await write("Battle of Hastings", "1067");
+  const { tagAsEditLater } = await import("./practice/card/card_actions.ts");
+  const { laterMessageOf } = await import("#client/editor/outline/notes/zib_look.ts");
+  const { next, queue } = open();
+  await tagAsEditLater((await next()).item, queue, ["It was 1066."]);
+  queue.backHistory.back();
+  const { item } = await next();
+  expect(laterMessageOf(zib)).toBeFalsy();
+  await tagAsEditLater(item, queue);
+  await expect.poll(() => laterMessageOf(zib)).toBe("It was 1066.");
 });
 
 test("who contradicts an AI is heard, and a verdict changes the marks of lines until the user has", async () => {

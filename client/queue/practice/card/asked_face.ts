@@ -23,7 +23,9 @@ export function askedFaceOf(
   const face = cardFace(zib, cardType, isRevealed, step);
   if (cardType !== BACKWARD_CARD_TYPE) return face;
   const described = hiddenAncestorOf({ cardType, q });
-  const lines = answerLinesOf(q).flatMap(({ zib: line }, i) => [...(i > 0 ? [", "] : []), ...plainLine(line.key)]);
+  // The text goes where the note may go: to models and voices. A private line of a note that is not must not go along.
+  const asked = answerLinesOf(q).filter(({ zib: line }) => !line.getDirectlyHasPrivatePowerup());
+  const lines = asked.flatMap(({ zib: line }, i) => [...(i > 0 ? [", "] : []), ...plainLine(line.key)]);
   if (described) {
     const below = lines.length > 0 ? [{ i: RichTextElementKind.CARD_DELIMITER } as const, ...lines] : [];
     const text = [...plainLine(zib.key, zib.value), ...below];
