@@ -1,4 +1,4 @@
-import { type ReactElement, useState } from "react";
+import { type ReactElement, useRef, useState } from "react";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -47,9 +47,13 @@ function DocumentScheduler({ document }: { document: ZibObject }): ReactElement 
     setName(undefined);
   };
   useUnwrittenWork(() => name !== undefined, saveName);
+  /** Who switches it off and on again wants its parameters back. Some took minutes to find. */
+  const before = useRef<string>(undefined);
   const choose = async (hasOwn: boolean) => {
     try {
-      const chosen = hasOwn ? await copyOf(await document.getSpacedRepetitionScheduler(), document) : null;
+      if (!hasOwn) before.current = own?._id;
+      const scheduler = async () => before.current ?? copyOf(await document.getSpacedRepetitionScheduler(), document);
+      const chosen = hasOwn ? await scheduler() : null;
       await document.update({ [SPACED_REPETITION_SCHEDULER]: chosen });
     } catch (error) {
       captureException(error);
