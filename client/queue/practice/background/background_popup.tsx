@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import {
@@ -21,6 +22,7 @@ import "./background.css";
 import {
   getBackgroundChoice,
   getPageLook,
+  hasPendingBackground,
   savePendingBackground,
   setPendingBeautifulQueueBackground,
 } from "./page_background.ts";
@@ -39,15 +41,15 @@ export function showBeautifulQueueBackgroundPopup({ cards, origin }: BackgroundP
     size: "content",
     maxWidth: "calc(100vw - 32px)",
     onClose() {
-      void savePendingBackground();
       // The popup that closes would take the new one along.
       if (origin === "settings") setTimeout(() => settingsPage().open("Labs"));
     },
   });
 }
 
-/** What is chosen shows at once, here and behind the popup, and is kept when this closes. */
+/** What is chosen shows at once, here and behind the popup, and is kept when this closes, or the window does. */
 function BackgroundPopup({ cards }: Pick<BackgroundPopupProps, "cards">): ReactElement {
+  useUnwrittenWork(hasPendingBackground, savePendingBackground);
   const choice = useReactive(() => getBackgroundChoice(), [], "backgroundPopup");
   const custom = "custom" in choice ? choice.custom : undefined;
   const change = (background: ThemeBackground) =>

@@ -46,6 +46,8 @@ export function setPendingBeautifulQueueBackground(choice: BackgroundChoice | nu
   pendingBackground.set(choice);
 }
 
+export const hasPendingBackground = (): boolean => pendingBackground.getNonReactive() !== null;
+
 /** Keeps what shows. */
 export async function savePendingBackground(): Promise<void> {
   const pending = pendingBackground.getNonReactive();
