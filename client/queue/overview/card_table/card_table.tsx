@@ -205,7 +205,9 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
           )}
         </div>
       </div>
-      {meant.size > 0 && <SelectionBar {...{ knowledgeBaseId, selected: meant, filter, clearSelection }} />}
+      {!isLoading && meant.size > 0 && (
+        <SelectionBar {...{ knowledgeBaseId, selected: meant, filter, clearSelection }} />
+      )}
     </div>
   );
 }
