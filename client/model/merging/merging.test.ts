@@ -112,11 +112,14 @@ test("the survivor keeps what its powerups say, with all that is to be edited la
   };
   await set("a", { "e.m": "Add a source", "h.c": "Red", "n.d": "first page" });
   await set("b", { "e.m": "Shorten", "h.c": "Blue", "n.d": "last page", "n.p": "other.pdf", "cd.l": "python" });
+  // Their templates.
+  for (const id of ["a", "b"]) await zib(id).setPowerupPropertyAsId("u", "a", `${id}1`);
   await zib("a").merge(zib("b"));
   const held = ["e.m", "h.c", "n.d", "n.p", "cd.l"].map((key) =>
     zib("a").getPowerupProperty(...(key.split(".") as [string, string])),
   );
   expect(held).toEqual(["Add a source Shorten", "Red", "first page", undefined, "python"]);
+  expect(zib("a").getPowerupPropertyReferencedZibId("u", "a")).toBe("a1");
 });
 
 test("what is private by its place stays so at the top level, and where it is merged", async () => {

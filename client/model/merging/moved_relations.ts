@@ -76,7 +76,10 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
 
 /** To-dos, events and days keep their state and their date. A time, and how often it repeats, means nothing on another day. */
 function isHeld(survivor: ZibObject, code: string, slot: string): boolean {
-  const has = (...slots: string[]) => slots.some((each) => survivor.getPowerupProperty(code, each));
+  // Of a note that is chosen, the text is empty.
+  const holds = (each: string) =>
+    survivor.getPowerupProperty(code, each) || survivor.getPowerupPropertyReferencedZibId(code, each);
+  const has = (...slots: string[]) => slots.some(holds);
   if (code !== Todo) return has(leadingSlots.get(code) ?? slot);
   const codes = PowerupSlotCodes.Todo;
   switch (slot) {
