@@ -169,22 +169,33 @@ test("changes that an ended page has kept undo nothing that was written since", 
 });
 
 test("what two windows did one after the other stays so when the next worker hears of it the other way round", async () => {
-  const { A, B, settle, replaceWorker, copies } = await openThreads(server, "exchange_replaced");
-  for (const what of ["edited", "removed", "removed after it was stored"]) {
+  const { A, B, settle, replaceWorker, copies, handedOver } = await openThreads(server, "exchange_replaced");
+  const write = (notes: typeof A, _id: string, text: string) => notes.update(_id, { $set: { text } });
+  const bringBack = (_id: string) => B.remove(_id).then(() => B.insert({ _id, text: "back" }));
+  type Step = (id: string) => Promise<unknown>;
+  const cases: [what: string, step: Step, text?: string, withoutWorker?: Step][] = [
+    ["edited", (id) => write(B, id, "by B"), "by B"],
+    ["removed", (id) => B.remove(id)],
+    ["removed after it was stored", (id) => copies().then(() => B.remove(id))],
+    ["edited by both", (id) => write(B, id, "by B"), "by A again", (id) => write(A, id, "by A again")],
+    ["edited, then removed", (id) => write(B, id, "by B"), undefined, (id) => A.remove(id)],
+    ["brought back, then edited", bringBack, "by A again", (id) => write(A, id, "by A again")],
+  ];
+  for (const [what, step, text, withoutWorker] of cases) {
     await A.insert({ _id: what, text: "by A" });
     await settle();
-    if (what.includes("stored")) await copies();
     await sleep(5);
-    await (what === "edited" ? B.update(what, { $set: { text: "by B" } }) : B.remove(what));
+    await step(what);
     await settle();
-    await replaceWorker(["B", "A"]);
+    await sleep(5);
+    await withoutWorker?.(what);
+    const made = A.takeMadeChanges("A");
+    if (made) handedOver.A.push(structuredClone(made));
+    await replaceWorker(what.includes("back") ? ["A", "B"] : ["B", "A"]);
     await settle();
     await settle();
-    const text = what === "edited" ? "by B" : undefined;
-    expect(
-      (await copies(what)).map((copy) => copy?.text),
-      what,
-    ).toEqual([text, text, text, text]);
+    const texts = (await copies(what)).map((copy) => copy?.text);
+    expect(texts, what).toEqual([text, text, text, text]);
   }
 });
 

@@ -1,5 +1,6 @@
 import { dequal } from "dequal/lite";
 import {
+  M_CREATION_OR_LAST_UNDELETE_TIME,
   P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER,
   type StoredDocument,
   U_LAST_UPDATE_TIME,
@@ -23,6 +24,7 @@ import {
   SET_IN_REMOVED,
   type TakenChanges,
 } from "../made_changes.ts";
+import { latestEditOf } from "../merging/edit_times.ts";
 import { valueAtPath } from "../nested_fields.ts";
 import type { Changes } from "./change_queue.ts";
 import { UnconfirmedChanges } from "./unconfirmed_changes.ts";
@@ -79,7 +81,8 @@ export class CollectionExchange {
       if (late) await collection.recallRemovals([...made.whole, ...made.removed].map(({ _id }) => _id));
       const valid = late?.withoutWhatIsOutdated(made, find, collection.deletedDocToTimestamp) ?? made;
       const unheardTexts = late?.findUnseenTexts(made, valid, find);
-      const { whole, changed } = valid;
+      const whole = await this.withWhatIsLater(valid.whole);
+      const { changed } = valid;
       const removed = valid.removed.some((document) => document[SET_IN_REMOVED])
         ? (await import("./unread_removals.ts")).withWhatTheyHeld(collection, valid.removed)
         : valid.removed;
@@ -182,7 +185,8 @@ export class CollectionExchange {
       const answered = this.clientId === undefined ? undefined : answers[this.clientId];
       if (answered !== undefined) unconfirmed.confirm(answered);
       // First: what another window has just handed over again may lack what was written here since.
-      this.handOverWhole(unknownIds[this.clientId ?? ""] ?? []);
+      const removedIds = new Set(removed.map(({ _id }) => _id));
+      this.handOverWhole((unknownIds[this.clientId ?? ""] ?? []).filter((id) => !removedIds.has(id)));
       const { broadcastQueue } = collection;
       const news = await this.withoutEchoes(documents);
       const merge = (told: readonly StoredDocument[]) =>
@@ -240,6 +244,17 @@ export class CollectionExchange {
     const unknown = new Set(ids.filter((id) => !collection.findOneRaw(id) && !collection.isStagedForDeletion(id)));
     for (const { _id } of (await collection.DatabaseDeletedStore?.bulkGet([...unknown])) ?? []) unknown.delete(_id);
     return unknown;
+  }
+
+  /** Another window may have written there since: a line was brought back, or handed over whole because this thread had asked. */
+  private async withWhatIsLater(whole: StoredDocument[]): Promise<StoredDocument[]> {
+    const findLater = ({ _id, [M_CREATION_OR_LAST_UNDELETE_TIME]: madeAt }: StoredDocument) => {
+      const here = this.collection.findOneRaw(_id);
+      return here && latestEditOf(here) > madeAt ? here : undefined;
+    };
+    if (!whole.some(findLater)) return whole;
+    const { withWhatIsLater } = await import("./late_changes.ts");
+    return whole.map((document) => withWhatIsLater(document, findLater(document)));
   }
 
   private handOverWhole(ids: string[]): void {

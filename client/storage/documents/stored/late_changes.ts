@@ -5,7 +5,9 @@ import {
   U_LAST_UPDATE_TIME,
   Y_LAST_LOCAL_TIME,
 } from "#client/records/document_fields.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import type { ChangeSet, MadeChanges, UnheardText } from "../made_changes.ts";
+import { newerFields } from "../merging/document_merge.ts";
 import { EDIT_TIME, latestEditOf, timeOfEntry, timeOfField } from "../merging/edit_times.ts";
 import { valueAtPath } from "../nested_fields.ts";
 
@@ -15,13 +17,13 @@ export function withoutWhatIsOutdated(
   find: (id: string) => StoredDocument | undefined,
   removalTimes: ReadonlyMap<string, number>,
 ): MadeChanges {
-  const madeAt = (document?: StoredDocument) => document?.[M_CREATION_OR_LAST_UNDELETE_TIME] ?? -1;
-  const removedAt = ({ _id }: StoredDocument) => removalTimes.get(_id) ?? 0;
+  const madeAt = (document: StoredDocument) => document[M_CREATION_OR_LAST_UNDELETE_TIME] ?? -1;
+  const removedAt = ({ _id }: StoredDocument) => removalTimes.get(_id) ?? -1;
   const isNew = (document: StoredDocument) => {
     const stored = find(document._id);
     if (stored) return madeAt(stored) < madeAt(document);
     // A backup brings back what was made before it was removed.
-    return Math.max(madeAt(document), document[Y_LAST_LOCAL_TIME]) > removedAt(document);
+    return Math.max(latestEditOf(document), document[Y_LAST_LOCAL_TIME] ?? 0) > removedAt(document);
   };
   return {
     ...made,
@@ -32,6 +34,15 @@ export function withoutWhatIsOutdated(
       return (stored ? latestEditOf(stored) : removedAt(removed)) <= removed[U_LAST_UPDATE_TIME];
     }),
   };
+}
+
+/** The document, but for what was written later in the other one. Where no time tells, it counts itself. */
+export function withWhatIsLater(document: StoredDocument, other?: StoredDocument): StoredDocument {
+  if (!other) return document;
+  const isLater = (field: string) =>
+    isTime(field) || isRecord(other[field]) || timeOfField(other, field) > timeOfField(document, field);
+  const later = Object.entries(newerFields(document, other)).filter(([field]) => isLater(field));
+  return { ...document, ...Object.fromEntries(later) };
 }
 
 /** What gives way to late texts whose writer never saw it: another computer has written it into notes that lie on a stick, perhaps. */
@@ -61,5 +72,6 @@ function withoutOutdatedFields(set: ChangeSet, stored: StoredDocument | undefine
 }
 
 function isTime(path: string): boolean {
-  return path === U_LAST_UPDATE_TIME || path.endsWith(EDIT_TIME) || path.startsWith(`${EDIT_TIME}.`);
+  const isOfDocument = path === M_CREATION_OR_LAST_UNDELETE_TIME || path === U_LAST_UPDATE_TIME;
+  return isOfDocument || path.endsWith(EDIT_TIME) || path.startsWith(`${EDIT_TIME}.`);
 }
