@@ -36,6 +36,12 @@ test.each<[string, (mine: StoredDocument) => StoredDocument, (theirs: StoredDocu
     { parent: "newest" },
   ],
   [
+    "what was brought back, after the clock was set back",
+    (d) => edit({ ...d, ",u": { "*": 8 } }, 5, { parent: "newest", key: "a", "map.x": { v: 0 } }),
+    (d) => ({ ...d, ",u": { "*": 8 } }),
+    { parent: "newest", key: "a", map: { x: { v: 0 } } },
+  ],
+  [
     "entries of one map",
     (d) => edit(d, 5, { "map.x": undefined }),
     (d) => edit(d, 4, { "map.y": { v: 2 } }),

@@ -31,9 +31,9 @@ export function editTimesOf(
   if (field.endsWith(EDIT_TIME)) return [];
   const timePath = timePathOf(path, field, schema, ofAllFields);
   if (!timePath) return [];
-  const previous = valueAtPath(before, timePath);
+  const previous = Math.max(timeOfField(before, field), Number(valueAtPath(before, timePath)) || 0);
   // Also when the clock was set back, the new value is the later one.
-  return [[timePath, typeof previous === "number" ? Math.max(editedAt, previous + 1) : editedAt]];
+  return [[timePath, Math.max(editedAt, previous + 1)]];
 }
 
 export function markAllFieldsAsEdited(document: StoredDocument, editedAt: number): void {
