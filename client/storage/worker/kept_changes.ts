@@ -72,15 +72,22 @@ export async function takeKeptChanges(
     );
     if (wanted.length === 0) return [];
     await prepare?.();
-    const refused = await handOverWhatCanBe(
-      wanted.flatMap(({ madeChanges }) => madeChanges),
-      handOver,
-    );
+    const all = wanted.flatMap(({ madeChanges }) => madeChanges);
+    const refused = await handOverWhatCanBe(wanted.length > 1 ? newDocumentsFirst(all) : all, handOver);
     const refusedAt = Date.now();
     if (refused.length > 0) await store.put({ key: `${owner} refused ${refusedAt}`, madeChanges: refused, refusedAt });
     for (const { key } of wanted) await store.delete(key);
     return refused;
   });
+}
+
+/** A page may have written to what one that began later has made. No window is left that could be asked for it. */
+export function newDocumentsFirst(all: MadeChanges[]): MadeChanges[] {
+  const withNew = all.filter(({ whole }) => whole.length > 0);
+  return [
+    ...withNew.map((made) => ({ ...made, changed: [], removed: [] })),
+    ...all.map((made) => ({ ...made, whole: [] })),
+  ];
 }
 
 /**

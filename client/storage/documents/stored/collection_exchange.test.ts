@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { newDocumentsFirst } from "../../worker/kept_changes.ts";
 import type { TakenChanges } from "../made_changes.ts";
 import { openStorage } from "../test_storage.ts";
 import { openThreads } from "../test_threads.ts";
@@ -197,6 +198,20 @@ test("what two windows did one after the other stays so when the next worker hea
     const texts = (await copies(what)).map((copy) => copy?.text);
     expect(texts, what).toEqual([text, text, text, text]);
   }
+});
+
+test("what two pages have kept is whole again, also when the first has written to a line of the second", async () => {
+  const { A, B, settle, replaceWorker, copies, handedOver } = await openThreads(server, "exchange_kept");
+  for (const _id of ["edited", "removed"]) await B.insert({ _id, text: "by B" });
+  await settle();
+  await sleep(5);
+  await A.update("edited", { $set: { text: "by A" } });
+  await A.remove("removed");
+  await settle();
+  const kept = newDocumentsFirst([...handedOver.A, ...handedOver.B]);
+  handedOver.A.splice(0, Number.POSITIVE_INFINITY, ...kept);
+  await replaceWorker(["A"]);
+  expect([(await copies("edited")).at(-1)?.text, (await copies("removed")).at(-1)]).toEqual(["by A", undefined]);
 });
 
 test("a text that gives way to a later one is told of when who has kept that one never saw it", async () => {
