@@ -2,6 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { readReplyLines } from "./reply_lines.ts";
@@ -123,4 +124,35 @@ test("lines from different documents are changed where they stand, and none of t
   await asked.replaceWith(reply);
   const below = await Promise.all(documents.map((document) => document.childrenZibAsync()));
   expect(below.map((zibs) => zibs.map((zib) => zib.getKeyAsString()))).toEqual([["Cells"], ["Walls", "More", "Pumps"]]);
+});
+
+test("a value stays with its property, and a table whole, whatever a reply makes of their names and order", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { createPropertyOfTag, createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const tag = await createZib(undefined, { key: ["Country"] });
+  const capital = await createPropertyOfTag(tag, { key: ["Capital"] });
+  const continent = await createPropertyOfTag(tag, { key: ["Continent"] });
+  await continent.update({ [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.ONLY_IN_TABLE });
+  const france = await createChildZib(document, { key: ["France"] });
+  await france.addTypeParent(tag);
+  await france.setSlotValue(capital._id, ["Pariss"]);
+  await france.setSlotValue(continent._id, ["Europe"]);
+  const asked = (await AskedNotes.read([france]))!;
+  expect(asked.input).toBe("- France [1]\n  - Capital >> Pariss [2]");
+  await asked.replaceWith(readReplyLines("- Frankreich [1]\n  - Hauptstadt >> Paris [2]"));
+  expect(france.getKeyAsString()).toBe("Frankreich");
+  expect(await france.getSlotValueAsync(capital._id)).toEqual(["Paris"]);
+  expect(await france.getSlotValueAsync(continent._id)).toEqual(["Europe"]);
+
+  const heading = await createChildZib(document, { key: ["Peple"] });
+  const rows = [["Name"], ["Ann"]].map((text, i) => ({ cells: [text], isHeader: i === 0 }));
+  await (await createSimpleTableFromRows(rows, document.owner)).setParent(heading);
+  const withTable = (await AskedNotes.read([heading]))!;
+  const before = (await heading.allDescendantsAsync()).map(({ _id, parent }) => [_id, parent]);
+  await withTable.replaceWith(readReplyLines("- People [1]\n- Ann"));
+  expect(heading.getKeyAsString()).toBe("People");
+  expect((await heading.allDescendantsAsync()).map(({ _id, parent }) => [_id, parent])).toEqual(before);
 });

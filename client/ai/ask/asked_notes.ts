@@ -7,6 +7,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
@@ -46,8 +47,8 @@ export class AskedNotes {
 
   private constructor(
     readonly outermost: readonly [ZibObject, ...ZibObject[]],
-    /** Nothing for lines that stand at different places, such as those of a search. */
-    private readonly parent: ZibObject | undefined,
+    /** Nothing for lines that stay where they are: those at different places, as in a search, and all that have a table below them. */
+    private parent: ZibObject | undefined,
     /** The words of a single line that it is about. */
     private readonly selection?: { words: string; start: number },
   ) {}
@@ -250,8 +251,15 @@ export class AskedNotes {
       await loadReferencedZibs(zib.getText(), zib.owner);
       this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) });
       if (this.selectedWords) return;
-      // Those that are no lines hold what belongs to this one, such as the strokes on its pictures: a reply must not move them.
-      const lines = (await zib.childrenZibAsync()).filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
+      // Its rows and columns are notes, and a reply that arranges these anew would take it apart.
+      if (zib.isTableView()) this.parent = undefined;
+      const children = await zib.childrenZibAsync();
+      await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
+      // Those out of sight hold what belongs to this one, such as the strokes on its pictures or its values in a table: none may move or go.
+      const lines = children.filter(
+        (child) =>
+          !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && Tracker.nonreactive(() => isListedBelow(child, false)),
+      );
       await this.add(lines, depth + 1);
     }
   }

@@ -5,6 +5,7 @@ import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { hidesPrivate } from "#client/model/zib/shared_text.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import {
   hintMarks,
   type ImageElement,
@@ -56,10 +57,19 @@ export function changesOfLine({ key, value }: LineText, line: SentLine, options:
   const [shownKey, shownValue = []] = sidesOf(shown, shownSign);
   const [sentKey, sentValue] = sidesOf(sent, sentSign);
   return {
-    key: changesOfText(key, { shown: shownKey!, sent: sentKey! }, options),
+    key: isNameOfProperty(key, knowledgeBaseId)
+      ? [{ text: key }]
+      : changesOfText(key, { shown: shownKey!, sent: sentKey! }, options),
     ...(sentValue && { value: changesOfText(value ?? [], { shown: shownValue, sent: sentValue }, options) }),
     ...(sentSign && sentSign.text !== shownSign?.text && { sign: sentSign.text }),
   };
+}
+
+/** By this reference a table finds the value behind it. */
+function isNameOfProperty(key: RichText, knowledgeBaseId: string): boolean {
+  const [item, ...others] = key.filter((each) => textOfItem(each)?.trim() !== "");
+  if (others.length > 0 || !RichTextStore.isRichTextZibReferenceItem(item)) return false;
+  return getZibCollection(knowledgeBaseId).findOne(item._id)?.getIsSlot() === true;
 }
 
 /** The line as it would be. */
