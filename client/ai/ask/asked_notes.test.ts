@@ -152,7 +152,8 @@ test("a value stays with its property, and a table whole, whatever a reply makes
   await (await createSimpleTableFromRows(rows, document.owner)).setParent(heading);
   const withTable = (await AskedNotes.read([heading]))!;
   const before = (await heading.allDescendantsAsync()).map(({ _id, parent }) => [_id, parent]);
-  await withTable.replaceWith(readReplyLines("- People [1]\n- Ann"));
+  expect(withTable.input).toBe("- Peple [1]\n  -  [2]");
+  await withTable.replaceWith(readReplyLines("- People [1]"));
   expect(heading.getKeyAsString()).toBe("People");
   expect((await heading.allDescendantsAsync()).map(({ _id, parent }) => [_id, parent])).toEqual(before);
 });

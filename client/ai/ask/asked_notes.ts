@@ -47,8 +47,8 @@ export class AskedNotes {
 
   private constructor(
     readonly outermost: readonly [ZibObject, ...ZibObject[]],
-    /** Nothing for lines that stay where they are: those at different places, as in a search, and all that have a table below them. */
-    private parent: ZibObject | undefined,
+    /** Nothing for lines that stand at different places, such as those of a search. */
+    private readonly parent: ZibObject | undefined,
     /** The words of a single line that it is about. */
     private readonly selection?: { words: string; start: number },
   ) {}
@@ -251,8 +251,8 @@ export class AskedNotes {
       await loadReferencedZibs(zib.getText(), zib.owner);
       this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) });
       if (this.selectedWords) return;
-      // Its rows and columns are notes, and a reply that arranges these anew would take it apart.
-      if (zib.isTableView()) this.parent = undefined;
+      // Its rows and columns are notes, too, and a reply that arranges lines anew would take it apart.
+      if (zib.isTableView()) continue;
       const children = await zib.childrenZibAsync();
       await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
       // Those out of sight hold what belongs to this one, such as the strokes on its pictures or its values in a table: none may move or go.

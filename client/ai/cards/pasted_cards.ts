@@ -142,8 +142,11 @@ async function linesWithin(zibs: readonly ZibObject[], written: Written): Promis
 function isWithin(zib: ZibObject, { pictures, words }: Written): boolean {
   const media = wordlessElementsOf(zib.getText(), zib.owner).filter((item) => !isDelimiter(item));
   if (!media.every((item) => RichTextStore.isRichTextImageItem(item) && pictures.has(item.url))) return false;
-  // Of a link, a card has the words alone.
-  if (zib.getText().some((item) => typeof item === "object" && RichTextMark.INLINE_LINK_URL in item)) return false;
+  // Of a link or a reference, a card has the words alone.
+  const isLink = (item: RichTextItem) =>
+    RichTextStore.isRichTextZibReferenceItem(item) ||
+    (typeof item === "object" && RichTextMark.INLINE_LINK_URL in item);
+  if (zib.getText().some(isLink)) return false;
   const own = wordsIn(RichTextStore.toStringWithoutMedia(zib.getText(), { knowledgeBaseId: zib.owner }));
   return own.length === 0 || words.some((card) => own.filter((word) => card.has(word)).length > own.length / 2);
 }
