@@ -142,8 +142,8 @@ test("a value stays with its property, and a table whole, whatever a reply makes
   await france.setSlotValue(continent._id, ["Europe"]);
   const asked = (await AskedNotes.read([france]))!;
   expect(asked.input).toBe("- France [1]\n  - Capital >> Pariss [2]");
-  await asked.replaceWith(readReplyLines("- Frankreich [1]\n  - Hauptstadt >> Paris [2]"));
-  expect(france.getKeyAsString()).toBe("Frankreich");
+  await asked.replaceWith(readReplyLines("- Frankreich [1]\n  - # Fakten\n    - Hauptstadt >> Paris [2]\n- Europa"));
+  expect((await document.childrenZibAsync()).map((line) => line.getKeyAsString())).toEqual(["Frankreich", "Europa"]);
   expect(await france.getSlotValueAsync(capital._id)).toEqual(["Paris"]);
   expect(await france.getSlotValueAsync(continent._id)).toEqual(["Europe"]);
 

@@ -274,8 +274,9 @@ export class AskedNotes {
         used.add(number!);
         zib = known.zib;
         const present = zib.parent === parent._id ? zib.positionAmongSiblings() : undefined;
-        // Where the order is right already, nothing moves.
-        if (present === undefined || present < position) await zib.setParent(parent, position);
+        // The value of a property is known by the note in which it stands. Where the order is right already, nothing moves.
+        const isValueElsewhere = present === undefined && zib.getSlotThisRepresentsId() !== undefined;
+        if (!isValueElsewhere && (present === undefined || present < position)) await zib.setParent(parent, position);
         if (text !== known.text) await rewrite(known, text, readsCards);
       } else {
         const { key, value, kind } = toNewLine({ text, children: [] }, readsCards);
@@ -285,7 +286,7 @@ export class AskedNotes {
       }
       await this.place(children, { ...target, parent: zib, first: 0 });
       // Lines that now stand below it may have stood before it.
-      position = (zib.positionAmongSiblings() ?? position) + 1;
+      if (zib.parent === parent._id) position = (zib.positionAmongSiblings() ?? position) + 1;
     }
   }
 }
