@@ -73,6 +73,9 @@ export function provideAudio(): void {
       action: {
         isOffered: ({ zibs: [line] }) => !!soundOfLine(line),
         async run(lookup) {
+          // The words that chose the command may still stand beside it.
+          const url = lookup.zibs[0]?.getText().find(isRichTextAudioItem)?.url;
+          if (url && (await (await import("./player/inline_audio.ts")).refuseFilm(url))) return;
           let recording: ZibObject | undefined;
           await lookup.write("convertInlineAudioToAudioRecording", async ([line]) => {
             recording = await line!.convertInlineAudioToAudioRecording(soundOfLine(line)!);

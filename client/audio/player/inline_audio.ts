@@ -3,6 +3,7 @@ import { addressOfFile, isFileThere, isFileWithinReach, nameOfStoredFile } from 
 import type { AudioElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { formatRecordingClock } from "#client/runtime/values/clock_text.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { keepVolumeOf } from "#client/ui/sound/media_preferences.ts";
 
 /** Only one speaks at a time. */
@@ -95,6 +96,21 @@ export class InlineAudio {
     const part = duration > 0 && Number.isFinite(duration) ? currentTime / duration : 0;
     this.button.style.setProperty("--played", `${part * 100}%`);
   }
+}
+
+/** The page of a recording plays only sound: nobody would see a film again there. Answers whether it is one, and says so. */
+export async function refuseFilm(url: string): Promise<boolean> {
+  const sound = document.createElement("video");
+  const isKnown = new Promise((resolve) => {
+    sound.onloadedmetadata = sound.onerror = resolve;
+  });
+  sound.preload = "metadata";
+  sound.src = addressOfFile(url);
+  await isKnown;
+  const isFilm = sound.videoWidth > 0;
+  sound.removeAttribute("src");
+  if (isFilm) toast.info(translate("This is a film, and a recording has only sound."));
+  return isFilm;
 }
 
 /** The controls of a film take the focus and swallow all letters, but who has pressed one goes on writing. */
