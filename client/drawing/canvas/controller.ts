@@ -227,6 +227,7 @@ export class DrawingCanvasController implements PageCanvas {
     this.clipboard = new CanvasClipboard({
       ...context,
       knowledgeBaseId,
+      documentId: options.documentId,
       actions,
       documentEmbeds,
       select,

@@ -23,7 +23,6 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
 import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
-import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 import type { DocumentEmbeds } from "./document_embeds.ts";
 import type { SelectionActions } from "./selection_actions.ts";
@@ -39,6 +38,8 @@ const LONGEST_LOAD_MS = 2000;
 
 interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" | "zoomModule"> {
   knowledgeBaseId: string;
+  /** The note that the canvas belongs to. */
+  documentId?: string;
   actions: SelectionActions;
   documentEmbeds: DocumentEmbeds;
   select(ids: readonly string[]): void;
@@ -46,8 +47,11 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
   overlay: HTMLElement;
 }
 
-/** Of the covers that were cut from a canvas last. Pasted there they are the same cards, with all that was learnt. */
-const cutCards = new WeakMap<DrawingCanvasStore, ReadonlySet<string>>();
+/**
+ * Of the covers that were cut last, by their note. Pasted there they are the same cards, with all that was learnt, also on another
+ * picture of its line and once the canvas was closed.
+ */
+const cutCards = new Map<string | undefined, ReadonlySet<string>>();
 
 /** Copies items to other canvases and their words to other programs, and takes in what comes from both. */
 export class CanvasClipboard {
@@ -85,10 +89,10 @@ export class CanvasClipboard {
   }
 
   async cut(): Promise<void> {
-    const { actions, store } = this.options;
+    const { actions, documentId } = this.options;
     const items = actions.itemsWithThoseInGroups;
     if (!(await this.copy(items))) return;
-    cutCards.set(store, new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])));
+    cutCards.set(documentId, new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])));
     // A marked area would not come back with the paste, and its notes would be gone.
     await actions.remove(items.filter(({ type }) => type !== "pdf_area_highlight"));
   }
@@ -211,8 +215,8 @@ export class CanvasClipboard {
     if (!around) return false;
     const to = { x: center.x - around.width / 2, y: center.y - around.height / 2 };
     const by = this.wayInto(new DCWorkspaceFrameRect(to.x, to.y, around.width, around.height));
-    const { actions, store } = this.options;
-    actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cutCards.get(store));
+    const { actions, documentId } = this.options;
+    actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cutCards.get(documentId));
     return true;
   }
 
