@@ -60,7 +60,8 @@ export class TreeSync {
   }
 
   private runIfNeeded(): void {
-    if (this.hasWork) this.running ??= this.run();
+    // An edit may be written after its document was left. A run that ends at once would count as running for ever.
+    if (this.hasWork && !this.isDisposed) this.running ??= this.run();
   }
 
   private get hasWork(): boolean {
