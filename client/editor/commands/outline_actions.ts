@@ -54,7 +54,14 @@ export const outlineActions: CommandActions = {
       await wrapInPortal(lookup.outline!, lookup.zibs, lookup.nodes[0].portalId);
     },
   },
-  removeParentFromPortal: { run: removeParentFromPortal },
+  removeParentFromPortal: {
+    // One that was written there stands nowhere else, and nobody would find it again.
+    isOffered(lookup) {
+      const parent = lookup.findZib(lookup.nodes[0].parentNode?.zibId);
+      return !!parent?.parent || parent?.shouldZoomIntoDirectly() === true;
+    },
+    run: removeParentFromPortal,
+  },
 
   showHiddenChildren: {
     isOffered: ({ nodes: [node], outline }) => !!outline!.notes.look(node.zibId, node.portalId).hiddenChildren,
