@@ -51,7 +51,7 @@ export class SQLiteDatabaseDirectory {
   private readonly openDatabases = new Map<string, OpenDatabase>();
   /** Those that may be written by another computer until somebody asks for them again. */
   private readonly leftDatabases = new Map<string, LeftDatabase>();
-  private readonly readers = new Readers();
+  readonly readers = new Readers();
   /** Databases whose file is being replaced. A connection made now would go on using the old file. */
   private readonly keptClosed = new Set<string>();
   private readonly claim: FolderClaim;

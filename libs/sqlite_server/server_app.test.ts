@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import path from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { QueryReply } from "#libs/shared/sqlite_wire.ts";
+import { NOTES_CHANGED, type QueryReply } from "#libs/shared/sqlite_wire.ts";
 import { TestServer } from "./test_server.ts";
 
 let server: TestServer;
@@ -170,6 +170,16 @@ test("a database that was put aside leaves its place empty until the next start,
   const target = await (await server.fetch(`/db-move-aside?dbName=${name}`)).text();
   await server.run(name, insert("late")).catch(() => {});
   expect([existsSync(file), existsSync(target)]).toEqual([false, true]);
+});
+
+test("who has read notes before their repair begins anew: else nobody would fill a search that was damaged", async () => {
+  const name = await createDatabase();
+  const queries = { type: "usual", values: [{ text: "SELECT a FROM t", values: [] }] };
+  const readBy = (reader: string) => server.post("/queries", { type: "runQueries", dbName: name, reader, queries });
+  await readBy("worker");
+  await server.fetch(`/rebuild-indexes?dbName=${name}`);
+  expect(await readBy("worker")).toMatchObject({ message: expect.stringContaining(NOTES_CHANGED) });
+  expect(await readBy("next worker")).toMatchObject({ status: "success" });
 });
 
 test("while a part of the notes is damaged, the backups of better days stay", async () => {

@@ -150,6 +150,8 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
     "GET /rebuild-indexes": async ({ dbName }: DatabaseName) => {
       const name = String(dbName);
       await databases.whileClosed(name, async () => rebuildIndexes(databases.getDbFilePath(name)));
+      // The heavy worker outlives the windows that load anew, and would never fill a search that has to begin anew.
+      databases.readers.noteChange(name);
       return "ok";
     },
   };
