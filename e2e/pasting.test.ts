@@ -96,6 +96,11 @@ test.each([
     "\n(todo:done) a\n  (headingLevel:3) b\n(todo:open) c\nd\n  e",
   ],
   [
+    "questions that unfold their answers, and other buttons",
+    "<h2><button>Why?</button></h2><p>So.<button>Copy</button></p><h2>How?<button>Share</button></h2>",
+    "\n(headingLevel:2) Why?\n  So.\n(headingLevel:2) How?",
+  ],
+  [
     "a table with paragraphs in its cells, and one that is only a layout",
     "<table><tr><td><p>a</p><p>b</p></td><td><p>c</p></td></tr><tr><td></td><td></td></tr></table><table><tr><td><h2>d</h2></td><td>e</td></tr></table>",
     "\na b | c\n(headingLevel:2) d\n  e",

@@ -9,7 +9,16 @@ import { BELOW_HEADINGS, codeLine, LineNesting } from "../line_nesting.ts";
 import { lineOf, pieceOf, takeAnswersFromBelow, trimmed } from "../markdown/line_syntax.ts";
 import { markedText } from "../markdown/reading.ts";
 import { type MarkOptions, marksOfElement } from "./html_marks.ts";
-import { codeOf, formulaOf, headingLevelOf, imageOf, isHidden, isTableOfData, listItemOf } from "./html_parts.ts";
+import {
+  codeOf,
+  formulaOf,
+  headingLevelOf,
+  imageOf,
+  isFoldingTitle,
+  isHidden,
+  isTableOfData,
+  listItemOf,
+} from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
 
 export interface HtmlOptions extends MarkOptions {
@@ -116,7 +125,8 @@ class HtmlReader {
     } else if (blocks.has(name)) this.breakLine();
     const formula = element && formulaOf(element, name);
     if (formula) this.line.push(formula);
-    const isRead = element && !formula && !leftOut.has(name) && !isHidden(element);
+    const isLeftOut = leftOut.has(name) && !(element && isFoldingTitle(element, name));
+    const isRead = element && !formula && !isLeftOut && !isHidden(element);
     this.around.push(isRead ? this.surroundingsOf(element, name, outer) : outer);
     return isRead ? !this.readWhole(element, name) : false;
   }

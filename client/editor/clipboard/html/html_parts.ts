@@ -14,6 +14,12 @@ export function isHidden(element: HTMLElement): boolean {
   return element.style?.display === "none" || element.style?.visibility === "hidden" || isListSign(element);
 }
 
+/** Pages with questions that unfold their answers write each as a button, with no words beside it. */
+export function isFoldingTitle(element: HTMLElement, name: string): boolean {
+  const title = name === "BUTTON" ? element.closest("h1, h2, h3, h4, h5, h6, dt, summary") : null;
+  return title !== null && title.textContent.trim() === element.textContent.trim();
+}
+
 function isListSign(element: Element): boolean {
   return /mso-list:\s*Ignore/i.test(element.getAttribute("style") ?? "");
 }
