@@ -71,12 +71,16 @@ test("what is no line in the clipboard is left out", () => {
 test("lines from another knowledge base name the notes that are not here", () => {
   const words = { i: "m", text: "d", b: true } as const;
   const line = {
-    key: ["see ", { i: "q", _id: "a" }, { ...words, qId: "a" }],
+    key: ["see ", { i: "q", _id: "a" }, { ...words, qId: "a" }, { i: "q", _id: "a", cId: "c" }],
     kind: { tags: [{ id: "t", name: "Tag" }] },
   };
   const origin = { knowledgeBaseId: "other", names: { a: "Cells" } };
   expect(linesFromElsewhere(readLines([line]), origin)).toEqual([
-    { key: ["see ", "Cells", words], kind: { tags: [{ name: "Tag" }] }, children: [] },
+    {
+      key: ["see ", "Cells", words, { i: "m", text: "Cells", cId: "c" }],
+      kind: { tags: [{ name: "Tag" }] },
+      children: [],
+    },
   ]);
 });
 

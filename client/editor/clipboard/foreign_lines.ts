@@ -8,8 +8,15 @@ import {
 } from "#client/model/rich_text/elements.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
-import { type RichText, type RichTextItem, RichTextMark, type TextElement } from "#client/records/rich_text.ts";
+import {
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+  type TextElement,
+} from "#client/records/rich_text.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
+import { marksOnTextItem } from "../line/items/items.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
 /** What another knowledge base needs to know of the one that lines were copied in. */
@@ -115,7 +122,12 @@ function textFromElsewhere(text: RichText, origin: LineOrigin): RichText {
       ...drawing,
       items: drawingFromElsewhere(items, origin),
     }));
-    if (isRichTextZibReferenceItem(item)) return names[item._id] ?? "";
+    if (isRichTextZibReferenceItem(item)) {
+      const text = names[item._id] ?? "";
+      // It may stand in a cloze.
+      const marks = text ? marksOnTextItem(item) : {};
+      return Object.keys(marks).length > 0 ? { i: RichTextElementKind.TEXT, text, ...marks } : text;
+    }
     if (isRichTextImageItem(item)) return { ...item, url: hostAddressOfFile(item.url, knowledgeBaseId) };
     const { [RichTextMark.INLINE_LINK]: _, ...element } = item as TextElement;
     return element;
