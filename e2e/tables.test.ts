@@ -250,6 +250,13 @@ test("a picture that is cut goes into a column of pictures, and not only its nam
   await press(page, "Escape", "Control+x", "ArrowRight", "Control+v");
   await cell(2).locator("img").waitFor();
   await expect.poll(() => page.locator(".outline-table img").count()).toBe(1);
+  // A column of numbers has no place for it.
+  await page.getByText("Column 1").click();
+  await choose("Type", "Number");
+  await cell(0).click();
+  await press(page, "Escape", "ArrowRight", "ArrowRight", "Control+x", "ArrowLeft", "Control+v");
+  await expect.poll(async () => (await cells())[1]).toMatch(/^\|[^*|]+\*\|/);
+  expect(await cell(2).locator("img").count()).toBe(1);
 });
 
 test("a table is copied with the lines around it, though its rows stand elsewhere", async () => {

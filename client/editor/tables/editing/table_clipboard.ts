@@ -17,6 +17,7 @@ import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { isNoteProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
@@ -25,7 +26,7 @@ import { addTableColumn, addTableRows, valueFromText } from "#client/model/table
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { withoutLooks } from "#client/search/portals/portal_rows.ts";
@@ -247,7 +248,8 @@ export class TableClipboard {
           if (isComputed(notes.typeOf(place))) continue;
           const content = await this.contentFor(place, cell, isMove);
           written.push({ ...place, ...content, replacesLines: true });
-          if (isMove && (content.text.length > 0 || content.lines))
+          const hasCome = content.text === cell.text || !!content.lines || (cell.text ?? []).every(isInWords);
+          if (isMove && hasCome && (content.text.length > 0 || content.lines))
             arrived.push({ from: cell as CopiedCell, to: place });
         }
       }
@@ -314,6 +316,10 @@ export class TableClipboard {
     return from.columnId === to.columnId || isSameKind || (holdsPictures(former) && holdsPictures(type));
   }
 }
+
+/** Pictures, sounds and clozes are more: a column that takes nothing but words leaves them where they are. */
+const isInWords = (item: RichTextItem): boolean =>
+  clozeIdentifiersInText([item]).length === 0 && (isRichTextZibReferenceItem(item) || textOfItem(item) !== undefined);
 
 const isText = (type: FieldType): boolean =>
   type === FieldType.TITLE || type === FieldType.TEXT || type === FieldType.DEFINITION;
