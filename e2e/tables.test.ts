@@ -107,6 +107,25 @@ test("what was learnt of a value goes along with its row", async () => {
   await expect.poll(cards, { timeout: 15_000 }).toEqual([expect.stringMatching(`^${id} (?!${cell})`)]);
 });
 
+test("a row that is cut into another table is asked in both directions if that asks so", async () => {
+  await beginTable("To come");
+  await press(page, "persuasion", "Tab", "jane", "Escape", "Shift+ArrowLeft", "Control+x");
+  await beginTable("To learn");
+  await page.locator(".outline-table-header-cell").nth(1).click({ button: "right" });
+  await choose("Flashcards", "Both");
+  await page.locator(".outline-table-body .outline-table-cell").first().click();
+  await press(page, "Escape", "Control+v");
+  await expect.poll(async () => (await cells())[1]).toMatch(/^persuasion\|jane/);
+  const file = path.join(notesFolderIn(application.homeFolder), "kessaro.db");
+  const asked = () =>
+    storedColumn<string>(
+      file,
+      `SELECT cards.doc ->> 'cardType' FROM cards JOIN quanta ON quanta._id = cards.doc ->> 'zibId'
+       WHERE quanta.doc ->> '$.value[0]' = 'jane'`,
+    );
+  await expect.poll(asked, { timeout: 15_000 }).toHaveLength(2);
+});
+
 test("a day that is named in a cell leads to its page, also for who goes on at once", async () => {
   await writeDocument(page, "Days", "/grid");
   await page.getByText("Simple Table").waitFor();

@@ -28,6 +28,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { withoutLooks } from "#client/search/portals/portal_rows.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -38,6 +39,8 @@ import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
 import { areCells, parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
 import { cellsOfTable } from "./chosen_cells.ts";
+
+const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
 /** The whole cells, for other tables of this application. */
 const CELLS_TYPE = "application/x-kessaro-cells";
@@ -271,7 +274,11 @@ export class TableClipboard {
         const withBack = from.columnId !== sourceTag!._id && !wasCutToo && hasNameCome(from, to);
         if (clozeIds.length === 0 && !withBack) continue;
         const [source, target] = [await holderOf(sourceTag!, from), await holderOf(tag, to)];
-        if (source && target) await cardUpkeep().moveCards(source, target, withBack, clozeIds);
+        if (!source || !target) continue;
+        await cardUpkeep().moveCards(source, target, withBack, clozeIds);
+        // The column of another table may ask in another direction.
+        const [before, now] = [from, to].map(({ columnId }) => notes.find(columnId)?.[GENERATE_CARDS_FOR_COLUMN]);
+        if (withBack && now && now !== before) await target.setCardDirectionFromGenerateCards(now);
       }
       if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
