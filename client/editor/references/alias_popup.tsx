@@ -9,6 +9,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { Popup } from "#client/ui/popups/popup.tsx";
+import { useLeavingPage } from "../line/text_question.tsx";
 
 let root: Root | undefined;
 
@@ -26,18 +27,22 @@ function AliasPopup(props: { zib: ZibObject; anchor: Element; onClose(): void })
 
   const finish = () => {
     onClose();
-    void writeAliases(zib, before, names);
+    return writeAliases(zib, before, names);
   };
+  useLeavingPage(
+    () => names.some((name, index) => name.trim() !== (before[index] ? nameOf(before[index]) : "")),
+    finish,
+  );
   return (
     <Popup
       anchor={anchor}
-      onClose={finish}
+      onClose={() => void finish()}
       aria-label={translate("Aliases")}
       className="w-[360px] p-2"
       onKeyDown={(event) => {
         if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault();
-        finish();
+        void finish();
       }}
     >
       <p className="px-1 pb-2 text-sm zq-clr-content-tertiary">
