@@ -15,7 +15,9 @@ export interface AppParts {
 export class App extends EventEmitter<AppEvents> implements ShellApp {
   readonly version: string;
   readonly packaged: boolean;
-  isQuitting = false;
+  /** By the system, which gives it a few seconds. */
+  isToldToEnd = false;
+  private isQuitting = false;
   private instance: InstanceLock;
   private started: Promise<void> | undefined;
   private startsAgain = false;
@@ -94,10 +96,9 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   }
 
   private async begin() {
-    let hasAsked = false;
     const quit = () => {
-      if (hasAsked) return void this.exit(1);
-      hasAsked = true;
+      if (this.isToldToEnd) return void this.exit(1);
+      this.isToldToEnd = true;
       // A page that hangs must not keep a process alive that was told to end.
       setTimeout(() => void this.exit(1), 8000).unref();
       this.quit();

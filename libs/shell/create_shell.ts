@@ -54,7 +54,7 @@ export function createShell(options: ShellOptions): Shell {
       browser.on("exit", async () => {
         if (isEnding) return;
         // When a session ends, the system tells all programs at once. Its windows would come once more, and be cut off.
-        if (app.isQuitting) return app.allWindowsClosed();
+        if (app.isToldToEnd) return app.allWindowsClosed();
         ends.push(Date.now());
         console.warn("The browser has ended by itself");
         windows.lose();
