@@ -1,6 +1,5 @@
-import { type ReactElement, Suspense, useRef, useState } from "react";
+import { type ReactElement, Suspense, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { LessonSlide } from "#client/records/lessons/lesson.ts";
 import { getLessonSlideKey, getReadSlideKey } from "#client/records/lessons/slide_keys.ts";
 import { failures } from "#client/runtime/needs.ts";
@@ -16,6 +15,7 @@ import { BookOpenTextIcon, DrawingPenIcon, ExplainAiTutorIcon, SidebarMoreIcon }
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 import { Env } from "#libs/shared/env.ts";
+import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { openLessonSection } from "../open_lesson.ts";
 import { SlideBeside } from "../slides/read_only_slide.tsx";
 import { SkippedParts } from "../slides/skipped_parts.tsx";
@@ -63,7 +63,7 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
   const steps = useLessonSteps(inPlay, walk, { format, onClose, onEnded });
   const { answerField, back, next } = steps;
   const { zib } = inPlay.source;
-  const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([zib]), [zib], "hasTutor");
+  const hasTutor = useReactive(() => isAiTutorEnabled() && !isPrivateReactive(zib), [zib], "hasTutor");
   // To say something in one's own words needs all the room.
   const isBoard = format === "whiteboard" && slide !== undefined && slide.kind !== "repeat-back";
   const isKnown =
@@ -83,6 +83,10 @@ export function InteractiveLearnLessonPlayer({ menu, notice, onEnded, onClose }:
     ...{ clockInUse, answerField, board, onGoOn: next },
   };
   const { ask, conversation, tutor, toggle: toggleTutor } = useLessonTutor(tutoring);
+  // What it talks about may become private meanwhile.
+  useEffect(() => {
+    if (!hasTutor && tutor) toggleTutor();
+  });
   const tutorInReach = hasTutor ? { askTutor: ask, conversation } : {};
   const tutorField = useRef<HTMLTextAreaElement>(null);
   const openOrCloseTutor = () => {

@@ -9,6 +9,7 @@ import { isSilenceReport } from "./silence_report.ts";
 /** Whether a model can tell an answer from a question, and what it says. */
 const ai = vi.hoisted(() => ({ isOn: false, decide: vi.fn() }));
 vi.mock("#client/ai_calls/calls/decisions.ts", () => ({ runAIDecisionCallAsync: ai.decide }));
+vi.mock("#client/ai_calls/calls/may_use_ai.ts", () => ({ isAnyPrivate: () => false }));
 vi.mock("#client/settings/ai_features.ts", async (load) => {
   const original = await load<typeof import("#client/settings/ai_features.ts")>();
   return { ...original, enableAIFeatures: (feature: string) => ai.isOn && feature === original.AiFeature.FeynmanMode };

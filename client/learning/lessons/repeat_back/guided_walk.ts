@@ -1,5 +1,6 @@
 import { runAIDecisionCallAsync } from "#client/ai_calls/calls/decisions.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
+import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
@@ -318,8 +319,9 @@ export class GuidedWalk {
   }
 
   private async ask(question: string): Promise<void> {
-    const { part, read, tutor } = this.parts;
-    if (!tutor) {
+    const { part, read, source, tutor } = this.parts;
+    // It may have become private since.
+    if (!tutor || isAnyPrivate([source.zib])) {
       this.update({ line: translate("Say “continue” to go on, or ask me a question.") });
       return;
     }

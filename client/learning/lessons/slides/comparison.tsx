@@ -1,10 +1,10 @@
 import type { ReactElement, ReactNode } from "react";
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isAiTutorEnabled } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { useDraft } from "../player/kept_text.ts";
 import { useActivity, useLessonInPlay } from "../player/lesson_in_play.tsx";
 
@@ -27,7 +27,7 @@ export function Comparison({
   const { noteActivity, source } = useLessonInPlay();
   const [answer, setAnswer] = useActivity<string | null>(activityKey, null);
   const { text: typed, change } = useDraft(activityKey);
-  const hasTutor = useReactive(() => isAiTutorEnabled() && !isAnyPrivate([source.zib]), [source], "hasTutor");
+  const hasTutor = useReactive(() => isAiTutorEnabled() && !isPrivateReactive(source.zib), [source], "hasTutor");
   if (answer === null) {
     return (
       <div className="my-4 flex flex-col gap-2">

@@ -13,6 +13,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SendIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
+import { isPrivateReactive } from "../../../plan/pipeline/learning_prompt.ts";
 import { explainInChat } from "../explain.ts";
 import { gradeGuidedAnswer } from "./grade_guided_answer.ts";
 import {
@@ -156,8 +157,8 @@ interface ResultProps extends GuidedAnswerProps {
   state: GuidedQuestionState;
 }
 
-function GuidedAnswerResult({ questionInfo, answer, state, onExplainRequested }: ResultProps): ReactElement {
-  const canExplain = useReactive(isAiTutorEnabled, [], "isAiTutorEnabled");
+function GuidedAnswerResult({ questionInfo, answer, source, state, onExplainRequested }: ResultProps): ReactElement {
+  const canExplain = useReactive(() => isAiTutorEnabled() && !isPrivateReactive(source), [source], "canExplain");
   const typed = answer.typedAnswer.trim();
   const explain = () => {
     onExplainRequested(questionInfo, answer);
