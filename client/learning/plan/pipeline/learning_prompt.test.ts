@@ -8,7 +8,7 @@ afterAll(async () => {
   await server.stop();
 });
 
-test("a view hears of it when something above its source becomes private, and open again", async () => {
+test("a view hears of it when its source or something above that becomes private, and open again", async () => {
   const { createZib } = await openModel(server);
   const { Tracker } = await import("#client/runtime/signals/tracker.ts");
   const { isPrivateReactive } = await import("./learning_prompt.ts");
@@ -16,9 +16,11 @@ test("a view hears of it when something above its source becomes private, and op
   const source = await createZib("userA", { key: ["Cells.pdf"], parent: folder._id });
   const seen: boolean[] = [];
   const watch = Tracker.autorun(() => void seen.push(isPrivateReactive(source)), "test");
-  await folder.setIsPrivate(true);
-  await vi.waitFor(() => expect(seen.at(-1)).toBe(true));
-  await folder.setIsPrivate(false);
-  await vi.waitFor(() => expect(seen.at(-1)).toBe(false));
+  for (const zib of [folder, source]) {
+    await zib.setIsPrivate(true);
+    await vi.waitFor(() => expect(seen.at(-1)).toBe(true));
+    await zib.setIsPrivate(false);
+    await vi.waitFor(() => expect(seen.at(-1)).toBe(false));
+  }
   watch.stop();
 });

@@ -29,9 +29,10 @@ export async function mayLearnWithAi(source: ZibObject): Promise<boolean> {
   return !isAnyPrivate([source]);
 }
 
-/** For views, which also notice when something above the source becomes private. */
+/** For views, which also notice when the source or something above it becomes private, or for a quiz on notes, when those do. */
 export function isPrivateReactive(source: ZibObject): boolean {
-  source.getAncestorsAsyncReactive();
+  // The question below wakes nobody.
+  for (const zib of [source, ...source.getSources()]) zib.getHasAncestorWithPrivatePowerup();
   return isAnyPrivate([source]);
 }
 
