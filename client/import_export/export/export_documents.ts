@@ -1,6 +1,7 @@
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { describeTaskDates } from "#client/editor/outline/badges/task_dates.ts";
 import { cardDirectionOf, formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
+import { calendarEventInfoOf } from "#client/model/daily/calendar_events.ts";
 import { isFileWithinReach, LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { isRichTextDrawingItem, isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
@@ -12,6 +13,7 @@ import {
   rowsOfTable,
   textsOfTable,
 } from "#client/model/tables/table_data.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -167,13 +169,16 @@ async function hasOwnLines(row: ZibObject): Promise<boolean> {
 
 /** `isAtTop`: there, other notes are pages too. */
 function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
-  if (zib.isPortal() || zib.isPowerupHiddenInEditor()) return false;
+  if (zib.isPortal()) return false;
   if (zib.isPowerup() && zib.childrenZibUnsortedIds().length === 0) return false;
-  return isAtTop || zib.isTaggedAsDocument();
+  return isAtTop || (zib.isTaggedAsDocument() && !zib.isPowerupHiddenInEditor());
 }
 
 /** Such a note says nothing that doesn't stand where it is named. */
 async function isOnlyName(zib: ZibObject): Promise<boolean> {
+  // The program's own lines there are its slots. Events of the calendar stand there too.
+  if (zib.isPowerupHiddenInEditor())
+    return (await zib.childrenZibAsync()).every((line) => line.isPowerup() || line.getIsSlot());
   if (zib.isTaggedAsDocument() || zib.childrenZibUnsortedIds().length > 0 || zib.value?.length) return false;
   if (zib.isTextEmpty()) return true;
   const users = await Promise.all([zib.referencedZibIdsAsync(), zib.typeChildrenZibIdsAsync()]);
@@ -352,8 +357,10 @@ async function lineOf(
     codeLanguage === undefined
       ? highlighted(hasCards ? await textOfProperty(zib) : zib.getText(), kind.highlight)
       : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
-  const dates = kind.todo && describeTaskDates(taskOfZib(zib));
-  // No format knows pictures beside a line, or when a to-do is to be done.
+  const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
+  const date = parseDayText(startDate);
+  const dates = kind.todo ? describeTaskDates(taskOfZib(zib)) : date && describeTaskDates({ dueDate: { date, time } });
+  // No format knows pictures beside a line, when a to-do is to be done, or when something happens.
   const beside = [...(dates ? [` · ${dates}`] : []), ...(kind.sidePicture ?? [])];
   return {
     text: await withPictures([...text, ...(isBlock && beside.length > 0 ? ["\n"] : []), ...beside], options),
