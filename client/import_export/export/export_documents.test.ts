@@ -142,6 +142,12 @@ test("the picture beside a line stands behind its answer, also where the line is
   expect(linesToHtml([line!])).toMatch(/b<img[^>]+p\.png/);
 });
 
+test("a document that is a card has its answer in its file", async () => {
+  const zib = await openOutline("doc\n  a", { doc: { value: ["b"] } });
+  const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
+  expect(markdown).toBe("# doc\n\n- doc >> b\n- a\n");
+});
+
 test("a document names what it was made from, with the files beside it", async () => {
   const zib = await openOutline("doc\nusers\nspeech\npage");
   const { AudioRecording, Link, UploadedFile } = BuiltInPowerupCode;

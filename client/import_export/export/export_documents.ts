@@ -180,6 +180,7 @@ async function isOnlyName(zib: ZibObject): Promise<boolean> {
   if (zib.isPowerupHiddenInEditor())
     return (await zib.childrenZibAsync()).every((line) => line.isPowerup() || line.getIsSlot());
   if (zib.isTaggedAsDocument() || zib.childrenZibUnsortedIds().length > 0 || zib.value?.length) return false;
+  if (zib.getAliases().length > 0) return false;
   if (zib.isTextEmpty()) return true;
   const users = await Promise.all([zib.referencedZibIdsAsync(), zib.typeChildrenZibIdsAsync()]);
   return users.some((ids) => ids.length > 0);
@@ -273,12 +274,23 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
   };
   await options.places?.findLines(root);
   const drawn = await drawnTextOf(root, options);
-  const above = [...(drawn ? [drawn] : []), ...(await sourceLinksOf(root, options))].map((text) =>
-    formatter.formatText({ text, isPortal: false }, formatter.startDepth, "", options),
-  );
+  const texts = [...(drawn ? [drawn] : []), ...(await sourceLinksOf(root, options))];
+  const firstLines = [
+    ...(await ownLineOf(root, formatter, options)),
+    ...texts.map((text) => ({ text, isPortal: false })),
+  ];
+  const above = firstLines.map((line) => formatter.formatText(line, formatter.startDepth, "", options));
   const body =
     above.join("") + (await format(root, formatter.startDepth)) + (await taggedWith(root, formatter, options));
   return formatter.formatBody(body, await withPictures(root.key ?? [], options), options, await namesOf(root));
+}
+
+/** A document may be a card or a to-do as well, or have a picture beside it. Its title says nothing of that. */
+async function ownLineOf(root: ZibObject, formatter: TreeFormatter, options: FormatOptions): Promise<ExportedLine[]> {
+  await loadReferencedZibs(root.getText(), options.knowledgeBaseId);
+  await options.places?.findIn(root.getText());
+  const { text, kind: { headingLevel, tags, ...kind } = {} } = await lineOf(root, [], formatter, options);
+  return kind.todo || text.length > (root.key ?? []).length ? [{ text, kind, isPortal: false }] : [];
 }
 
 /** Whether each row of a table, with all that the table shows of it, is a line as well. */
