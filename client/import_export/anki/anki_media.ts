@@ -1,7 +1,7 @@
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
-import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
+import { type KeptFile, keepFile, pictureInAddress, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 
 const AT_ONCE = 4;
 
@@ -46,6 +46,8 @@ export class AnkiMedia {
   }
 
   private async saveOne(name: string): Promise<KeptFile | undefined> {
+    const embedded = pictureInAddress(name);
+    if (embedded) return keepFile(embedded, extensionOf(embedded.type)!, this.knowledgeBaseId);
     const content = await this.contentOf(name);
     if (!content) return undefined;
     const extension = /\.([^.]+)$/.exec(name)?.[1] ?? "";

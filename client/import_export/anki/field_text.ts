@@ -1,6 +1,7 @@
 import { formulaElement } from "#client/editor/formulas/latex_clozes.ts";
 import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { pictureInAddress } from "../writing/kept_files.ts";
 import { latexAsPage, withLatexFormulas } from "./latex_text.ts";
 
 /** They make a formula of what is between them, or a text in LaTeX. */
@@ -40,7 +41,8 @@ export function prepareField(field: string, signs?: FormulaSigns): PreparedField
     .replace(/\[sound:([^\]]*)\]/g, (_, name: string) => place("sound", name))
     .replace(/<img\b[^>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))[^>]*>/gi, (image, ...names: string[]) => {
       const name = names.slice(0, 3).find((each) => each) ?? "";
-      return /^(https?:|data:)/i.test(name) ? image : place("image", name);
+      const isElsewhere = /^https?:/i.test(name) || (/^data:/i.test(name) && !pictureInAddress(name));
+      return isElsewhere ? image : place("image", name);
     });
   const marked = withClozeMarkers(html);
   return { html: isLatex ? latexAsPage(marked) : marked, media };

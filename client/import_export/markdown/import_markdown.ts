@@ -4,7 +4,7 @@ import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts"
 import { withoutWraps } from "#client/editor/clipboard/markdown/wrapped_rows.ts";
 import { keepWebImages } from "#client/editor/images/web_images.ts";
 import { linkToNote, noteOfLink } from "#client/editor/references/note_links.ts";
-import { typeOfExtension } from "#client/model/files/file_types.ts";
+import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   type ImageElement,
@@ -21,7 +21,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { importDocuments, notesBySource, placesDuringImport } from "../writing/import_documents.ts";
 import type { ImportBatch } from "../writing/import_writer.ts";
-import { type KeptFile, keepFile, removeFilesOfFailedImport } from "../writing/kept_files.ts";
+import { type KeptFile, keepFile, pictureInAddress, removeFilesOfFailedImport } from "../writing/kept_files.ts";
 import type { FileLine, FileLines, MadeDocument } from "./file_documents.ts";
 import {
   FolderPaths,
@@ -102,6 +102,18 @@ export async function importMarkdownFiles(
     }
   };
 
+  const pathsOfEmbedded = new Map<string, string>();
+  /** Some programs write pictures into the text. */
+  const findEmbedded = (address: string) => {
+    const known = pathsOfEmbedded.get(address);
+    const picture = known ? undefined : pictureInAddress(address);
+    if (!picture) return known;
+    const path = `/embedded/${pathsOfEmbedded.size}.${extensionOf(picture.type)}`;
+    filesByPath.set(path, picture);
+    pathsOfEmbedded.set(address, path);
+    return path;
+  };
+
   async function* read(): AsyncGenerator<ImportBatch> {
     const slices = new TimeSlices();
     const opened: ReadFile[] = [];
@@ -145,7 +157,7 @@ export async function importMarkdownFiles(
     const placesByPath = new Map<string, LinePlaces>();
     const namedFiles = new Set<string>();
     const targetOf = (target: string, from: string): LinkTarget | undefined => {
-      const found = fileOf(target, from);
+      const found = findEmbedded(target) ?? fileOf(target, from);
       if (!found) return undefined;
       const place = target.includes("#") ? placesByPath.get(found)?.find(placeOf(target)) : undefined;
       const linked = place ?? documentIds.get(found);

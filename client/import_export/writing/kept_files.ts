@@ -1,3 +1,4 @@
+import { extensionOf } from "#client/model/files/file_types.ts";
 import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
 import { WorkerGoneError } from "#client/storage/worker/link/shared_worker_client_linker.ts";
 
@@ -11,6 +12,18 @@ export interface KeptFile {
 export async function keepFile(file: Blob, extension: string, knowledgeBaseId: string): Promise<KeptFile> {
   const [url, size] = await Promise.all([saveFile(file, extension, knowledgeBaseId), sizeOfPicture(file)]);
   return { url, ...size };
+}
+
+/** One that an address holds whole. Within a note it would make that huge, and a server that refuses it syncs nothing behind it. */
+export function pictureInAddress(address: string): File | undefined {
+  const [, type = "", encoding, data = ""] = /^data:(image\/[^;,]*)[^,]*?(;base64)?,(.*)$/is.exec(address) ?? [];
+  if (!extensionOf(type)) return undefined;
+  try {
+    const content = encoding ? Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0)) : decodeURIComponent(data);
+    return new File([content], "", { type });
+  } catch {
+    return undefined;
+  }
 }
 
 /**
