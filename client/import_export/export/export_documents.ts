@@ -176,9 +176,9 @@ function isExportableDocument(zib: ZibObject, isAtTop = false): boolean {
 
 /** Such a note says nothing that doesn't stand where it is named. */
 async function isOnlyName(zib: ZibObject): Promise<boolean> {
-  // The program's own lines there are its slots. Events of the calendar stand there too.
+  // The program's own lines there are slots, and portals to what has the powerup. Events of the calendar stand there too.
   if (zib.isPowerupHiddenInEditor())
-    return (await zib.childrenZibAsync()).every((line) => line.isPowerup() || line.getIsSlot());
+    return (await zib.childrenZibAsync()).every((line) => line.isPowerup() || line.getIsSlot() || line.isPortal());
   if (zib.isTaggedAsDocument() || zib.childrenZibUnsortedIds().length > 0 || zib.value?.length) return false;
   if (zib.getAliases().length > 0) return false;
   if (zib.isTextEmpty()) return true;
