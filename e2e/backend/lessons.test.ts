@@ -150,7 +150,15 @@ test("the tutor of a lesson turns to a slide, and writes on its board", async ()
   await page.getByRole("button", { name: "Hide the tutor" }).click();
   await page.getByRole("button", { name: "Ask Zibby" }).click();
   await page.getByRole("button", { name: "Talk to Zibby" }).waitFor({ timeout: 5000 });
-  await page.getByRole("button", { name: "Ask Zibby" }).click();
+
+  // Nor does it talk about what has become private.
+  const [, pdfId] = /zibId=([^&]+)/.exec(page.url())!;
+  const togglePrivacy = () => page.evaluate(`qa("${pdfId}").then((pdf) => pdf.togglePrivacy()).then(() => {})`);
+  await togglePrivacy();
+  await page.locator('[data-test="Interactive Learn Tutor Panel"]').waitFor({ state: "detached" });
+  expect(await page.getByRole("button", { name: "Ask Zibby" }).count()).toBe(0);
+  await togglePrivacy();
+  await page.getByRole("button", { name: "Ask Zibby" }).waitFor();
   await page.getByRole("button", { name: "Read", exact: true }).click();
   expect(application.pageErrors).toEqual([]);
 });
