@@ -203,7 +203,7 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   writeFileSync(path.join(vault, "img", "a b.png"), Buffer.from(PICTURE, "base64"));
   writeFileSync(
     path.join(vault, "Cells.md"),
-    "- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n  - [cold](Water.md#^w1)\n",
+    `- see [[Water]]\n  - ![wall|40](img/a%20b.png)\n  - [cold](Water.md#^w1)\n  - ![][1]\n\n[1]: <data:image/png;base64,${PICTURE}>\n`,
   );
   writeFileSync(
     path.join(vault, "Water.md"),
@@ -213,8 +213,15 @@ test("a folder of Markdown files keeps its pictures, as large as they were, and 
   await page.locator("[data-test=import-folder]").setInputFiles(vault);
   await page.getByText("2 files added").waitFor();
   await page.locator(".outline-line", { hasText: "see Water" }).waitFor();
-  await expect.poll(shownImages).toBe(1);
-  expect(await page.locator(".line-image").evaluate(({ style }) => style.width)).toBe("40px");
+  await expect.poll(shownImages).toBe(2);
+  // Notes that hold whole pictures would be too large for a server.
+  expect(await page.locator('img[src^="data:"]').count()).toBe(0);
+  expect(
+    await page
+      .locator(".line-image")
+      .first()
+      .evaluate(({ style }) => style.width),
+  ).toBe("40px");
   // The name of a line only told where the link leads.
   await withNotes(page, ["cold"], async (line) => {
     Object.assign(globalThis, { references: (await line.referencedZibIdsAsync()).length });

@@ -47,8 +47,8 @@ export async function withNotes(page: Page, texts: string[], act: (...zibs: ZibO
   for (const [index, text] of texts.entries()) {
     await expect.poll(async () => (ids[index] = await page.evaluate(idOf, text)), { message: text }).toBeDefined();
   }
-  // A window that has just opened has it a moment later.
-  await page.waitForFunction("typeof qa === 'function'");
+  // A window that has just opened has it a moment later. As a text it could be asked only once: the policy of the page forbids the second time.
+  await page.waitForFunction(() => "qa" in globalThis);
   await page.evaluate(`Promise.all(${JSON.stringify(ids)}.map(qa)).then((zibs) => (${act})(...zibs)).then(() => {})`);
 }
 

@@ -1,5 +1,6 @@
 import { extensionOf } from "#client/model/files/file_types.ts";
 import { removeStoredFile, saveFile } from "#client/model/files/stored_files.ts";
+import { blobOfDataAddress } from "#client/model/files/stored_images.ts";
 import { WorkerGoneError } from "#client/storage/worker/link/shared_worker_client_linker.ts";
 
 export interface KeptFile {
@@ -16,11 +17,10 @@ export async function keepFile(file: Blob, extension: string, knowledgeBaseId: s
 
 /** One that an address holds whole. Within a note it would make that huge, and a server that refuses it syncs nothing behind it. */
 export function pictureInAddress(address: string): File | undefined {
-  const [, type = "", encoding, data = ""] = /^data:(image\/[^;,]*)[^,]*?(;base64)?,(.*)$/is.exec(address) ?? [];
-  if (!extensionOf(type)) return undefined;
+  if (!address.startsWith("data:image/")) return undefined;
   try {
-    const content = encoding ? Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0)) : decodeURIComponent(data);
-    return new File([content], "", { type });
+    const picture = blobOfDataAddress(address);
+    return extensionOf(picture.type) ? new File([picture], "", { type: picture.type }) : undefined;
   } catch {
     return undefined;
   }
