@@ -173,6 +173,11 @@ test("what two windows did one after the other stays so when the next worker hea
   const { A, B, settle, replaceWorker, copies, handedOver } = await openThreads(server, "exchange_replaced");
   const write = (notes: typeof A, _id: string, text: string) => notes.update(_id, { $set: { text } });
   const bringBack = (_id: string) => B.remove(_id).then(() => B.insert({ _id, text: "back" }));
+  const store = () => settle().then(() => copies());
+  const bringBackLater = (_id: string) =>
+    B.remove(_id)
+      .then(store)
+      .then(() => B.insert({ _id, text: "back" }));
   type Step = (id: string) => Promise<unknown>;
   const cases: [what: string, step: Step, text?: string, withoutWorker?: Step][] = [
     ["edited", (id) => write(B, id, "by B"), "by B"],
@@ -181,6 +186,7 @@ test("what two windows did one after the other stays so when the next worker hea
     ["edited by both", (id) => write(B, id, "by B"), "by A again", (id) => write(A, id, "by A again")],
     ["edited, then removed", (id) => write(B, id, "by B"), undefined, (id) => A.remove(id)],
     ["brought back, then edited", bringBack, "by A again", (id) => write(A, id, "by A again")],
+    ["brought back later, then edited", bringBackLater, "by A again", (id) => write(A, id, "by A again")],
   ];
   for (const [what, step, text, withoutWorker] of cases) {
     await A.insert({ _id: what, text: "by A" });

@@ -78,7 +78,7 @@ export class CollectionExchange {
       const concerned = [...made.changed, ...made.removed, ...(made.isLate ? made.whole : [])];
       await Promise.all(concerned.map(({ _id }) => collection.findOneRawAsync(_id)));
       const find = (id: string) => collection.findOneRaw(id);
-      if (late) await collection.recallRemovals([...made.whole, ...made.removed].map(({ _id }) => _id));
+      if (late) await collection.recallRemovals(concerned.map(({ _id }) => _id));
       const valid = late?.withoutWhatIsOutdated(made, find, collection.deletedDocToTimestamp) ?? made;
       const unheardTexts = late?.findUnseenTexts(made, valid, find);
       const whole = await this.withWhatIsLater(valid.whole);
@@ -86,7 +86,7 @@ export class CollectionExchange {
       const removed = valid.removed.some((document) => document[SET_IN_REMOVED])
         ? (await import("./unread_removals.ts")).withWhatTheyHeld(collection, valid.removed)
         : valid.removed;
-      const unknown = await this.findUnknown(changed.map(({ _id }) => _id));
+      const unknown = await this.findUnknown(changed, made.isLate);
       const known = changed.filter(({ _id }) => !unknown.has(_id));
       await this.makeLinkable(whole, known);
       if (unknown.size > 0) this.unknownIds[made.clientId] = [...(this.unknownIds[made.clientId] ?? []), ...unknown];
@@ -239,9 +239,17 @@ export class CollectionExchange {
   }
 
   /** A worker that ended has told the windows of documents that it never stored, or another program has deleted rows. */
-  private async findUnknown(ids: string[]): Promise<Set<string>> {
+  private async findUnknown(changed: MadeChanges["changed"], isLate = false): Promise<Set<string>> {
     const { collection } = this;
-    const unknown = new Set(ids.filter((id) => !collection.findOneRaw(id) && !collection.isStagedForDeletion(id)));
+    const isRemoved = ({ _id, set }: MadeChanges["changed"][number]) => {
+      const removedAt = collection.deletedDocToTimestamp.get(_id);
+      // Another window may have brought it back before that edit, and be heard later.
+      return removedAt !== undefined && !(isLate && (set[U_LAST_UPDATE_TIME] as number) > removedAt);
+    };
+    const missing = changed.filter((change) => !collection.findOneRaw(change._id) && !isRemoved(change));
+    const unknown = new Set(missing.map(({ _id }) => _id));
+    // All that is known of the late ones was recalled before.
+    if (isLate) return unknown;
     for (const { _id } of (await collection.DatabaseDeletedStore?.bulkGet([...unknown])) ?? []) unknown.delete(_id);
     return unknown;
   }
