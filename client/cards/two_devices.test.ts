@@ -36,6 +36,8 @@ async function openDevices() {
   const { checkOrphansInBackground } = await import("#client/model/repairs/orphans.ts");
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   (await import("./provide_cards.ts")).provideCards();
+  // What an exchange has to put right waits for these, and on a busy machine the last exchange would come before they are read.
+  await Promise.all([import("#client/model/moves/undone_joins.ts"), import("#client/model/moves/unheard_texts.ts")]);
   const backend = [0, 1].map(() => new Map<string, { state: DocumentState; changedAt: number }>());
   let exchanges = 0;
 
