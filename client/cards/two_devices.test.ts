@@ -59,8 +59,10 @@ async function openDevices() {
         exchanges++;
         for (const [i, collection] of collections.entries()) {
           await collection.getDatabaseStore();
-          // As after a restart.
-          collection.deletedDocToTimestamp.clear();
+          // As after a restart. Those that are not stored yet would stay in the database.
+          const unstored = collection.flush.unstoredChanges().flatMap(({ removed }) => [...removed.keys()]);
+          for (const id of [...collection.deletedDocToTimestamp.keys()])
+            if (!unstored.includes(id)) collection.deletedDocToTimestamp.delete(id);
           const { documents } = onlyFetches ? { documents: [] } : await readUpload(collection, { lastSync }, upTo, 1e6);
           const stored = backend[i]!;
           for (const sent of structuredClone(documents)) {
