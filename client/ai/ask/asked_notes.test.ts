@@ -151,9 +151,16 @@ test("a value stays with its property, and a table whole, whatever a reply makes
   const rows = [["Name"], ["Ann"]].map((text, i) => ({ cells: [text], isHeader: i === 0 }));
   await (await createSimpleTableFromRows(rows, document.owner)).setParent(heading);
   const withTable = (await AskedNotes.read([heading]))!;
-  const before = (await heading.allDescendantsAsync()).map(({ _id, parent }) => [_id, parent]);
-  expect(withTable.input).toBe("- Peple [1]\n  -  [2]");
-  await withTable.replaceWith(readReplyLines("- People [1]"));
+  const below = async () =>
+    (await heading.allDescendantsAsync()).map((zib) => [zib._id, zib.parent, zib.getKeyAsString()]);
+  const before = await below();
+  // It is read, so that questions and summaries can be about it.
+  expect(withTable.input).toBe("- Peple [1]\n  - Name; Name: Ann [2]");
+  const reply = withTable.inPlace(readReplyLines("- People [1]\n  - Name; Name: Anna [2]\n    - One row"));
+  await withTable.replaceWith(reply);
   expect(heading.getKeyAsString()).toBe("People");
-  expect((await heading.allDescendantsAsync()).map(({ _id, parent }) => [_id, parent])).toEqual(before);
+  const after = await below();
+  expect(after.filter(([id]) => before.some(([known]) => known === id))).toEqual(before);
+  // Below the table nobody would see it.
+  expect(after.filter(([, , text]) => text === "One row").map(([, parent]) => parent)).toEqual([heading._id]);
 });

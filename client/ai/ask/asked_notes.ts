@@ -1,3 +1,4 @@
+import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
@@ -28,6 +29,8 @@ interface AskedNote {
   /** With what is private in it, too. */
   whole: string;
   depth: number;
+  /** The words in a table, for reading. Its rows and columns are notes, too, and a reply that arranges lines anew would take it apart. */
+  table?: string;
 }
 
 interface ReplyTarget {
@@ -85,14 +88,14 @@ export class AskedNotes {
     return this.zibs.some(({ value }) => value?.length);
   }
 
-  /** Without the numbers. */
-  get text(): string {
-    return this.selectedWords ?? [...this.byNumber.values()].map(({ text }) => text).join("\n");
+  /** For a question, with what stands beside the lines, too: nothing of it can change. */
+  async readText(): Promise<string> {
+    return this.selectedWords ?? outlineTextOf(this.outermost);
   }
 
   get input(): string {
     return [...this.byNumber]
-      .map(([number, { text, depth }]) => `${INDENT.repeat(depth)}- ${this.marked(text)} [${number}]`)
+      .map(([number, note]) => `${INDENT.repeat(note.depth)}- ${this.marked(withTable(note))} [${number}]`)
       .join("\n");
   }
 
@@ -153,7 +156,7 @@ export class AskedNotes {
     const free = [...this.byNumber].filter(([number]) => !used.has(number));
     for (const line of lines) {
       if (line.number !== undefined || line.headingLevel) continue;
-      const same = free.findIndex(([, { text }]) => text === line.text);
+      const same = free.findIndex(([, note]) => withTable(note) === line.text);
       if (same !== -1) line.number = free.splice(same, 1)[0]![0];
     }
     return reply;
@@ -168,11 +171,12 @@ export class AskedNotes {
   }
 
   /**
-   * Of lines that stand at different places each stays where it is: none moves, none goes, and what is new comes behind them. Other replies
-   * stay as they are.
+   * Of lines that stand at different places each stays where it is: none moves, none goes, and what is new comes behind them. Of other
+   * replies, only tables do.
    */
   inPlace(reply: readonly ReplyLine[]): readonly ReplyLine[] {
-    if (this.parent) return reply;
+    const besideTables = this.besideTables(reply);
+    if (this.parent) return besideTables;
     const texts = new Map<number, string>();
     const newOf = (lines: readonly ReplyLine[]): ReplyLine[] =>
       lines.flatMap((line) => {
@@ -181,7 +185,7 @@ export class AskedNotes {
         const below = newOf(line.children);
         return isKnown ? below : [{ ...line, number: undefined, children: below }];
       });
-    const added = newOf(reply);
+    const added = newOf(besideTables);
     const kept: ReplyLine[] = [];
     const open: ReplyLine[][] = [kept];
     for (const [number, { depth, text }] of this.byNumber) {
@@ -190,6 +194,17 @@ export class AskedNotes {
       open[depth + 1] = children;
     }
     return [...kept, ...added];
+  }
+
+  /** A reply can change the name of a table. What it puts below it comes behind it. */
+  private besideTables(reply: readonly ReplyLine[]): ReplyLine[] {
+    return reply.flatMap((line) => {
+      const children = this.besideTables(line.children);
+      const { table, text = "" } = this.byNumber.get(line.number ?? 0) ?? {};
+      if (table === undefined) return [{ ...line, children }];
+      const name = line.text.endsWith(table) ? line.text.slice(0, line.text.length - table.length).trim() : text;
+      return [{ ...line, text: name, children: [] }, ...children];
+    });
   }
 
   /** Makes the lines what the reply says, in one step for undo. Lines that stay keep their cards; what the reply leaves out goes. */
@@ -249,11 +264,14 @@ export class AskedNotes {
     for (const zib of notes) {
       if (Tracker.nonreactive(() => zib.getHasAncestorWithPrivatePowerup())) continue;
       await loadReferencedZibs(zib.getText(), zib.owner);
-      this.byNumber.set(this.byNumber.size + 1, { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) });
+      const note: AskedNote = { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) };
+      this.byNumber.set(this.byNumber.size + 1, note);
       if (this.selectedWords) return;
-      // Its rows and columns are notes, too, and a reply that arranges lines anew would take it apart.
-      if (zib.isTableView()) continue;
       const children = await zib.childrenZibAsync();
+      if (zib.isTableView()) {
+        note.table = (await outlineTextOf(children)).trim().replace(/\s*\n\s*/g, "; ");
+        continue;
+      }
       await Promise.all(children.map((child) => child.getSlotThisRepresentsAsync()));
       // Those out of sight hold what belongs to this one, such as the strokes on its pictures or its values in a table: none may move or go.
       const lines = children.filter(
@@ -315,6 +333,8 @@ function textOfNote(zib: ZibObject): string {
   const read = (text: ZibObject["value"]) => textToAskAbout(text, zib.owner);
   return zib.value?.length ? read(zib.key) + signOf(zib) + read(zib.value) : read(zib.key);
 }
+
+const withTable = ({ table, text }: AskedNote): string => (table ? `${text} ${table}`.trim() : text);
 
 const wholeTextOf = (zib: ZibObject): string => RichTextStore.toString(zib.getText(), { knowledgeBaseId: zib.owner });
 

@@ -93,7 +93,7 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
       await makeCardsOfNotes(asked.outermost, { mode: route });
     } else if (route === "question" && Tracker.nonreactive(() => tutorQuestions().isOffered())) {
       onClose();
-      await tutorQuestions().ask(prompt, asked.text, asked.outermost[0]);
+      await tutorQuestions().ask(prompt, await asked.readText(), asked.outermost[0]);
     } else await write(prompt);
   };
 
