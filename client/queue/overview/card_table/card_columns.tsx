@@ -57,7 +57,7 @@ const textOf = (text: RichText | null | undefined, { owner }: ZibObject) =>
   RichTextStore.toString(text ?? [], { knowledgeBaseId: owner }).trim();
 /** A column or a property alone doesn't say what is asked: "comer · English". */
 function frontOf({ cardType }: Card, zib: ZibObject): readonly QuestionPart[] {
-  const { question } = askedFaceOf({ cardType, q: zib });
+  const { question } = askedFaceOf({ cardType, q: zib }, { withPrivateLines: true });
   const subject = cardType === BACKWARD_CARD_TYPE ? undefined : subjectOf(zib);
   return subject?.length ? [{ kind: "text", text: [...plainLine(subject), " · "] }, ...question] : question;
 }

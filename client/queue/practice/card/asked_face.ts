@@ -9,6 +9,8 @@ interface AskedFaceOptions {
   isRevealed?: boolean;
   /** Of a picture whose parts are asked in turn: the one that is asked now. */
   step?: CardType;
+  /** For the eyes of the user alone. */
+  withPrivateLines?: boolean;
 }
 
 /**
@@ -17,14 +19,14 @@ interface AskedFaceOptions {
  */
 export function askedFaceOf(
   { cardType, q }: Pick<CardItem, "cardType" | "q">,
-  { isRevealed, step }: AskedFaceOptions = {},
+  { isRevealed, step, withPrivateLines }: AskedFaceOptions = {},
 ): CardFace {
   const zib = q.reactOnUpdates() ?? q;
   const face = cardFace(zib, cardType, isRevealed, step);
   if (cardType !== BACKWARD_CARD_TYPE) return face;
   const described = hiddenAncestorOf({ cardType, q });
-  // The text goes where the note may go: to models and voices. A private line of a note that is not must not go along.
-  const asked = answerLinesOf(q).filter(({ zib: line }) => !line.getDirectlyHasPrivatePowerup());
+  // Most texts go where the note may go: to models and voices. A private line of a note that is not must not go along.
+  const asked = answerLinesOf(q).filter(({ zib: line }) => withPrivateLines || !line.getDirectlyHasPrivatePowerup());
   const lines = asked.flatMap(({ zib: line }, i) => [...(i > 0 ? [", "] : []), ...plainLine(line.key)]);
   if (described) {
     const below = lines.length > 0 ? [{ i: RichTextElementKind.CARD_DELIMITER } as const, ...lines] : [];
