@@ -23,6 +23,7 @@ import { generateId } from "#client/storage/ids/document_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
 import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
+import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 import type { DocumentEmbeds } from "./document_embeds.ts";
 import type { SelectionActions } from "./selection_actions.ts";
@@ -48,10 +49,20 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
 }
 
 /**
- * Of the covers that were cut last, by their note. Pasted there they are the same cards, with all that was learnt, also on another
+ * Of the covers that were cut last. Pasted in the same note they are the same cards, with all that was learnt, also on another
  * picture of its line and once the canvas was closed.
  */
-const cutCards = new Map<string | undefined, ReadonlySet<string>>();
+let cutCards: { ids: readonly string[]; documentId?: string; store: DrawingCanvasStore } | undefined;
+
+/** Those that the canvas before has again, after an undo or a paste there, stay with it: one card would ask for both pictures. */
+function cardsThatGoOn(store: DrawingCanvasStore, documentId?: string): ReadonlySet<string> | undefined {
+  if (!cutCards || cutCards.documentId !== documentId) return undefined;
+  if (cutCards.store !== store) {
+    const there = new Set(cutCards.store.getItemsArray().map(({ occlusionCard }) => occlusionCard?.cId));
+    cutCards = { ids: cutCards.ids.filter((id) => !there.has(id)), documentId, store };
+  }
+  return new Set(cutCards.ids);
+}
 
 /** Copies items to other canvases and their words to other programs, and takes in what comes from both. */
 export class CanvasClipboard {
@@ -89,10 +100,11 @@ export class CanvasClipboard {
   }
 
   async cut(): Promise<void> {
-    const { actions, documentId } = this.options;
+    const { actions, documentId, store } = this.options;
     const items = actions.itemsWithThoseInGroups;
     if (!(await this.copy(items))) return;
-    cutCards.set(documentId, new Set(items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? [])));
+    const ids = items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? []);
+    cutCards = { ids, documentId, store };
     // A marked area would not come back with the paste, and its notes would be gone.
     await actions.remove(items.filter(({ type }) => type !== "pdf_area_highlight"));
   }
@@ -215,8 +227,9 @@ export class CanvasClipboard {
     if (!around) return false;
     const to = { x: center.x - around.width / 2, y: center.y - around.height / 2 };
     const by = this.wayInto(new DCWorkspaceFrameRect(to.x, to.y, around.width, around.height));
-    const { actions, documentId } = this.options;
-    actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cutCards.get(documentId));
+    const { actions, documentId, store } = this.options;
+    const cards = cardsThatGoOn(store, documentId);
+    actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cards);
     return true;
   }
 
