@@ -276,9 +276,10 @@ export class TableClipboard {
         const [source, target] = [await holderOf(sourceTag!, from), await holderOf(tag, to)];
         if (!source || !target) continue;
         await cardUpkeep().moveCards(source, target, withBack, clozeIds);
-        // The column of another table may ask in another direction.
+        // The column of another table may ask in another direction. A card that somebody has switched off stays so.
         const [before, now] = [from, to].map(({ columnId }) => notes.find(columnId)?.[GENERATE_CARDS_FOR_COLUMN]);
-        if (withBack && now && now !== before) await target.setCardDirectionFromGenerateCards(now);
+        const isOff = before && !target.isFlashcardEnabled();
+        if (withBack && now && now !== before && !isOff) await target.setCardDirectionFromGenerateCards(now);
       }
       if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
