@@ -58,7 +58,8 @@ export const outlineActions: CommandActions = {
     // One that was written there stands nowhere else, and nobody would find it again.
     isOffered(lookup) {
       const parent = lookup.findZib(lookup.nodes[0].parentNode?.zibId);
-      return !!parent?.parent || parent?.shouldZoomIntoDirectly() === true;
+      if (!parent) return false;
+      return !!parent.parent || parent.shouldZoomIntoDirectly() || lookup.outline!.notes.isReferredTo(parent._id);
     },
     run: removeParentFromPortal,
   },
