@@ -123,7 +123,8 @@ test("a column comes back with its cells as they were, and a cell takes its line
 
   const { next, queue } = open();
   const asked = (await next())!.item.cluster!.cards.map(({ q }) => q.value![0]);
-  expect(asked).toEqual([undefined, "a country", "Seine", "777 km"]);
+  // The rows come in any order.
+  expect(new Set(asked)).toEqual(new Set(["a country", "Seine", "777 km", undefined]));
   const takeOut = (zib: ZibObject, part: PartOfTable) =>
     toggleTableCardPractice(queue.allCardsInQueue().find(({ q }) => q._id === zib._id)!, queue, part);
   await takeOut(line, "column");

@@ -92,7 +92,12 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
   const clearSelection = useCallback(() => setSelected(new Set()), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each other filter
   useEffect(clearSelection, [filter, knowledgeBaseId]);
-  // What is no longer listed can't be meant. While a filter looks for its cards, "all" are still those from before.
+  // While a filter looks for its cards, "all" are still those from before. Later the list loads as often as cards change.
+  const [listedFilter, setListedFilter] = useState<CardTableFilter>();
+  useEffect(() => {
+    if (!isLoading) setListedFilter(filter);
+  }, [filter, isLoading]);
+  // What is no longer listed can't be meant.
   const meant = useMemo(() => new Set(list?.cards.filter((card) => selected.has(card))), [list, selected]);
 
   const searchField = useRef<HTMLInputElement>(null);
@@ -205,7 +210,7 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
           )}
         </div>
       </div>
-      {!isLoading && meant.size > 0 && (
+      {listedFilter === filter && meant.size > 0 && (
         <SelectionBar {...{ knowledgeBaseId, selected: meant, filter, clearSelection }} />
       )}
     </div>
