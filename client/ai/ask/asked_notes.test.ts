@@ -149,16 +149,22 @@ test("a value stays with its property, and a table whole, whatever a reply makes
 
   const heading = await createChildZib(document, { key: ["Peple"] });
   const rows = [["Name"], ["Ann"]].map((text, i) => ({ cells: [text], isHeader: i === 0 }));
-  await (await createSimpleTableFromRows(rows, document.owner)).setParent(heading);
+  const table = await createSimpleTableFromRows(rows, document.owner);
+  await table.update({ key: ["Staf"] });
+  await table.setParent(heading);
   const withTable = (await AskedNotes.read([heading]))!;
   const below = async () =>
-    (await heading.allDescendantsAsync()).map((zib) => [zib._id, zib.parent, zib.getKeyAsString()]);
+    (await heading.allDescendantsAsync())
+      .filter((zib) => zib !== table)
+      .map((zib) => [zib._id, zib.parent, zib.getKeyAsString()]);
   const before = await below();
   // It is read, so that questions and summaries can be about it.
-  expect(withTable.input).toBe("- Peple [1]\n  - Name; Name: Ann [2]");
-  const reply = withTable.inPlace(readReplyLines("- People [1]\n  - Name; Name: Anna [2]\n    - One row"));
+  expect(withTable.input).toBe("- Peple [1]\n  - Staf <table>Name; Name: Ann</table> [2]");
+  const reply = withTable.inPlace(
+    readReplyLines("- People [1]\n  - Staff <table>Name; Name: Anna</table> [2]\n    - One row"),
+  );
   await withTable.replaceWith(reply);
-  expect(heading.getKeyAsString()).toBe("People");
+  expect([heading, table].map((zib) => zib.getKeyAsString())).toEqual(["People", "Staff"]);
   const after = await below();
   expect(after.filter(([id]) => before.some(([known]) => known === id))).toEqual(before);
   // Below the table nobody would see it.

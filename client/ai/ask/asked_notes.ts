@@ -200,10 +200,13 @@ export class AskedNotes {
   private besideTables(reply: readonly ReplyLine[]): ReplyLine[] {
     return reply.flatMap((line) => {
       const children = this.besideTables(line.children);
-      const { table, text = "" } = this.byNumber.get(line.number ?? 0) ?? {};
+      const { table, text: nameBefore } = this.byNumber.get(line.number ?? 0) ?? {};
       if (table === undefined) return [{ ...line, children }];
-      const name = line.text.endsWith(table) ? line.text.slice(0, line.text.length - table.length).trim() : text;
-      return [{ ...line, text: name, children: [] }, ...children];
+      const [text, cells] = line.text.split(TABLE) as [string, string?];
+      // Without a name there is nothing to change: it is an answer.
+      if (!nameBefore && text.trim() && cells === undefined)
+        return [{ ...line, text: "", children: [] }, { text, children: [] }, ...children];
+      return [{ ...line, text: text.trim(), children: [] }, ...children];
     });
   }
 
@@ -334,7 +337,9 @@ function textOfNote(zib: ZibObject): string {
   return zib.value?.length ? read(zib.key) + signOf(zib) + read(zib.value) : read(zib.key);
 }
 
-const withTable = ({ table, text }: AskedNote): string => (table ? `${text} ${table}`.trim() : text);
+/** Where the name of a table ends. */
+const TABLE = "<table>";
+const withTable = ({ table, text }: AskedNote): string => (table ? `${text} ${TABLE}${table}</table>`.trim() : text);
 
 const wholeTextOf = (zib: ZibObject): string => RichTextStore.toString(zib.getText(), { knowledgeBaseId: zib.owner });
 
