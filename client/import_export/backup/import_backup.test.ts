@@ -274,6 +274,9 @@ test("what was learnt elsewhere with notes that are here comes in, and an older 
     ],
     cards: [cardOf(`${country}.f`, [3, 5, 6]), cardOf(`${city}.f`, [3], { zibId: city })],
   });
+  // Cards of the notes before, which have the same ids, may still be on their way.
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  await waitUntilFinishedAllConsumerJobs();
   await backups.replaceWithBackup(before, owner);
   const learnt = async () => {
     const [source, sections] = await Promise.all([city, card].map((id) => zibs().findOneAsync(id)));
