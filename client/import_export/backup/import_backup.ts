@@ -179,7 +179,7 @@ async function merge(
         practised += await addUnheardAnswers(knowledgeBaseId, answered);
         if (isLarge) await getDatabaseCache().releaseUnusedDocsFromMemory("mergeBackup");
       }
-    }, "The notes are restored, but not all answers to cards that were here.");
+    }, translate("The notes are restored, but not all answers to cards that were here."));
   };
   const cardIds = new Set<string>();
   /** Merged notes have several cards of one type. Upkeep finds the one that goes on. */
@@ -350,13 +350,13 @@ async function replace(
 /** The notes are stored by then: the import has not failed. */
 async function unlessItFails(
   restore: () => Promise<void>,
-  warning = "The notes are restored, but not all settings of the backup.",
+  warning = translate("The notes are restored, but not all settings of the backup."),
 ): Promise<void> {
   try {
     await restore();
   } catch (error) {
-    console.error(warning, error);
-    toasts().warning(translate(warning));
+    console.error("A part of a backup was not restored", error);
+    toasts().warning(warning);
   }
 }
 

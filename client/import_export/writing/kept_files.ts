@@ -17,7 +17,7 @@ export async function keepFile(file: Blob, extension: string, knowledgeBaseId: s
 
 /** One that an address holds whole. Within a note it would make that huge, and a server that refuses it syncs nothing behind it. */
 export function pictureInAddress(address: string): File | undefined {
-  if (!address.startsWith("data:image/")) return undefined;
+  if (!/^data:image\//i.test(address)) return undefined;
   try {
     const picture = blobOfDataAddress(address);
     return extensionOf(picture.type) ? new File([picture], "", { type: picture.type }) : undefined;

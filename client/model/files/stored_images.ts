@@ -53,7 +53,7 @@ export async function bringImageFile(image: HTMLImageElement, url: string, knowl
 }
 
 export function blobOfDataAddress(url: string): Blob {
-  const [, type = "", encoding, data] = /^data:([^;,]*)[^,]*?(;base64)?,(.*)$/s.exec(url) ?? [];
+  const [, type = "", encoding, data] = /^data:([^;,]*)[^,]*?(;base64)?,(.*)$/is.exec(url) ?? [];
   const content = encoding ? Uint8Array.from(atob(data), (byte) => byte.charCodeAt(0)) : decodeURIComponent(data ?? "");
   return new Blob([content], { type: type.toLowerCase() });
 }
