@@ -202,18 +202,18 @@ export class AskedNotes {
       const children = this.besideTables(line.children);
       const { table, text: nameBefore } = this.byNumber.get(line.number ?? 0) ?? {};
       if (table === undefined) return [{ ...line, children }];
-      const [text, cells] = line.text.split(TABLE) as [string, string?];
+      const end = line.text === nameBefore ? -1 : line.text.lastIndexOf(TABLE);
+      const text = end < 0 ? line.text : line.text.slice(0, end).trim();
       // Without a name there is nothing to change: it is an answer.
-      if (!nameBefore && text.trim() && cells === undefined)
-        return [{ ...line, text: "", children: [] }, { text, children: [] }, ...children];
-      return [{ ...line, text: text.trim(), children: [] }, ...children];
+      if (!nameBefore && text && end < 0) return [{ text, children: [] }, ...children];
+      return [{ ...line, text, children: [] }, ...children];
     });
   }
 
   /** Makes the lines what the reply says, in one step for undo. Lines that stay keep their cards; what the reply leaves out goes. */
   async replaceWith(reply: readonly ReplyLine[]): Promise<void> {
     const { parent } = this;
-    if (!parent) return this.changeInPlace(this.inPlace(reply));
+    if (!parent) return this.changeInPlace(reply);
     await writeGuarantee("askAi.replace", async () => {
       const used = new Set<number>();
       const first = this.outermost[0].positionAmongSiblings() ?? 0;

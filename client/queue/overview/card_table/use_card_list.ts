@@ -38,13 +38,18 @@ function useFoundCards(knowledgeBaseId: string, filter: CardTableFilter): { foun
   useEffect(() => {
     let running: AbortController | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let isListed = false;
     const load = async () => {
       running?.abort();
       const { signal } = (running = new AbortController());
-      const onFound = (some: CardList) => signal.aborted || setFound(some);
+      // Some of them would take the place of all, which somebody may have selected.
+      const onFound = (some: CardList) => signal.aborted || isListed || setFound(some);
       try {
         const loaded = await loadCardTableCards({ knowledgeBaseId, filter, signal, onFound });
-        if (loaded) setFound(loaded);
+        if (loaded) {
+          setFound(loaded);
+          isListed = true;
+        }
       } catch (error) {
         captureException(error);
       }
