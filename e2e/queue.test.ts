@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { press } from "./press.ts";
 import { DAY_MS } from "./shifted_clock.ts";
+import { withNotes } from "./written_notes.ts";
 
 // What every window offers on its console.
 declare function waitUntilChangesAreStored(reason: string): Promise<void>;
@@ -118,11 +119,12 @@ test("each kind of card that the editor makes is practised to its end", async ()
     await page.getByRole("option", { name }).click();
   };
   await insert("organelles", "ml", /Multi-Line/);
-  await press(page, "nucleus", "Enter", "vacuole", "Enter", "Shift+Tab");
+  await press(page, "nucleus", "Enter", "Tab", "a secret", "Enter", "Shift+Tab", "vacuole", "Enter", "Shift+Tab");
   await insert("green part", "mcq", /Multiple-Choice/);
   await press(page, "chloroplast", "ArrowDown", "wall", "Enter", "Shift+Tab");
   await insert("phases", "lc", /Numbered-Answer/);
   await press(page, "prophase", "Enter", "metaphase");
+  await withNotes(page, ["a secret"], (line) => line.setIsPrivate(true));
   await page.getByRole("button", { name: "Practice 5" }).click();
 
   const shows = (text: string | RegExp) => expect.poll(() => card(page).innerText()).toMatch(text);
@@ -143,6 +145,8 @@ test("each kind of card that the editor makes is practised to its end", async ()
     async organelles() {
       await hides("nucleus");
       await press(page, "Space");
+      await shows("Private note");
+      await hides("a secret");
       // A line that was clicked must not keep the next key for itself.
       await card(page).getByRole("button", { name: "vacuole" }).click();
       await press(page, "Space");

@@ -111,7 +111,7 @@ export function FullZibViewerWithStub({
   );
 }
 
-function PrivateZibPlaceholder({ className }: { className: string }): ReactElement {
+export function PrivateZibPlaceholder({ className = "" }: { className?: string }): ReactElement {
   return <div className={`zq-clr-content-tertiary ${className}`}>{translate("Private note")}</div>;
 }
 

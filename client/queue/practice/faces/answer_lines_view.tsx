@@ -1,4 +1,6 @@
 import type { ReactElement, ReactNode } from "react";
+import { isConcealedZib } from "#client/editor/note_views/note_texts.ts";
+import { PrivateZibPlaceholder } from "#client/editor/note_views/zib_text_view.tsx";
 import { listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import { listItemDepth, listItemPositions } from "#client/model/zib/list_items.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -165,7 +167,11 @@ export function LinesBelow({ className = "queue-details", isShown, zib }: LinesB
         .filter(
           (line) => !line.isTextEmpty() && !line[DEPRECATED_REPRESENTS_POWERUP_PROPERTY] && (isShown?.(line) ?? true),
         )
-        .map((line) => ({ line, text: plainLine(line.key, line.value) })),
+        .map((line) => {
+          // Below a card that is private itself all is shown.
+          const isConcealed = isConcealedZib(line) && !isConcealedZib(zib);
+          return { line, isConcealed, text: plainLine(line.key, line.value) };
+        }),
     [isShown, zib],
     "linesBelow",
   );
@@ -173,12 +179,12 @@ export function LinesBelow({ className = "queue-details", isShown, zib }: LinesB
   const positions = listItemPositions(lines.map(({ line }) => line));
   return (
     <ul className={className}>
-      {lines.map(({ line, text }) => (
+      {lines.map(({ isConcealed, line, text }) => (
         <li key={line._id}>
           <Row zib={line} position={positions.get(line._id)}>
-            <CardText zib={line} text={text} />
+            {isConcealed ? <PrivateZibPlaceholder /> : <CardText zib={line} text={text} />}
           </Row>
-          <LinesBelow zib={line} className="queue-details ms-6" />
+          {!isConcealed && <LinesBelow zib={line} className="queue-details ms-6" />}
         </li>
       ))}
     </ul>
