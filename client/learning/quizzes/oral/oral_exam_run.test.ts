@@ -157,6 +157,17 @@ test("an answer that is half typed is there again after the window was closed", 
   expect(new OralExamRun(defaultOralExamSetup(), calls, stored()).state().draft).toBe("Frozen");
 });
 
+test("a window that has only shown an exam does not take back what was answered in another one", async () => {
+  const setup = defaultOralExamSetup();
+  const { calls, stored } = examiner([moveOn]);
+  await new OralExamRun(setup, calls).start();
+  const [answering, looking] = [0, 1].map(() => new OralExamRun(setup, calls, stored()));
+  await Promise.all([answering!.goOn(), looking!.goOn()]);
+  await give(answering!, "Frozen water");
+  looking!.end();
+  expect(stored()).toMatchObject({ index: 1 });
+});
+
 test("one weak answer is enough for a topic to come again, and half an answer changes nothing", () => {
   const outlineText = ["# Ice", "- Frozen", "- Light", "# Steam", "- Hot", "# Rain", "- Wet"];
   const section = { ...{ sectionId: "1", title: "", includedH1Sections: [1], headers: [] }, progress: notBegun };

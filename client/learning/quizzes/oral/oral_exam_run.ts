@@ -214,7 +214,8 @@ export class OralExamRun {
     this.endHold?.();
     this.examiner.stopSpeaking();
     this.stopClock();
-    void this.store();
+    // Who has only looked in keeps nothing: another window may have gone on with the exam.
+    if (this.changeCount > 0) void this.store();
   }
 
   private takeTurn(): Promise<void> {
