@@ -7,6 +7,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { useKeptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
+import { findSource } from "../exam/exam_store.ts";
 import { GivenText, nameOfText } from "./given_text.tsx";
 import { folderForTexts } from "./text_exam.ts";
 
@@ -18,14 +19,19 @@ export function openTextCardsDialog(near?: ZibObject): void {
 
 function TextCardsDialog({ near }: { near?: ZibObject }): ReactElement {
   const [text, setText] = useKeptDraft("textCards");
+  // Where the page ended by itself, the cards that were written by then are kept for their document.
+  const [begunId, setBegunId] = useKeptDraft("textCardsDocument");
   const choose = async () => {
     const title = nameOfText(text);
-    const folder = await folderForTexts(near);
-    const document = await createDocument(undefined, { folder, fields: { [ZibFieldKeys.KEY]: [title] } });
+    const begun = begunId ? await findSource(begunId) : undefined;
+    const isLeft = begun?.getKeyAsString() === title && (await begun.childrenZibAsync()).length === 0;
+    const document = isLeft ? begun : await newDocument(title, near);
+    setBegunId(document._id);
     await closePopup();
     openCardDialog({
       ...{ title, sections: [{ title, text }], place: { parent: document }, source: document },
       async onClose({ closedWithCancel }) {
+        setBegunId("");
         if (closedWithCancel && (await document.childrenZibAsync()).length === 0) {
           await document.remove(RemoveReason.EMPTY_ZIB);
           return;
@@ -44,4 +50,9 @@ function TextCardsDialog({ near }: { near?: ZibObject }): ReactElement {
       onDone={() => void choose()}
     />
   );
+}
+
+async function newDocument(title: string, near?: ZibObject): Promise<ZibObject> {
+  const folder = await folderForTexts(near);
+  return createDocument(undefined, { folder, fields: { [ZibFieldKeys.KEY]: [title] } });
 }
