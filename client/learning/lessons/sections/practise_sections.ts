@@ -95,8 +95,8 @@ export async function offerRestOfLesson(
 const { INTERACTIVE_LEARN_SAVED_CARD: SAVED_CARD, LEARN_PDF_RESULT, LEARN_PDF_SOURCE_INFO } = ZibFieldKeys;
 
 /**
- * Cards that AI has written for a section and that nobody has ever practised. Those of lessons stay, and the person's own. Answers how
- * many lines went.
+ * Cards that AI has written for a section and that nobody has ever practised. Those of lessons stay, and the person's own, also with
+ * words of theirs below them. Answers how many lines went.
  */
 export async function removeUnpracticedClassicFlashcards(source: ZibObject, section: LearnPdfSection): Promise<number> {
   const deck = await getZibCollection(source.owner).findOneAsync(section.flashcardsDocZibId);
@@ -110,10 +110,10 @@ export async function removeUnpracticedClassicFlashcards(source: ZibObject, sect
       );
       const asked = ofLines.filter(({ cards }) => cards.length > 0);
       const isUnused = asked.every(
-        ({ cards, zib }) =>
-          (zib[LEARN_PDF_RESULT] || zib[LEARN_PDF_SOURCE_INFO]) && cards.every(({ history }) => history.length === 0),
+        ({ cards, zib }) => !isOwn(zib) && cards.every(({ history }) => history.length === 0),
       );
-      return asked.length > 0 && isUnused ? line : undefined;
+      const hasOwnWords = below.some((zib) => zib !== line && isOwn(zib) && !zib.isTextEmpty());
+      return asked.length > 0 && isUnused && !hasOwnWords ? line : undefined;
     }),
   );
   const removed = unused.filter((line) => line !== undefined);
@@ -122,6 +122,8 @@ export async function removeUnpracticedClassicFlashcards(source: ZibObject, sect
   });
   return removed.length;
 }
+
+const isOwn = (zib: ZibObject): boolean => !zib[LEARN_PDF_RESULT] && !zib[LEARN_PDF_SOURCE_INFO];
 
 const CARDS_PER_SECTION = 15;
 
