@@ -137,6 +137,31 @@ test("a column comes back with its cells as they were, and a cell takes its line
   expect(await open().next()).toBeUndefined();
 });
 
+test("with their table the clozes in its cells are no longer asked, until its column makes cards again", async () => {
+  const { open } = await openPractice();
+  const { createSimpleTableFromRows } = await import("#client/model/tables/new_tables.ts");
+  const { toggleTableCardPractice } = await import("./practice/card/table_practice.ts");
+  const rows = [{ cells: ["", "river"], isHeader: true }, { cells: ["France", "Seine"] }];
+  const table = await createSimpleTableFromRows(rows, "userA");
+  const [river] = (await (await table.getTagForSearchPortalAsync())!.slotsOfThisTagAsync()).slice(-1);
+  const [row] = await table.directlyIncludedZibAsync();
+  const cell = (await row!.getSlotChildAsync(river!._id))!;
+  await cell.update({ value: ["the ", { i: "m", text: "Seine", cId: "1" }] });
+  const practise = async () => {
+    await cell.ensureCardsExistForZib();
+    const { next, queue } = open();
+    const item = (await next())?.item;
+    return { item, queue, types: queue.allCardsInQueue().map(({ cardType }) => cardType) };
+  };
+  await table.setCardsOfTableColumn(river!, GenerateCards.FORWARD);
+  const { item, queue, types } = await practise();
+  expect(types.toSorted()).toEqual(["1", "f"]);
+  await toggleTableCardPractice(item!, queue, "table");
+  expect((await practise()).types).toEqual([]);
+  await table.setCardsOfTableColumn(river!, GenerateCards.FORWARD);
+  expect((await practise()).types.toSorted()).toEqual(["1", "f"]);
+});
+
 test("a voice reads what a line stands below, and lines and options one by one", async () => {
   const { addLines, createChildZib, open, write } = await openPractice();
   const { spokenTexts } = await import("./practice/card/spoken_card.ts");

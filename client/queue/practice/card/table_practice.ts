@@ -50,7 +50,8 @@ export async function toggleTableCardPractice(
     write: guarded(async () => {
       for (const column of (await remembered).columns) await column.setColumnGenerateCardsDirection(undefined);
       if (part === "table") await root.setTableTestShowEntireTable("none");
-      await forget(lines);
+      // Clozes are asked whatever the column says. Whoever switches it on again has them back.
+      await forget([...cells.filter(isAsked), ...lines]);
     }),
     undo: guarded(async () => {
       await (await remembered).restore();
@@ -103,11 +104,11 @@ function notesOfPart({ cellByZibId, rows }: ClusterTable, place: CellPlace, part
   });
   const cellIds = new Set(cells.map(({ _id }) => _id));
   const lineIds = [...cellByZibId].flatMap(([id, at]) => (isOfPart(at) && !cellIds.has(id) ? id : []));
-  const lines = getZibCollection(owner)
-    .findMany(lineIds, { reactive: false })
-    .filter((line) => cardTypesInZib(line, { ignorePausing: true }).length > 0);
+  const lines = getZibCollection(owner).findMany(lineIds, { reactive: false }).filter(isAsked);
   return { cells, lines };
 }
+
+const isAsked = (zib: ZibObject) => cardTypesInZib(zib, { ignorePausing: true }).length > 0;
 
 /** Answers a function that gives them back what they ask for now. */
 function rememberCards(cells: readonly ZibObject[]): () => Promise<unknown> {
