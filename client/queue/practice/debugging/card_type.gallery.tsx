@@ -45,7 +45,7 @@ const examples: readonly Example[] = [
 ];
 
 /** Nothing but the text of an example is asked of its note. */
-const zib = { getIsCode: () => false } as unknown as ZibObject;
+const zib = { getHasAncestorWithPrivatePowerup: () => false, getIsCode: () => false } as unknown as ZibObject;
 const KEPT = "gallery:cardType";
 
 function CardTypeTrial(): ReactElement {

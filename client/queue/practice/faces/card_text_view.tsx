@@ -6,6 +6,7 @@ import { addressOfFile } from "#client/model/files/stored_files.ts";
 import { openLines } from "#client/model/lines/needs.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { substring } from "#client/model/rich_text/positions.ts";
+import { isShared } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { highlightCode } from "#client/ui/code/code_highlighting.ts";
@@ -26,7 +27,11 @@ interface CardTextProps {
 
 /** One line of a card. */
 export function CardText({ className = "", maxLength, revealed = false, text, zib }: CardTextProps): ReactElement {
-  const language = useReactive(() => codeLanguageOf(zib), [zib], "codeLanguage");
+  const { isPrivate, language } = useReactive(
+    () => ({ isPrivate: !isShared(zib), language: codeLanguageOf(zib) }),
+    [zib],
+    "cardText",
+  );
   const isCode = language !== undefined;
   const parts: readonly QuestionPart[] = isInParts(text) ? text : [{ kind: "text", text: cut(text, maxLength) }];
   const element = useRef<HTMLDivElement>(null);
@@ -36,6 +41,8 @@ export function CardText({ className = "", maxLength, revealed = false, text, zi
     // biome-ignore lint/a11y/noStaticElementInteractions: for the grips of its images
     <div
       ref={element}
+      // Words that are pressed there are not explained: they would go to a model, as a part of the card.
+      contentEditable={isPrivate ? false : undefined}
       dir={isCode ? "ltr" : textDirectionOf(parts.flatMap((part) => part.text))}
       className={`queue-text ${isCode ? "queue-code" : ""} ${className}`}
       onMouseDown={(event) => resizeImage(event, zib)}

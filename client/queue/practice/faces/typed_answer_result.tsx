@@ -21,9 +21,10 @@ const ReplyView = lazyComponent(async () => (await import("#client/ui/markdown/r
 /** What was typed, where it differs from what is right, and what an AI says of it. Nothing before the answer is checked. */
 export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): ReactElement | null {
   const { typedGrading } = card;
-  const { answer, canAskAi, canGoByMeaning, gradedByAi, isForDevelopers, isPrivate } = useReactive(
+  const { answer, canAskAi, canGoByMeaning, gradedByAi, isAllForAi, isForDevelopers, isPrivate } = useReactive(
     () => ({
       answer: typedGrading.answer,
+      isAllForAi: typedGrading.answerForAi === typedGrading.answer,
       canAskAi: typedGrading.canAskAi,
       canGoByMeaning: typedGrading.canGoByMeaning,
       gradedByAi: typedGrading.gradedByAi,
@@ -37,7 +38,13 @@ export function TypedAnswerResult({ card }: { card: SpacedRepetitionBase }): Rea
   if (!answer || typed.length === 0) return null;
   const doubt = typed.find(({ ai }) => ai?.doubtAboutCard)?.ai?.doubtAboutCard;
   return (
-    <div role="status" data-queue-prevents-tap-reveal className="mt-4 flex flex-col gap-1.5">
+    <div
+      role="status"
+      data-queue-prevents-tap-reveal
+      // As in a private line, no words are explained there.
+      contentEditable={isAllForAi ? undefined : false}
+      className="mt-4 flex flex-col gap-1.5"
+    >
       {typed.map((line, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the lines of one answer
         <Line key={i} line={line} />
