@@ -1,6 +1,8 @@
 import { type ReactElement, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { type CardTableFilter, FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
@@ -21,6 +23,7 @@ import {
   TwoColumnsIcon,
 } from "#client/ui/icons/icons.ts";
 import { Menu } from "#client/ui/popups/menu.tsx";
+import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import {
   type CardTableColumn,
   cardTableColumns,
@@ -40,6 +43,11 @@ const ROW_HEIGHT = 43;
 /** Below this width a pane shows fewer columns. */
 const NARROW = 800;
 
+const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET } = ZibFieldKeys;
+const switches = [DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET];
+/** The keys for undo take that back: nobody remembers which of a thousand selected cards were on before. */
+const switchesCards = ({ after = {}, isWhole }: RecordedWrite) => !isWhole && switches.some((field) => field in after);
+
 interface CardTableProps {
   /** Where the numbers of cards stand, if another screen has a place for them. */
   figuresPlace?: HTMLElement | null;
@@ -52,6 +60,7 @@ export function CardTable({ figuresPlace }: CardTableProps): ReactElement {
   const setFilter = useCallback((change: Partial<CardTableFilter>) => {
     FastSession.cardTableFilter.set({ ...FastSession.cardTableFilter.getNonReactive(), ...change });
   }, []);
+  usePageUndo(switchesCards);
   const [sort, setSort] = useState<CardTableSort>();
   const [isOneLine, setOneLine] = useState(false);
   const { list, isLoading } = useCardList(knowledgeBaseId, filter, sort);
