@@ -12,6 +12,7 @@ import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Cards } from "../card/card_collection.ts";
 import { withHistoryOf } from "../card/card_history.ts";
@@ -149,7 +150,8 @@ export async function listUpcomingExam(
   const entry: UpcomingExam = {
     zibId: deck._id,
     owner: deck.owner,
-    title: config.examName || deck.getKeyAsString(),
+    // The list goes wherever the account does. What lies on this computer alone is not named there.
+    title: isLocalKnowledgeBase(deck.owner) ? "" : config.examName || deck.getKeyAsString(),
     examDate: examDate.getTime(),
     revisionPeriodStart: config.enableRetrievabilityPeriod ? retrievabilityPeriodStartDate.getTime() : null,
     lastPracticed: null,

@@ -365,6 +365,16 @@ test("the day after the exam its plan goes, and of the account's list only what 
   expect(entryOf()).toEqual(before);
 });
 
+test("the account's list does not name exams of notes that only this computer has", async () => {
+  const { listUpcomingExam } = await import("./exam_writes.ts");
+  const exam = { _id: "secret", owner: "local-notes", getKeyAsString: () => "Heart clinic" } as ZibObject;
+  const config = normalizeExamConfig({ examName: "Heart clinic, part 2" }, inDays(9));
+  await listUpcomingExam(exam, inDays(9), config, { retrievabilityPeriodStartDate: inDays(5) });
+  const list = exams.coreUserSettings.upcomingExams.get();
+  expect(list.some(({ zibId }) => zibId === "secret")).toBe(true);
+  expect(JSON.stringify(list)).not.toContain("Heart");
+});
+
 test("each look at the exams asks cards before one that have joined it, and frees those that have left it, or were left by it, to be learnt", async () => {
   const { refreshExams } = await import("./exam_check.ts");
   const exam = await makeDeck([3, 3]);
