@@ -1,9 +1,11 @@
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { removalDialogs } from "#client/model/needs.ts";
 import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
 import { DAILY_DOCUMENT_PLACEHOLDER, TOP_LEVEL_ZIB_PLACEHOLDER } from "#client/search/search_hits.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { OmnibarEntry } from "./omnibar_entries.ts";
@@ -50,12 +52,22 @@ async function moveNotes(
   const target = await zibOf(entry);
   // The note was removed meanwhile: that must not send anything to the top level.
   if (!target && entry.type !== TOP_LEVEL_ZIB_PLACEHOLDER) return;
-  const [first, ...others] = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds]);
+  const moved = await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds]);
+  const [first, ...others] = moved;
   const otherZibIds = others.map(({ _id }) => _id);
   if (!first) return;
+  const open = moved.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
   await writeGuarantee("moveDocuments", () =>
     first.setParentMove(target, { sourcePortalId: portalId, otherZibIds, finishesEditing }),
   );
+  // The keys behind Enter are held until the choice is done: the question needs them.
+  inBackground(offerUnsharing(open.filter((zib) => zib.getHasAncestorWithPrivatePowerup())));
+}
+
+/** Others would go on reading what is private now, as after it is made private itself. */
+async function offerUnsharing(hidden: readonly ZibObject[]): Promise<void> {
+  const unshare = hidden.length > 0 && (await removalDialogs().unsharingQuestion?.(hidden));
+  if (unshare) await unshare();
 }
 
 /** What the user chose stays, the note from which they came becomes part of it. Its name is one of those of the other. */
