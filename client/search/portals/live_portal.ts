@@ -12,6 +12,8 @@ import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
+import { soughtText } from "../query/matching/candidates.ts";
+import { conditionsIn } from "../query/matching/matches.ts";
 import { prepSearchCache } from "../search_cache.ts";
 import { type Interests, interestsOf } from "./affected_notes.ts";
 import { shownFor } from "./listed_notes.ts";
@@ -52,6 +54,9 @@ export class LivePortal {
   private readonly soon = new NamedTimer("runSearchPortal", () => this.runUnasked(), SOON_MS);
   private readonly startedAt: number[] = [];
   private hasAskedForIndex = false;
+  private isIndexing = false;
+  /** The last one for which all rows were found. At first, those that stand there are believed to be all. */
+  private wholeQuery?: string;
 
   constructor(private known: ZibObject) {}
 
@@ -120,6 +125,9 @@ export class LivePortal {
       // Rows are also sorted by what their cells refer to.
       this.interests = interests && { ...interests, readsNames: interests.readsNames || isOrdered };
       this.sortValues.clear();
+      // Before the search: the index may become whole during it.
+      const isWhole = !this.interests?.readsNames || this.hasWholeIndex();
+      if (isWhole || this.wholeQuery === undefined) this.wholeQuery = JSON.stringify(query);
       const { search, portal } = this;
       // Rows of last time stand there already.
       const isBlank = portal.directlyIncludedZibIds().length === 0 && search.isLimited;
@@ -129,20 +137,26 @@ export class LivePortal {
       };
       this.matches = new Set(await search.find(isBlank ? showFirst : undefined));
     });
-    if (this.interests?.readsNames) this.runAgainWithWholeIndex();
     if (performance.now() - startedAt < SLOW_MS) return;
     const warning = "A search portal took a long time to run. Reach out to support if this keeps happening.";
     console.warn(translate(warning, undefined, "1337f9b7"), this.portal._id, JSON.stringify(this.search?.query));
   }
 
-  /** After a large import, texts can't be found at once. */
-  private runAgainWithWholeIndex(): void {
+  /** After a large import, texts can't be found at once. It runs again when they can. */
+  private hasWholeIndex(): boolean {
     const { owner } = this.portal;
-    if (this.hasAskedForIndex || TabSyncedSession.loadedSearchCache(owner).getNonReactive()) return;
-    this.hasAskedForIndex = true;
+    const isWhole = TabSyncedSession.loadedSearchCache(owner).getNonReactive();
+    const hasAsked = this.hasAskedForIndex;
+    this.hasAskedForIndex = !isWhole;
+    if (isWhole || hasAsked) return isWhole;
+    this.isIndexing = true;
     prepSearchCache(owner)
-      .then(() => this.run())
+      .then(() => {
+        this.isIndexing = false;
+        return this.run();
+      })
       .catch(reportFailure);
+    return false;
   }
 
   private isInLoop(): boolean {
@@ -203,12 +217,15 @@ export class LivePortal {
     const settled = undoHistory.whenSettled();
     // Never waited for here: the step may wait for whoever has asked for this run.
     if (settled) return void settled.then(() => this.rewrite()).catch(reportFailure);
-    const changes = () =>
-      changesForRows(portal, rowIds, {
+    const changes = () => {
+      const keepsPlaces = !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter));
+      return changesForRows(portal, rowIds, {
         isSorted: !!portal[TABLE_SORT]?.length,
-        areHeld: this.mayMissRows() || this.isToRunAnew || areRowsHeld(portal),
-        keepsPlaces: !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter)),
+        areHeld:
+          this.mayMissRows() || this.isToRunAnew || areRowsHeld(portal) || (!keepsPlaces && this.findsTextsLater),
+        keepsPlaces,
       });
+    };
     if (Object.keys(changes()).length === 0) return;
     // An outline leaves out rows whose way up is not in memory.
     const added = rowIds.filter((id) => !portal.directlyIncludedZibsIncludes(id));
@@ -224,6 +241,13 @@ export class LivePortal {
    */
   private get isToRunAnew(): boolean {
     return this.needsRun || this.soon.isRunning;
+  }
+
+  /** Rows that are missing only in the index would lose the places that the user gave them. Those of another query may go. */
+  private get findsTextsLater(): boolean {
+    const query = this.search?.query;
+    if (!this.isIndexing || !query || JSON.stringify(query) !== this.wholeQuery) return false;
+    return conditionsIn(query).some(soughtText);
   }
 
   /**
