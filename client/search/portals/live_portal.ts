@@ -12,8 +12,6 @@ import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { JobCategory } from "#client/storage/jobs/job_categories.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
-import { soughtText } from "../query/matching/candidates.ts";
-import { conditionsIn } from "../query/matching/matches.ts";
 import { prepSearchCache } from "../search_cache.ts";
 import { type Interests, interestsOf } from "./affected_notes.ts";
 import { shownFor } from "./listed_notes.ts";
@@ -55,8 +53,8 @@ export class LivePortal {
   private readonly startedAt: number[] = [];
   private hasAskedForIndex = false;
   private isIndexing = false;
-  /** The last one for which all rows were found. At first, those that stand there are believed to be all. */
-  private wholeQuery?: string;
+  /** What was looked for when all rows were last found. At first, those that stand there are believed to be all. */
+  private foundWhole?: string;
 
   constructor(private known: ZibObject) {}
 
@@ -126,9 +124,9 @@ export class LivePortal {
       this.interests = interests && { ...interests, readsNames: interests.readsNames || isOrdered };
       this.sortValues.clear();
       // Before the search: the index may become whole during it.
-      const isWhole = !this.interests?.readsNames || this.hasWholeIndex();
-      if (isWhole || this.wholeQuery === undefined) this.wholeQuery = JSON.stringify(query);
+      const isWhole = this.interests?.readsNames === false || this.hasWholeIndex();
       const { search, portal } = this;
+      if (isWhole || this.foundWhole === undefined) this.foundWhole = search.asked;
       // Rows of last time stand there already.
       const isBlank = portal.directlyIncludedZibIds().length === 0 && search.isLimited;
       const showFirst = (found: readonly number[]) => {
@@ -207,7 +205,8 @@ export class LivePortal {
       const ids = await index.zibIdToNumberIdMapper.getPresentStringIdsAsync(shown, "searchPortal");
       await this.write(ids.filter((id) => id !== undefined));
     }
-    if (shown.length === 0 && isRemovedWhenEmpty(portal)) await removeMade(portal);
+    const isEmpty = shown.length === 0 && !this.findsTextsLater && !this.isToRunAnew;
+    if (isEmpty && isRemovedWhenEmpty(portal)) await removeMade(portal);
     portalRowsChanged.dispatchEvent({ owner: portal.owner, portalId: portal._id });
   }
 
@@ -245,9 +244,7 @@ export class LivePortal {
 
   /** Rows that are missing only in the index would lose the places that the user gave them. Those of another query may go. */
   private get findsTextsLater(): boolean {
-    const query = this.search?.query;
-    if (!this.isIndexing || !query || JSON.stringify(query) !== this.wholeQuery) return false;
-    return conditionsIn(query).some(soughtText);
+    return this.isIndexing && !!this.search?.readsTexts && this.search.asked === this.foundWhole;
   }
 
   /**

@@ -71,10 +71,14 @@ test("rows have the order that the user gave them when a filter is gone again", 
   await expectRows(portal, "d2", "b2", "a1", "c1");
 });
 
-test("rows with a text keep the order that the user gave them while the search index is made anew", async () => {
-  const rows = await Promise.all(["quince 1", "quince 2", "quince 3"].map((name) => make(name)));
-  await app.prepSearchCache(app.knowledgeBaseId);
-  const portal = await makeList(['contains "quince"']);
+test.each(["quince", "medlar"])("rows with “%s” keep their order while the search index is made anew", async (word) => {
+  const rows = await Promise.all([1, 2, 3].map((number) => make(`${word} ${number}`)));
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  // Older versions look for the words that the list has as its text.
+  const portal = word === "quince" ? await makeList([`contains "${word}"`]) : await make(word);
+  await portal.setViewType(SearchPortalViewType.LIST);
+  app.watchSearchPortalQuery(portal);
+  await portal.runSearchPortalQuery({ forceRun: true });
   await vi.waitFor(() => expect(rowsOf(portal)).toHaveLength(3));
   await portal.setZibOrderInPortal([rows[2]!, rows[0]!, rows[1]!]);
   // What was edited lately is found without the index.
@@ -82,11 +86,11 @@ test("rows with a text keep the order that the user gave them while the search i
   const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 3_600_000);
   await app.deleteSearchCacheForKnowledgeBase(app.knowledgeBaseId);
   await portal.runSearchPortalQuery({ forceRun: true });
-  expect(rowsOf(portal)).toEqual(["quince 3", "quince 1", "quince 2"]);
+  expect(rowsOf(portal)).toEqual([`${word} 3`, `${word} 1`, `${word} 2`]);
   await app.prepSearchCache(app.knowledgeBaseId);
   clock.mockRestore();
   await rows[0]!.update({ key: ["pear"] });
-  await expectRows(portal, "quince 3", "quince 2");
+  await expectRows(portal, `${word} 3`, `${word} 2`);
 });
 
 test("rows that another window has placed keep their places while some of them are still coming in", async () => {

@@ -10,7 +10,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isDocument } from "#client/storage/tinygraph/queries/kind_tests.ts";
 import { nearestAncestor } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
-import { findMatches, matching, openFound, openMatcher } from "../query/matching/matches.ts";
+import { soughtText } from "../query/matching/candidates.ts";
+import { conditionsIn, findMatches, matching, openFound, openMatcher } from "../query/matching/matches.ts";
 import type { QueryMatcher } from "../query/matching/query_matcher.ts";
 import { parseQueryTextToSearchQuery } from "../query/query_text.ts";
 import { searchReturnZibs } from "../search.ts";
@@ -69,6 +70,16 @@ export class PortalSearch {
     if (matches.length === 0) return matches;
     this.found ??= openFound(portal.owner, query, { onlyDirectTags: listsOnlyDirect(portal) });
     return (await this.found)(matches);
+  }
+
+  /** The same as long as it looks for the same. */
+  get asked(): string {
+    return JSON.stringify([this.query, this.words]);
+  }
+
+  /** Whether it needs the texts of the search index. */
+  get readsTexts(): boolean {
+    return this.query ? conditionsIn(this.query).some(soughtText) : this.words.length > 0;
   }
 
   /** Whether the rows stand in an order of their own. */
