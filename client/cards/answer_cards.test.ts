@@ -167,6 +167,21 @@ test("answers and recomputations that overlap keep every answer", async () => {
   expect(item!.card.history.map(({ score }) => score)).toEqual([AGAIN, GOOD]);
 });
 
+test("an answer of another window stays that comes while the next time is computed anew", async () => {
+  const cards = await openCards();
+  const { recomputeCardStatus } = await import("./card/card_history.ts");
+  const zib = await cards.createZib("userA", { key: ["front"], value: ["back"] });
+  await zib.ensureCardsExistForZib();
+  const { card } = (await cards.dueCards())[0]!;
+  const reading = vi.spyOn(Object.getPrototypeOf(card), "history", "get").mockImplementationOnce(() => {
+    queueMicrotask(() => card.update({ h: [{ date: Date.now(), score: GOOD }] }));
+    return [];
+  });
+  await recomputeCardStatus(card);
+  reading.mockRestore();
+  expect([card.history.length, card.takenBack]).toEqual([1, undefined]);
+});
+
 test("a window that closes right after an answer waits until it is written", async () => {
   const cards = await openCards();
   const { unwrittenWork } = await import("#client/runtime/window/unwritten_work.ts");

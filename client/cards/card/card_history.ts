@@ -70,6 +70,8 @@ export function recomputeCardStatus(held: Card, options: { fuzz?: boolean } = {}
     const context = await contextOfCard(card);
     if (!context.zib) return;
     const { changes } = await statusAfter(card, card.history, context, options);
+    // A window may have handed over an answer meanwhile, with its next time: it would count as taken back.
+    if (card.history.length !== changes.h?.length) return;
     // Fields that stay the same are not written, the history among them.
     await card.update(changes, { dontAddToUndoRedo: true });
   });
