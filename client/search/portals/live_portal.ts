@@ -146,6 +146,8 @@ export class LivePortal {
     const isWhole = TabSyncedSession.loadedSearchCache(owner).getNonReactive();
     const hasAsked = this.hasAskedForIndex;
     this.hasAskedForIndex = !isWhole;
+    // Also where the answer to the question was lost.
+    this.isIndexing &&= !isWhole;
     if (isWhole || hasAsked) return isWhole;
     this.isIndexing = true;
     prepSearchCache(owner)
