@@ -103,8 +103,11 @@ const servingCommands = {
     return batch;
   },
 
-  /** Brings the database level with what this worker holds, for a window that is about to read it. */
-  loadNewTab(_window: LinkerRef, owner: KnowledgeBaseId): Promise<string> {
+  /**
+   * Brings the database level with what this worker holds, for a window that is about to read it. Answers whether that will read
+   * what an import has written so far.
+   */
+  loadNewTab(_window: LinkerRef, owner: KnowledgeBaseId) {
     return runJob(JobCategory.WORKER, "loadNewTab", async (setDebugState) => {
       rebroadcastAllTabSyncedReactiveVars();
       await noticeOtherWriters([getDatabaseName(owner)]);
@@ -116,7 +119,7 @@ const servingCommands = {
       await orUntilRefused(getDatabaseName(owner), isWritten);
       setDebugState("3");
       tellOfUnstored(owner);
-      return electionValue;
+      return { electionValue, isImporting: getDatabaseForOwner(owner)?.isImporting ?? false };
     });
   },
 
