@@ -403,6 +403,7 @@ export class ClientCollection<T = any> extends CollectionReads<T> implements Doc
   }
 
   async waitUntilFinishedFirstLoginSyncAndNotApplyingStagedChanges(): Promise<void> {
+    await this.database.importEnd;
     await this.syncState.finishedFirstSyncFlag.waitUntilTrue();
     await this.syncState.isApplyingStagedChangesFlag.waitUntilFalse();
   }

@@ -93,6 +93,9 @@ export class Database {
   /** Some of what was changed before the last flush of all databases is not stored. */
   isBehind = false;
 
+  /** In a window that was opened during a long import: until then, notes that are missing may yet come, or come back. */
+  importEnd?: Promise<void>;
+
   /** Told once a long import is committed. */
   readonly importedEvent = new EventHub("imported");
 
@@ -321,7 +324,7 @@ export class Database {
 
   /** Not before they listen to the other windows: a change could fall between the flush and their start. */
   private async startCollections(list: () => ClientCollection[]): Promise<void> {
-    if (this.hasStore) await bringUpToDate(this.owner);
+    if (this.hasStore) await bringUpToDate(this);
     this.hasStarted = true;
     await Promise.all(list().map((collection) => collection.initializeFromDatabaseStore()));
   }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { provide } from "#libs/shared/service.ts";
+import type { Database } from "../documents/database.ts";
 import { surroundings } from "../locks/needs.ts";
 import { bringUpToDate } from "./bring_up_to_date.ts";
 
@@ -16,17 +17,22 @@ vi.mock("./heavy_worker_client.ts", () => {
 });
 
 test.each([
-  ["is taken back, and its worker with it", true, "next", 1],
-  ["is completed", true, "first", 0],
-  ["was none: the worker ends for another reason", false, "next", 0],
-])("a window that has read what an import wrote begins anew when that %s", async (_, isImporting, last, reloads) => {
+  ["is taken back, and its worker with it", true, "next", { reloads: 1, mayConclude: false }],
+  ["is completed", true, "first", { reloads: 0, mayConclude: true }],
+  ["was none: the worker ends for another reason", false, "next", { reloads: 0, mayConclude: true }],
+])("a window that has read what an import wrote begins anew when that %s", async (_, isImporting, last, expected) => {
   const reloadPage = vi.fn();
   provide(surroundings, { reloadPage, showErrorToast() {} });
   Object.assign(answers, {
     loadNewTab: { electionValue: "first", isImporting },
     flushToDatabaseStore: { electionValue: last },
   });
-  await bringUpToDate("notes");
+  const database = { owner: "notes", hasStarted: false } as Database;
+  await bringUpToDate(database);
+  let mayConclude = false;
+  void Promise.resolve(database.importEnd).then(() => {
+    mayConclude = true;
+  });
   await waitOneTick();
-  expect(reloadPage).toHaveBeenCalledTimes(reloads);
+  expect({ reloads: reloadPage.mock.calls.length, mayConclude }).toEqual(expected);
 });

@@ -1,3 +1,4 @@
+import type { Database } from "../documents/database.ts";
 import { inBackground } from "../documents/in_background.ts";
 import type { KnowledgeBaseId } from "../ids/knowledge_base_forms.ts";
 import { getNumOpenTabs, isAnyWorkerAlive } from "../locks/client_id.ts";
@@ -17,21 +18,24 @@ export function lookForEarlierWorker(): void {
  * To be called in a window after its collections listen to the other windows and before they read their rows. The heavy
  * worker writes what it still holds: changes that nobody will tell this window of any more.
  */
-export async function bringUpToDate(owner: KnowledgeBaseId): Promise<void> {
+export async function bringUpToDate(database: Database): Promise<void> {
   if (isWorker) return;
   if (!useHeavyWorker) return onlyWindow().waitUntilAlone();
+  const { owner, hasStarted } = database;
   const isWritten = askUntilAnswered((worker) => worker.loadNewTab(owner)).then(({ electionValue, isImporting }) => {
-    if (isImporting) inBackground(beginAnewIfTakenBack(owner, electionValue));
+    // The window that imports may need further collections for that.
+    if (isImporting && !hasStarted) inBackground((database.importEnd = endOfImport(owner, electionValue)));
   });
   if (await isFirstThere()) inBackground(isWritten);
   else await isWritten;
 }
 
-/** Of an import that fails or is stopped nothing stays but what this window has read. The worker ends with it. */
-async function beginAnewIfTakenBack(owner: KnowledgeBaseId, importingWorker: string): Promise<void> {
-  // Answered when the import is over.
+async function endOfImport(owner: KnowledgeBaseId, importingWorker: string): Promise<void> {
   const { electionValue } = await askUntilAnswered((worker) => worker.flushToDatabaseStore("import", [owner]));
-  if (electionValue !== importingWorker) surroundings().reloadPage("importTakenBack");
+  if (electionValue === importingWorker) return;
+  // It was taken back, for which its worker has ended. Nothing may follow from what this window has read.
+  surroundings().reloadPage("importTakenBack");
+  await new Promise(() => {});
 }
 
 /** Then nobody can have written, and the rows are read while the heavy worker is still on its way. */
