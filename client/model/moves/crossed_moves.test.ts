@@ -37,6 +37,7 @@ async function openWorker(outline: Record<string, string | null>) {
         ...{ knowledgeBaseId: "userA", collectionName: "quanta", clientId, counter: 1 },
         ...{ whole: [], changed: [], removed: [], ...change },
       }),
+    isPrivate: (id: string) => getZibCollection("userA").findOne(id)!.getDirectlyHasPrivatePowerup(),
     tagsOf: (id: string) => collection.findOneRaw(id)![TYPE_PARENT_DICT],
     lines(id = "doc", indent = ""): string {
       const zib = getZibCollection("userA").findOne(id)!;
@@ -72,6 +73,16 @@ test.each<[what: string, edit: Change, after: string]>([
       expect(worker.lines()).toBe(after);
     }
   }
+});
+
+test("what was written below a removed line that was private stays private", async () => {
+  const worker = await openWorker(OUTLINE);
+  await worker.send({ changed: [{ _id: "p", set: { "applied_powerups.k.v": true } }] });
+  await worker.send(worker.removal("p1", "p"));
+  await worker.send(write("one"));
+  await worker.send(worker.removal("a"));
+  await worker.send(moveTo("x", "a"));
+  expect(["one", "x"].map(worker.isPrivate)).toEqual([true, false]);
 });
 
 test("what was written below a merged line stands at the end of the one that took it in", async () => {

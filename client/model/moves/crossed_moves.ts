@@ -1,5 +1,6 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type ZibFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { type ChangeSet, nothingTaken, type TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
@@ -9,11 +10,18 @@ import { findSurvivor, settleCrossedMerges } from "../merging/crossed_merges.ts"
 import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysBetween } from "../order_keys.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
+import { fieldPath } from "../zib/field_path.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { settleCrossedTexts } from "./crossed_texts.ts";
 
-const { PARENT, PARENT_FRACTIONAL_INDEX, TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT } = ZibFieldKeys;
+const {
+  APPLIED_POWERUPS,
+  PARENT,
+  PARENT_FRACTIONAL_INDEX,
+  TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
+} = ZibFieldKeys;
+const { SuperPrivate } = BuiltInPowerupCode;
 
 type ZibStore = ClientCollection<ZibObject>;
 
@@ -197,7 +205,7 @@ async function settleReturning(collection: ZibStore, zib: ZibObject): Promise<Ch
   return { ...names?.set, ...place?.set };
 }
 
-interface Place {
+interface Place extends Pick<ZibFields, typeof APPLIED_POWERUPS> {
   [PARENT]?: string;
   [PARENT_FRACTIONAL_INDEX]?: string;
 }
@@ -213,8 +221,8 @@ function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["befo
   for (const { _id } of removed) {
     const place = before.get(_id);
     if (!place) continue;
-    const { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: key } = place as Place;
-    lastPlaces.set(_id, { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: key });
+    const { [APPLIED_POWERUPS]: powerups, [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: key } = place as Place;
+    lastPlaces.set(_id, { [APPLIED_POWERUPS]: powerups, [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: key });
   }
   for (const id of lastPlaces.keys()) {
     if (lastPlaces.size <= MOST_PLACES) break;
@@ -224,7 +232,8 @@ function notePlaces(removed: TakenChanges["removed"], before: TakenChanges["befo
 
 /**
  * At the end of what has taken in the removed Zib. Else where that stood, or what it stood in if that is gone too. Behind the
- * lines that `others` bring there at the same time: lines with one key stand in another order on each device.
+ * lines that `others` bring there at the same time: lines with one key stand in another order on each device. What stood in
+ * something private stays so.
  */
 async function inPlaceOf(
   collection: ZibStore,
@@ -244,7 +253,7 @@ async function inPlaceOf(
   const inOrder = lines.toSorted((a, b) =>
     compareOrderKeys(a.getDirectFractionalIndex(), b.getDirectFractionalIndex()),
   );
-  const placed = (parentId: string, keys: readonly string[]) =>
+  const placed = (parentId: string, keys: readonly string[]): Edit[] =>
     inOrder.map(({ _id }, i) => ({ _id, set: { [PARENT]: parentId, [PARENT_FRACTIONAL_INDEX]: keys[i] } }));
 
   const survivorId = await findSurvivor(collection, graph, lostId);
@@ -257,10 +266,12 @@ async function inPlaceOf(
     return placed(survivorId!, keysAfter(lastKeyOf(survivorId!, keysBelow(survivor).at(-1)), lines.length));
 
   let lost = await placeOfRemoved(collection, lostId);
+  let wasPrivate = isPrivate(lost);
   const met = new Set([lostId]);
   while (lost?.[PARENT] && collection.isStagedForDeletion(lost[PARENT]) && !met.has(lost[PARENT])) {
     met.add(lost[PARENT]);
     lost = await placeOfRemoved(collection, lost[PARENT]);
+    wasPrivate ||= isPrivate(lost);
   }
   const parentId = lost?.[PARENT];
   const parent = parentId && (await graph.zibIdToNumberIdMapper.getPresentNumberIdAsync(parentId));
@@ -273,8 +284,12 @@ async function inPlaceOf(
   }
   const lostKey = lost![PARENT_FRACTIONAL_INDEX] ?? FIRST_ORDER_KEY;
   const next = keysBelow(parent).find((key) => key > lostKey);
-  return placed(parentId, keysBetween(lastKeyOf(parentId, lostKey, next), next, lines.length));
+  const edits = placed(parentId, keysBetween(lastKeyOf(parentId, lostKey, next), next, lines.length));
+  if (wasPrivate) for (const { set } of edits) set[fieldPath(APPLIED_POWERUPS, SuperPrivate, "v")] = true;
+  return edits;
 }
+
+const isPrivate = (place: Place | undefined): boolean => !!place?.[APPLIED_POWERUPS]?.[SuperPrivate]?.v;
 
 async function placeOfRemoved(collection: ZibStore, id: string): Promise<Place | undefined> {
   return lastPlaces.get(id) ?? ((await findRemoved(collection, id)) as Place | undefined);

@@ -27,6 +27,21 @@ test("notes whose parents are lost can be found again, and go home when those co
   expect(parent.childrenZibLazy()).toEqual([a, b]);
 });
 
+test("what was written into a private document that is gone by then stays private", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { checkOrphansInBackground } = await import("./orphans.ts");
+  const { RemoveReason } = await import("#client/records/remove_reason.ts");
+  const [diary, open] = [await createZib("userD", { key: ["diary"] }), await createZib("userD", { key: ["open"] })];
+  await diary.setIsPrivate(true);
+  const page = await createZib("userD", { parent: diary._id });
+  for (const zib of [diary, open]) await zib.remove(RemoveReason.TEST);
+  await flush();
+  const written = [page, open].map(({ _id }) => createZib("userD", { key: ["line"], parent: _id }));
+  expect((await checkOrphansInBackground("userD")).count).toBe(2);
+  const arePrivate = (await Promise.all(written)).map((line) => line.getHasAncestorWithPrivatePowerup());
+  expect(arePrivate).toEqual([true, false]);
+});
+
 test("notes that two devices have put below each other come into sight again", async () => {
   const { createZib, getZibCollection } = await openModel(server);
   const { checkOrphansInBackground } = await import("./orphans.ts");

@@ -10,6 +10,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
+import { fetchTrashRestoreData, privacyOfDeleted } from "../trash/deleted_zibs.ts";
 import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
@@ -56,12 +57,13 @@ export async function checkOrphansInBackground(owner = currentKnowledgeBaseId())
     const placeholdersByLostId = new Map<string, ZibObject>();
     const suspects = await getZibCollection(owner).findManyAsync(suspectIds);
     if (suspects.length > 0 && useHeavyWorker) await sleep(CROSSED_EDITS_MS);
+    const privateParentIds = await findPrivateParents(suspects, owner);
     for (const { _id } of suspects) {
       const zib = await getZibCollection(owner).findOneAsync(_id);
       if (!zib || !(await isOrphan(zib))) continue;
       await writeGuarantee("moveParentToMissingZib", silently, async () => {
         if (zib[TRANSIENT]) await zib.remove(RemoveReason.TRANSIENT_ORPHAN);
-        else parked.placeholder = await moveParentToMissingZib(zib, placeholdersByLostId);
+        else parked.placeholder = await moveParentToMissingZib(zib, placeholdersByLostId, privateParentIds);
       });
       parked.count++;
     }
@@ -105,10 +107,25 @@ async function isOrphan(zib: ZibObject): Promise<boolean> {
   return parent.isPortal() && !mayStandInPortal;
 }
 
+/** The lost parents below which everything was private, as far as the trash has them. */
+async function findPrivateParents(orphans: readonly ZibObject[], owner: string): Promise<ReadonlySet<string>> {
+  const parentIds = [...new Set(orphans.flatMap(({ parent }) => parent ?? []))];
+  try {
+    const { deletedZib } = await fetchTrashRestoreData(owner, parentIds, false);
+    const isPrivate = await privacyOfDeleted(deletedZib, owner);
+    return new Set(deletedZib.filter(isPrivate).map(({ _id }) => _id));
+  } catch (error) {
+    // The trash of a synced knowledge base is out of reach. Nobody could tell later either, so all count as private.
+    console.warn("Whether lost notes were private is not known", error);
+    return new Set(parentIds);
+  }
+}
+
 /** Answers the placeholder. */
 async function moveParentToMissingZib(
   orphan: ZibObject,
   placeholdersByLostId: Map<string, ZibObject>,
+  privateParentIds: ReadonlySet<string>,
 ): Promise<ZibObject> {
   const lostParentId = orphan.parent!;
   let placeholder = placeholdersByLostId.get(lostParentId);
@@ -116,6 +133,7 @@ async function moveParentToMissingZib(
     const day = await getOrphanDoc(orphan.owner);
     const id = await idForOnly(orphan.owner, `${day._id}:${lostParentId}`);
     placeholder = await createChildZib(day, { ...id, [KEY]: [`Parent ${day.numChildren() + 1}`] });
+    if (privateParentIds.has(lostParentId)) await placeholder.setIsPrivate(true);
     placeholdersByLostId.set(lostParentId, placeholder);
   }
   await orphan.update({

@@ -146,6 +146,22 @@ export async function fetchMissingDeletedAncestors(
   return ancestors.flat();
 }
 
+/** Of those that are gone, with what stood above them. */
+export async function privacyOfDeleted(
+  zibs: readonly DeletedZib[],
+  owner: string,
+): Promise<(zib: DeletedZib) => boolean> {
+  const removed = new Map([...(await fetchMissingDeletedAncestors(owner, zibs)), ...zibs].map((zib) => [zib._id, zib]));
+  const isPrivate = (zib: DeletedZib | undefined, below: readonly DeletedZib[] = []): boolean => {
+    if (!zib || below.includes(zib)) return false;
+    if (zib[ZibFieldKeys.APPLIED_POWERUPS]?.[BuiltInPowerupCode.SuperPrivate]?.v) return true;
+    // What is still there was read with the ancestors.
+    const parent = getZibCollection(owner).findOne(zib.parent, { reactive: false });
+    return parent?.getHasAncestorWithPrivatePowerup() ?? isPrivate(removed.get(zib.parent ?? ""), [...below, zib]);
+  };
+  return (zib) => isPrivate(zib);
+}
+
 /** The children in which the Zibs kept their drawings, and what was learnt from them. Nobody sees these, so nobody chooses them. */
 export function fetchDeletedHolders(knowledgeBaseId: string, zibIds: readonly string[]): Promise<DeletedZib[]> {
   const { DrawingItems, LearnPDFContent } = BuiltInPowerupCode;

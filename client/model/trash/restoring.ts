@@ -31,10 +31,11 @@ import {
   fetchMissingDeletedAncestors,
   fetchTrashRestoreData,
   isRestorable,
+  privacyOfDeleted,
   withoutRemoval,
 } from "./deleted_zibs.ts";
 
-const { ALIASES, APPLIED_POWERUPS, DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
+const { ALIASES, DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -150,19 +151,6 @@ async function findHeirs(zibIds: readonly string[], owner: string): Promise<Read
     if (survivor) heirs.set(id, { survivorId: survivor._id });
   }
   return heirs;
-}
-
-/** Of those that are gone, with what stood above them. */
-async function privacyOfDeleted(zibs: readonly DeletedZib[], owner: string): Promise<(zib: DeletedZib) => boolean> {
-  const removed = new Map([...(await fetchMissingDeletedAncestors(owner, zibs)), ...zibs].map((zib) => [zib._id, zib]));
-  const isPrivate = (zib: DeletedZib | undefined, below: readonly DeletedZib[] = []): boolean => {
-    if (!zib || below.includes(zib)) return false;
-    if (zib[APPLIED_POWERUPS]?.[BuiltInPowerupCode.SuperPrivate]?.v) return true;
-    // What is still there was read with the ancestors.
-    const parent = getZibCollection(owner).findOne(zib.parent, { reactive: false });
-    return parent?.getHasAncestorWithPrivatePowerup() ?? isPrivate(removed.get(zib.parent ?? ""), [...below, zib]);
-  };
-  return (zib) => isPrivate(zib);
 }
 
 function withHeirs(text: RichText, heirs: ReadonlyMap<string, Heir>): RichText {
