@@ -1,3 +1,4 @@
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { type KindTest, ZibMark } from "#client/storage/tinygraph/core/zib_kinds.ts";
@@ -20,8 +21,19 @@ const READ_AT_ONCE = 500;
 /** So many are read in a moment, and an undo then needs nothing from the trash. */
 const FEW = 500;
 
-/** Each before what is below it. Powerups that have to stay leave with all that they hold, unless `allowRemovePowerup`. */
-export async function zibsToRemove(tops: ReadonlySet<ZibObject>, allowRemovePowerup = false): Promise<LeavingZib[]> {
+interface LeavingOptions {
+  allowRemovePowerup?: boolean;
+  updateReferences?: boolean;
+}
+
+/**
+ * Each before what is below it. What has to stay goes to the top level with all that it holds: powerups, unless `allowRemovePowerup`,
+ * and pages of days that others name.
+ */
+export async function zibsToRemove(
+  tops: ReadonlySet<ZibObject>,
+  { allowRemovePowerup = false, updateReferences = true }: LeavingOptions = {},
+): Promise<LeavingZib[]> {
   const leaving: LeavingZib[] = [];
   const met = new Set<string>();
   const rest = [...tops].reverse().map(asLeaving);
@@ -37,6 +49,10 @@ export async function zibsToRemove(tops: ReadonlySet<ZibObject>, allowRemovePowe
     collection,
     [...numberIds].filter((id) => !unread.has(id)),
   );
+  const isNamedDay = (zib: ZibObject) =>
+    updateReferences &&
+    zib.hasPowerup(BuiltInPowerupCode.DailyDocument) &&
+    isReferredTo(graph, zib[X_NUMBER_ID] ?? 0, numberIds);
   const slices = new TimeSlices();
   const waiting: LeavingZib[] = rest;
   while (waiting.length > 0) {
@@ -45,7 +61,7 @@ export async function zibsToRemove(tops: ReadonlySet<ZibObject>, allowRemovePowe
     if (met.has(next._id)) continue;
     met.add(next._id);
     const { zib } = next;
-    if (zib && !tops.has(zib) && zib.isPowerup() && !allowRemovePowerup) {
+    if (zib && !tops.has(zib) && ((zib.isPowerup() && !allowRemovePowerup) || isNamedDay(zib))) {
       await zib.setParent(undefined, undefined, { allowMovePowerup: true });
       continue;
     }

@@ -150,7 +150,7 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
       await runRemoval(others, `${reason}${REMOVED_ALONG}`, { ...options, removeChildren: false });
     } else for (const zib of tops) await putChildrenInPlaceOf(zib, parentOf(zib));
 
-    const leaving = await zibsToRemove(new Set(tops), options.allowRemovePowerup);
+    const leaving = await zibsToRemove(new Set(tops), options);
     const removed = leaving.flatMap(({ zib }) => zib ?? []);
     const idsByNumber = new Map(leaving.map(({ _id, numberId }) => [numberId, _id]));
     if (updateReferences) await keepTextOfRemoved(removed, idsByNumber);
