@@ -110,15 +110,22 @@ test("the survivor keeps what its powerups say, with all that is to be edited la
       await zib(id).setPowerupProperty(code, slot, [text]);
     }
   };
-  await set("a", { "e.m": "Add a source", "h.c": "Red", "n.d": "first page" });
-  await set("b", { "e.m": "Shorten", "h.c": "Blue", "n.d": "last page", "n.p": "other.pdf", "cd.l": "python" });
+  await set("a", { "e.m": "Add a source", "h.c": "Red", "n.d": "first page", "de.s": "Active" });
+  await set("b", {
+    "e.m": "Shorten",
+    "h.c": "Blue",
+    "n.d": "last page",
+    "n.p": "other.pdf",
+    "cd.l": "python",
+    "de.s": "Paused",
+  });
   // Their templates.
   for (const id of ["a", "b"]) await zib(id).setPowerupPropertyAsId("u", "a", `${id}1`);
   await zib("a").merge(zib("b"));
-  const held = ["e.m", "h.c", "n.d", "n.p", "cd.l"].map((key) =>
+  const held = ["e.m", "h.c", "n.d", "n.p", "cd.l", "de.s"].map((key) =>
     zib("a").getPowerupProperty(...(key.split(".") as [string, string])),
   );
-  expect(held).toEqual(["Add a source Shorten", "Red", "first page", undefined, "python"]);
+  expect(held).toEqual(["Add a source Shorten", "Red", "first page", undefined, "python", "Active"]);
   expect(zib("a").getPowerupPropertyReferencedZibId("u", "a")).toBe("a1");
 });
 

@@ -38,7 +38,7 @@ const {
   TYPE_PARENT_DICT,
 } = ZibFieldKeys;
 const { Calendar, DailyDocument, Deck, EditLater, MultiLineCard, SearchPortal, Sources, Todo } = BuiltInPowerupCode;
-/** The other slots of these say more about what stands in this one. */
+/** The other slots of these say more about what stands in this one. A merged Zib without it has only slots like any other. */
 const leadingSlots = new Map<string, string>([
   [Calendar, PowerupSlotCodes.Calendar.StartDate],
   [DailyDocument, PowerupSlotCodes.DailyDocument.Date],
@@ -65,7 +65,7 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
       const own = survivor.getPowerupPropertyAsRichText(code, slot);
       const isOther = code === EditLater && own?.length && !equals(own, entry.v.v);
       if (isOther) return [{ code, slot, v: [...own, " ", ...entry.v.v] }];
-      return isHeld(survivor, code, slot) ? [] : [{ code, slot, ...entry.v }];
+      return isHeld(survivor, zib, code, slot) ? [] : [{ code, slot, ...entry.v }];
     });
     for (const code of codes) {
       if (!survivor.hasPowerup(code)) await survivor.addPowerupByCode(code);
@@ -75,12 +75,14 @@ export async function movePowerups(survivor: ZibObject, merged: readonly ZibObje
 }
 
 /** To-dos, events and days keep their state and their date. A time, and how often it repeats, means nothing on another day. */
-function isHeld(survivor: ZibObject, code: string, slot: string): boolean {
+function isHeld(survivor: ZibObject, merged: ZibObject, code: string, slot: string): boolean {
   // Of a note that is chosen, the text is empty.
-  const holds = (each: string) =>
-    survivor.getPowerupProperty(code, each) || survivor.getPowerupPropertyReferencedZibId(code, each);
-  const has = (...slots: string[]) => slots.some(holds);
-  if (code !== Todo) return has(leadingSlots.get(code) ?? slot);
+  const holds = (zib: ZibObject, each: string) =>
+    !!(zib.getPowerupProperty(code, each) || zib.getPowerupPropertyReferencedZibId(code, each));
+  const has = (...slots: string[]) => slots.some((each) => holds(survivor, each));
+  const leading = leadingSlots.get(code);
+  if (leading) return has(leading) || (!holds(merged, leading) && has(slot));
+  if (code !== Todo) return has(slot);
   const codes = PowerupSlotCodes.Todo;
   switch (slot) {
     case codes.Status:

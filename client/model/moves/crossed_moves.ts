@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { type ZibFields, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { ZibFieldKeys, type ZibFields } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { type ChangeSet, nothingTaken, type TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";

@@ -53,15 +53,18 @@ test("the name that a private note leaves behind is for the user alone", async (
 
 test("the page of a day stays while other notes name that day, without what stood on it", async () => {
   const day = { [ZibFieldKeys.APPLIED_POWERUPS]: { d: { v: true } } };
-  const zib = await openOutline("one\n  line\ntwo\n  about one\nother\nfolder\n  three\n    written\n  four\nabout three", {
-    one: day,
-    three: day,
-    four: day,
-    "about three": { key: [to("three")] },
-    two: day,
-    "about one": { key: [to("one")] },
-    line: { key: [to("two")] },
-  });
+  const zib = await openOutline(
+    "one\n  line\ntwo\n  about one\nother\nfolder\n  three\n    written\n  four\nabout three",
+    {
+      one: day,
+      three: day,
+      four: day,
+      "about three": { key: [to("three")] },
+      two: day,
+      "about one": { key: [to("one")] },
+      line: { key: [to("two")] },
+    },
+  );
   expect(await removeZibs([zib("one")], RemoveReason.TEST)).toBe(false);
   expect([zib("one").key, zib("line")]).toEqual([["one"], undefined]);
   expect(await removeZibs([zib("one"), zib("two")], RemoveReason.TEST)).toBe(true);
