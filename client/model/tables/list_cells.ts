@@ -95,6 +95,8 @@ export function turnListIntoText(cell: ZibObject): Promise<boolean> {
     const words = wordsOfLine({ key: line.key ?? [], value: line.value });
     const picture = imageSlotOfImagePowerup(line) ?? [];
     await cell.update({ [VALUE]: [...(cell.value ?? []), ...words, ...picture] });
+    // What the template has put there was an empty cell: it would be removed with these words.
+    await cell.markTemplateInstanceAsChangedAfterCreation();
     const clozeIds = clozeIdentifiersInText(words);
     if (clozeIds.length > 0) {
       // What was learnt of them goes along, once the line has them no longer.
