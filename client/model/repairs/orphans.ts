@@ -10,7 +10,6 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { useHeavyWorker } from "#client/storage/locks/storage_mode.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { device } from "../needs.ts";
-import { fetchTrashRestoreData, privacyOfDeleted } from "../trash/deleted_zibs.ts";
 import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
 import { getTinyGraphAsync, getZibCollection } from "../zib/zib_lookup.ts";
@@ -110,7 +109,9 @@ async function isOrphan(zib: ZibObject): Promise<boolean> {
 /** The lost parents below which everything was private, as far as the trash has them. */
 async function findPrivateParents(orphans: readonly ZibObject[], owner: string): Promise<ReadonlySet<string>> {
   const parentIds = [...new Set(orphans.flatMap(({ parent }) => parent ?? []))];
+  if (parentIds.length === 0) return new Set();
   try {
+    const { fetchTrashRestoreData, privacyOfDeleted } = await import("../trash/deleted_zibs.ts");
     const { deletedZib } = await fetchTrashRestoreData(owner, parentIds, false);
     const isPrivate = await privacyOfDeleted(deletedZib, owner);
     return new Set(deletedZib.filter(isPrivate).map(({ _id }) => _id));
