@@ -285,7 +285,7 @@ test("a cropped image shows its part alone, in that part's proportions, and can 
   await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400, height: 200 });
 });
 
-test("the images of a pasted page come into the knowledge base", async () => {
+test("the images of a pasted page come into the knowledge base, also from a cell that was empty", async () => {
   const image = Buffer.from(
     "iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==",
     "base64",
@@ -296,9 +296,18 @@ test("the images of a pasted page come into the knowledge base", async () => {
   await press(page, "page", "Enter");
   await paste(page, { "text/html": `<p>a</p><p><img src="http://127.0.0.1:${port}/a.png"> b</p>` });
   const hosts = () => page.evaluate(() => [...document.images].map(({ src }) => new URL(src).hostname));
-  await expect.poll(hosts).toEqual(["local-files.kessaro.localhost"]);
+  const here = "local-files.kessaro.localhost";
+  await expect.poll(hosts).toEqual([here]);
+  await press(page, "Enter", "/grid");
+  await page.getByText("Simple Table").waitFor();
+  await press(page, "Enter");
+  await page.locator(".outline-table-cell.is-active").waitFor();
+  await press(page, "ArrowDown", "Tab", "Enter");
+  await page.locator(".outline-table-body .outline-table-cell.is-active [contenteditable]").waitFor();
+  await paste(page, { "text/html": `<p>c <img src="http://127.0.0.1:${port}/b.png"> d</p>` });
+  await expect.poll(hosts).toEqual([here, here]);
   server.close();
-  await expect.poll(imageWidths).toEqual([5]);
+  await expect.poll(imageWidths).toEqual([5, 5]);
 });
 
 test("a caret copies its line: pasted it is a reference, a link on selected words, or a portal", async () => {

@@ -9,7 +9,7 @@ import { convertImagesToText } from "../../images/image_text.ts";
 import { mayAskAi } from "../../line/ai_consent.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
-import { imageReading } from "../../line/needs.ts";
+import { imageReading, type LineText } from "../../line/needs.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 
@@ -28,7 +28,13 @@ export async function chooseImages(outline: Outline, line: LineEditor): Promise<
   if ("files" in chosen) return pasteImages(outline, place, chosen.files, node);
   const text = await outline.notes.settle({ key: [chosen.image] });
   await place.insert(text.key);
-  outline.notes.keepImages(place.zibId, text);
+  keepOnceWritten(text, outline, place);
+}
+
+/** A cell has a note only from its first words on, and its images are looked for there. */
+function keepOnceWritten(text: LineText, { notes, texts, writes }: Outline, { zibId }: KeptPlace): void {
+  texts.endTyping();
+  void writes.whenIdle().then(() => notes.keepImages(zibId, text));
 }
 
 /**
@@ -47,8 +53,7 @@ export async function pasteImages(
   if (images.length === 0) return;
   outline.texts.endTyping();
   await place.insert(images);
-  outline.texts.endTyping();
-  outline.notes.keepImages(place.zibId, { key: images });
+  keepOnceWritten({ key: images }, outline, place);
   const urls = images.map(({ url }) => url);
   if (labsImageToTextMenuOnPaste.getNonReactive()) offerText(place, urls);
 }

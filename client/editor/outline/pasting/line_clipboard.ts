@@ -8,7 +8,7 @@ import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
-import { copiedImages, type LineText } from "../../line/needs.ts";
+import { copiedImages } from "../../line/needs.ts";
 import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
@@ -82,7 +82,6 @@ export class LineClipboard {
       const { editor } = this.parts.focus;
       if (editor && (paste.richText || isPlainWords(paste))) {
         writeWhenInserted(paste, this.parts, () => target.zibId);
-        if (paste.richText) void this.keepDrawings(target.zibId, lineTextOf(paste.richText));
         return false;
       }
       if (paste.richText) this.insertAt(target, [{ ...lineTextOf(paste.richText), children: [] }]);
@@ -101,13 +100,6 @@ export class LineClipboard {
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
     else this.insertCopies(target, lines.flat());
     return true;
-  }
-
-  private async keepDrawings(zibId: string, text: LineText): Promise<void> {
-    if (!hasLinkedDrawings(text)) return;
-    await waitOneTick();
-    await this.parts.texts.flush(zibId);
-    this.parts.notes.keepImages(zibId, text);
   }
 
   insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
@@ -217,16 +209,23 @@ export function copyByEvent(copy: (data: DataTransfer) => void): void {
 }
 
 /** The editor inserts it next. What is typed behind it is a step of its own. */
-export function writeWhenInserted({ cutFrom, richText }: LinePaste, parts: OutlineParts, noteId: () => string): void {
+export function writeWhenInserted(
+  { cutFrom, richText = [] }: LinePaste,
+  parts: OutlineParts,
+  noteId: () => string,
+): void {
   const { notes, texts, writes } = parts;
   queueMicrotask(() => {
     const zibId = noteId();
-    if (!cutFrom || cutFrom === zibId) return texts.endTyping();
-    const writeTexts = [cutFrom, zibId].map((id) => texts.writeOfNow(id));
-    void writes.add("pasteCutWords", async () => {
-      for (const write of writeTexts) await write();
-      await notes.moveCards(cutFrom, zibId, false, clozeIdentifiersInText(richText));
-    });
+    if (cutFrom && cutFrom !== zibId) {
+      const writeTexts = [cutFrom, zibId].map((id) => texts.writeOfNow(id));
+      void writes.add("pasteCutWords", async () => {
+        for (const write of writeTexts) await write();
+        await notes.moveCards(cutFrom, zibId, false, clozeIdentifiersInText(richText));
+      });
+    } else texts.endTyping();
+    const text = lineTextOf(richText);
+    if (hasLinkedDrawings(text)) void writes.whenIdle().then(() => notes.keepImages(zibId, text));
   });
 }
 

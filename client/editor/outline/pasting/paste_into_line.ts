@@ -68,7 +68,7 @@ export async function pasteClipboardIntoEditor(
 /** Into a text that is no line. Answers the lines for which it has no room. */
 export async function pastePiece(
   paste: LinePaste,
-  outline: Pick<OutlineParts, "notes" | "texts">,
+  { notes, texts, writes }: Pick<OutlineParts, "notes" | "texts" | "writes">,
   place: KeptPlace,
 ): Promise<readonly CopiedLine[]> {
   const lines = await linesOfPaste(paste);
@@ -76,10 +76,12 @@ export async function pastePiece(
   // A text without a back has no use for signs that would begin one.
   const hasBack = lines[0]?.value !== undefined;
   const { key } = hasBack || lines.length === 0 ? { key: [paste.text.trim()] } : await pieceOfPaste(paste);
-  const text = await outline.notes.settle({ key });
+  const text = await notes.settle({ key });
   await place.insert(text.key);
-  outline.notes.keepImages(place.zibId, text);
-  void showTitleOfPage(key, place, outline.texts);
+  texts.endTyping();
+  // A cell has a note only from its first words on, and its images are looked for there.
+  void writes.whenIdle().then(() => notes.keepImages(place.zibId, text));
+  void showTitleOfPage(key, place, texts);
   return [];
 }
 
