@@ -527,7 +527,7 @@ test("undo takes back on screen what a menu has changed about a column", async (
   await beginTable("Undone");
   const heads = () => page.locator(".outline-table-header-cell").allTextContents();
   await press(page, "emma", "Tab", "good", "Escape");
-  for (const path of [["Move right"], ["Type", "Checkbox"]]) {
+  for (const path of [["Move right"], ["Type", "Created"]]) {
     const before = [await heads(), (await cells())[1]!.replace("*", "")];
     const now = async () => [await heads(), (await cells())[1]!.replace("*", "")];
     await page.locator(".outline-table-header-cell").nth(1).click({ button: "right" });

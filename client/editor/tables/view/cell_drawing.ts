@@ -60,12 +60,15 @@ const drawings: Readonly<Record<ColumnKind["content"], Drawing>> = {
   day: drawText,
   picture: drawText,
   sound: drawText,
-  box: ({ text }) => [drawBox(isTicked(text))],
   // What a column of texts has left there gives way to the next choice: nobody should take the cell for an empty one.
-  options: (look) => (look.text.every(isChosen) ? drawOptions(look) : drawText(look)),
+  box: (look) => (holdsOnly(look, isAnswer) ? [drawBox(isTicked(look.text))] : drawText(look)),
+  options: (look) => (holdsOnly(look, isChosen) ? drawOptions(look) : drawText(look)),
   time: ({ time }) => (time ? [new Date(time).toLocaleString(getInterfaceLocale(), timeFormat)] : []),
 };
 
+const holdsOnly = ({ lines, text }: CellLook, isOfKind: (item: RichTextItem) => boolean) =>
+  !lines?.length && text.every(isOfKind);
+const isAnswer = (item: RichTextItem) => /^\s*(Yes|No)?\s*$/.test(textOfItem(item) ?? "-");
 const isChosen = (item: RichTextItem) => isRichTextZibReferenceItem(item) || textOfItem(item)?.trim() === "";
 const drawOptions: Drawing = ({ find, text }) =>
   getZibIdsFromRichText(text).flatMap((id) => drawOption(find(id)) ?? []);
