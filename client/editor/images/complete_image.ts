@@ -1,3 +1,4 @@
+import { findZibThisWasMergedInto } from "#client/model/merging/merge_history.ts";
 import { changePicture, imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -15,11 +16,15 @@ export async function completeImage(
   url: string,
   complete: (image: ImageElement) => ImageElement,
 ): Promise<void> {
+  const owner = currentKnowledgeBaseId();
+  const find = (id: string) => getZibCollection(owner).findOne(id, { reactive: false });
+  // It may have been joined with another line.
+  const lineId = find(zibId) ? zibId : ((await findZibThisWasMergedInto(zibId, owner)) ?? zibId);
   const isIt = (item: RichTextItem): item is ImageElement => isRichTextImageItem(item) && item.url === url;
-  await completeZibText(zibId, (text) =>
+  await completeZibText(lineId, (text) =>
     withElements(text, (element) => (isIt(element) ? complete(element) : element)),
   );
-  const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
+  const zib = find(lineId);
   const index = (zib && imageSlotOfImagePowerup(zib))?.findIndex(isIt) ?? -1;
   if (!zib || index < 0) return;
   await writeGuarantee("completeSidePicture", { pauseUndoRedo: true }, () =>

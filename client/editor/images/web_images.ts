@@ -1,4 +1,5 @@
 import { keepWebImage } from "#client/model/files/stored_images.ts";
+import { findZibThisWasMergedInto } from "#client/model/merging/merge_history.ts";
 import { toDayText } from "#client/model/todos/calendar_days.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -66,7 +67,8 @@ async function keepWaitingImages(): Promise<void> {
 
 async function keep(key: string, zibId: string): Promise<void> {
   const { urls = [], failedOn = [] } = (await getIndexedDBKeyValue<WaitingImages>(key)) ?? {};
-  const isThere = (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId)) !== undefined;
+  const owner = currentKnowledgeBaseId();
+  const isThere = (await getZibCollection(owner).findOneAsync(zibId)) ?? (await findZibThisWasMergedInto(zibId, owner));
   const files: string[] = [];
   const failed: string[] = [];
   for (const url of isThere ? urls : []) {

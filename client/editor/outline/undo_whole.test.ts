@@ -314,6 +314,20 @@ test("an image that is fetched while its line is edited belongs to no step, and 
   expect(seen).toEqual([[...one("one"), [" two three"]], one("one two three"), one("one two"), [], one("one two")]);
 });
 
+test("an image is still fetched for the line with which its own was joined meanwhile", async () => {
+  const { outline } = await openOutline();
+  const { completeImage } = await import("../images/complete_image.ts");
+  const { edits, notes, tree, writes } = outline;
+  const upper = edits.insertZib(tree.root, 0, "paste", { text: { key: ["one "] } });
+  const lower = edits.insertZib(tree.root, 1, "paste", { text: { key: [{ i: "i", url: "web" }] } });
+  await writes.whenIdle();
+  outline.focus.focusOn(lower, 0);
+  outline.mergeOnBackspace(-1);
+  await writes.whenIdle();
+  await completeImage(lower.zibId, "web", (found) => ({ ...found, url: "kept" }));
+  expect(notes.text(upper.zibId).key).toEqual(["one ", { i: "i", url: "kept" }]);
+});
+
 /** An outline whose cards have been answered once, and what was learnt in each of its lines. */
 async function openLearnt(...lines: { text: LineText; off?: string; direction?: FlashcardDirection }[]) {
   const { outline, getZibCollection, followUp } = await openOutline();
