@@ -5,6 +5,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { Application } from "./application.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
@@ -285,12 +286,16 @@ test("a cropped image shows its part alone, in that part's proportions, and can 
   await expect.poll(() => image.boundingBox()).toMatchObject({ width: 400, height: 200 });
 });
 
-test("the images of a pasted page come into the knowledge base, also from a cell that was empty", async () => {
+test("the images of a pasted page come into the knowledge base, also from a cell that was empty and is written in", async () => {
   const image = Buffer.from(
     "iVBORw0KGgoAAAANSUhEUgAAAAUAAAAFCAYAAACNbyblAAAAHElEQVQI12P4//8/w38GIAXDIBKE0DHxgljNBAAO9TXL0Y4OHwAAAABJRU5ErkJggg==",
     "base64",
   );
-  const server = createServer((_, response) => response.writeHead(200, { "content-type": "image/png" }).end(image));
+  let isSlow = false;
+  const server = createServer(async (_, response) => {
+    if (isSlow) await sleep(1000);
+    response.writeHead(200, { "content-type": "image/png" }).end(image);
+  });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
   await press(page, "page", "Enter");
@@ -304,7 +309,12 @@ test("the images of a pasted page come into the knowledge base, also from a cell
   await page.locator(".outline-table-cell.is-active").waitFor();
   await press(page, "ArrowDown", "Tab", "Enter");
   await page.locator(".outline-table-body .outline-table-cell.is-active [contenteditable]").waitFor();
+  isSlow = true;
   await paste(page, { "text/html": `<p>c <img src="http://127.0.0.1:${port}/b.png"> d</p>` });
+  for (let i = 0; i < 30; i++) {
+    await press(page, "e");
+    await sleep(100);
+  }
   await expect.poll(hosts).toEqual([here, here]);
   server.close();
   await expect.poll(imageWidths).toEqual([5, 5]);

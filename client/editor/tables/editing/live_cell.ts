@@ -60,10 +60,10 @@ export class LiveCell {
     outline.focus.editor = this.editor;
   }
 
-  /** The stored text has changed. What is typed and not written yet comes first. */
+  /** The stored text has changed, perhaps under what is typed and not written yet: both stay. */
   takeStoredText(): void {
     this.followNote();
-    if (this.outline.texts.hasUnwritten(this.zibId)) return;
+    this.outline.texts.cacheOf(this.zibId).takeStored();
     this.version++;
     this.editor.update(this.inputs());
   }
