@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { openLines } from "#client/model/lines/needs.ts";
+import { removalDialogs } from "#client/model/needs.ts";
 import { readLinkedDrawing, saveLinkedDrawing } from "#client/model/payloads/linked_drawings.ts";
 import type { Picture } from "#client/model/payloads/pictures.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
@@ -646,6 +647,20 @@ test("a line that is written in a portal is as private as the document around th
   outline.onPressedEnter();
   await outline.writes.whenIdle();
   expect(zib(outline.focus.focusedZibId!).getHasAncestorWithPrivatePowerup()).toBe(true);
+});
+
+test("whether others may go on reading it is asked when it comes below a private line, and not again there", async () => {
+  const asked: (string | undefined)[] = [];
+  const unsharingQuestion = async ([{ _id }]: readonly ZibObject[]) => void asked.push(_id);
+  provide(removalDialogs, { ...removalDialogs(), unsharingQuestion });
+  await zib("a").setIsPrivate(true);
+  for (const id of ["c", "b"]) {
+    outline.focusOnChild("doc", id);
+    await outline.indent();
+  }
+  await outline.shift(-1);
+  await outline.notes.settled();
+  expect(asked).toEqual(["b"]);
 });
 
 test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {

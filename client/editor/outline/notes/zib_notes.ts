@@ -67,7 +67,7 @@ import type {
   Place,
   ShownIn,
 } from "./notes_port.ts";
-import { questionBeforeRemoval } from "./removal_question.ts";
+import { askToUnshare, questionBeforeRemoval } from "./removal_question.ts";
 import { isWrittenBesideTable, loadTagPage, tableOnPageOf } from "./tag_page.ts";
 import { whenEditsAreWritten } from "./write_queue.ts";
 import { ZibCreation } from "./zib_creation.ts";
@@ -616,6 +616,8 @@ export class ZibNotes implements NotesPort {
     const [root, parent] = await Promise.all([to.portalId, to.parentId].map((id) => this.collection.findOneAsync(id)));
     // Another window has removed the place meanwhile: the lines stay where they are.
     if (!root || !parent) return;
+    const moved = parent.getHasAncestorWithPrivatePowerup() ? await this.collection.findManyAsync([...zibIds]) : [];
+    const unhidden = moved.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
     const isLeavingPortal = from.portalId !== to.portalId;
     const becomeItems = this.creation.isAmongItems(to);
     if (becomeItems) await this.moveBesideItemAbove(zibIds, root);
@@ -629,6 +631,7 @@ export class ZibNotes implements NotesPort {
       matchNewParentCardItemState: hasNewParent,
     });
     if (isLeavingPortal) await this.deletePortalIfEmpty(from.portalId);
+    if (unhidden.length > 0) void this.settled().then(() => askToUnshare(unhidden));
   }
 
   /** What stands below an item of a portal is shown there, so it cannot be an item itself before it has left. */
