@@ -663,6 +663,14 @@ test("whether others may go on reading it is asked when it comes below a private
   expect(asked).toEqual(["b"]);
 });
 
+test("the first words of a cell don't wait for a picture that is fetched for them", async () => {
+  const notes = getZibNotes(zib("doc").owner);
+  const cellId = notes.draftProperty("b", "a");
+  await notes.completeText(cellId, (text) => text);
+  await notes.writeText(cellId, { key: [{ i: "q", _id: "a" }], value: ["words"] });
+  expect(zib(cellId).value).toEqual(["words"]);
+});
+
 test("a closed line is copied with what portals below it show, also when one shows the line itself", async () => {
   const portalId = await outline.notes.addPortal("c", "a1", "doc");
   await zib("a").addToPortal(portalId!);

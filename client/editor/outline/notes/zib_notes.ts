@@ -593,6 +593,8 @@ export class ZibNotes implements NotesPort {
   async completeText(zibId: string, change: (text: LineText) => LineText): Promise<void> {
     const draft = this.drafts.get(zibId);
     if (draft) draft.text = change(draft.text);
+    // Its first words make it, and they wait for this.
+    if (draft?.property) return;
     await draft?.created;
     undoHistory.completeTexts(zibId, change);
     const { key, value } = change(this.text(zibId));
