@@ -260,9 +260,14 @@ test("a filter shows lines with what they stand in, and leaves what is stored", 
   outline.onPressedEnter();
   expect(await shown()).toBe("a\n  a1\n  |\nc");
   await outline.writes.whenIdle();
+  // As undo makes it do, and other windows.
+  outline.sync.recheck(outline.nodesAsList);
   expect(await shown()).toBe("a\n  a1\n  |\nc");
+  await outline.outdent();
+  outline.sync.recheck(outline.nodesAsList);
+  expect(await shown()).toBe("a\n  a1\n|\nc");
   outline.showOnly(undefined);
-  expect(await shown()).toBe("a\nb\nc");
+  expect(await shown()).toBe("a\n|\nb\nc");
 });
 
 test("what a filter leaves out stays in its column, or is named before it goes", async () => {

@@ -633,7 +633,13 @@ export class ZibNotes implements NotesPort {
       matchNewParentCardItemState: hasNewParent,
     });
     if (isLeavingPortal) await this.deletePortalIfEmpty(from.portalId);
+    else for (const zibId of zibIds) this.keepInFilter(zibId, to);
     if (unhidden.length > 0) void this.settled().then(() => askToUnshare(unhidden));
+  }
+
+  /** What somebody has just written or put there stays in view, though no search has found it. */
+  private keepInFilter(zibId: string, { parentId, portalId }: Place): void {
+    if (this.parentOf(zibId) === parentId) lineFilters.get(portalId)?.setIncluded(zibId, true);
   }
 
   /** What stands below an item of a portal is shown there, so it cannot be an item itself before it has left. */
@@ -892,6 +898,7 @@ export class ZibNotes implements NotesPort {
     const pasted = kind || hasUnsettledParts(draft.text) ? await import("../../clipboard/line_writing.ts") : undefined;
     if (pasted) draft.text = await pasted.settleLineText(draft.text, this.knowledgeBaseId);
     const zib = await this.creation.createLine(zibId, draft.text, draft, this.behindStored(place));
+    this.keepInFilter(zibId, place);
     if (kind) await pasted!.applyLineKind(zib, kind);
   }
 }

@@ -36,8 +36,13 @@ export class LineFilter implements FilteredView {
   }
 
   setIncluded(zibId: string, isIncluded: boolean): void {
-    if (isIncluded) this.included.add(zibId);
-    else this.included.delete(zibId);
+    if (!isIncluded) {
+      this.included.delete(zibId);
+      return;
+    }
+    this.included.add(zibId);
+    // Also where it stands below a line that leaves out others.
+    this.states.set(zibId, EXPLICITLY_INCLUDED);
   }
 
   isExpanded(zibId: string): boolean {
