@@ -170,3 +170,19 @@ test("a value stays with its property, and a table whole, whatever a reply makes
   // Below the table nobody would see it.
   expect(after.filter(([, , text]) => text === "One row").map(([, parent]) => parent)).toEqual([heading._id]);
 });
+
+test("what a reply adds beside a line in a portal is seen there, too", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const [home, notes] = [await createZib(), await createZib()];
+  const line = await createChildZib(home, { key: ["Cells"] });
+  const before = await createChildZib(notes, { key: ["Before"] });
+  const portal = await notes.makeVisibleInDocumentOrCreatePortal(before._id, line, 1, { forceAddPortal: true });
+  const place = { portalId: portal!._id, parentId: portal!._id };
+  const asked = (await AskedNotes.read([line], undefined, new Map([[line._id, place]])))!;
+  await asked.replaceWith(readReplyLines("- First\n- Cells [1]\n- Walls"));
+  await asked.insertBelow(readReplyLines("- Pumps"));
+  const shown = await portal!.portalContext(portal!._id).visibleChildrenZibAsync();
+  expect(shown.map((zib) => zib.getKeyAsString())).toEqual(["First", "Cells", "Pumps", "Walls"]);
+});

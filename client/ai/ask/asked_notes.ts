@@ -4,6 +4,7 @@ import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { richTextOfLine } from "#client/editor/line/line_text.ts";
 import type { LineText, SelectedText } from "#client/editor/line/needs.ts";
+import type { Place } from "#client/editor/outline/notes/notes_port.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
@@ -11,7 +12,6 @@ import { openLines } from "#client/model/lines/needs.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
-import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
@@ -37,6 +37,8 @@ interface ReplyTarget {
   parent: ZibObject;
   /** The place of the first line in it. */
   first: number;
+  /** The same for a new line, as an outline has it. */
+  place: Place;
   /** The numbers that lines have taken. */
   used: Set<number>;
   readsCards: boolean;
@@ -46,18 +48,26 @@ const INDENT = "  ";
 
 /** Lines about which a model is asked, with all below them. Each has a number, by which the reply names it. */
 export class AskedNotes {
+  /** The first line that a reply has brought. */
+  added?: string;
   private readonly byNumber = new Map<number, AskedNote>();
 
   private constructor(
     readonly outermost: readonly [ZibObject, ...ZibObject[]],
     /** Nothing for lines that stand at different places, such as those of a search. */
     private readonly parent: ZibObject | undefined,
+    /** Of the outermost lines, by note. A portal shows only what it is given, and they live elsewhere. */
+    private readonly shownAt: ReadonlyMap<string, Place>,
     /** The words of a single line that it is about. */
     private readonly selection?: { words: string; start: number },
   ) {}
 
   /** What is private below them stays out, and stays as it is. */
-  static async read(notes: readonly ZibObject[], selected?: SelectedText): Promise<AskedNotes | undefined> {
+  static async read(
+    notes: readonly ZibObject[],
+    selected?: SelectedText,
+    shownAt: ReadonlyMap<string, Place> = new Map(),
+  ): Promise<AskedNotes | undefined> {
     const ids = new Set(notes.map(({ _id }) => _id));
     const [first, ...others] = notes.filter(({ parent }) => !parent || !ids.has(parent));
     if (!first) return undefined;
@@ -65,7 +75,7 @@ export class AskedNotes {
     const selection =
       notes.length === 1 && selected ? placeIn(textOfNote(notes[0]!), selected, notes[0]!.owner) : undefined;
     const parent = isTogether ? await first.parentZibAsync() : undefined;
-    const asked = new AskedNotes([first, ...others], parent, selection);
+    const asked = new AskedNotes([first, ...others], parent, shownAt, selection);
     await asked.add([first, ...others]);
     return asked;
   }
@@ -217,7 +227,11 @@ export class AskedNotes {
     await writeGuarantee("askAi.replace", async () => {
       const used = new Set<number>();
       const first = this.outermost[0].positionAmongSiblings() ?? 0;
-      await this.place(reply, { parent, first, used, readsCards: this.hasCards });
+      const place = this.shownAt.get(this.outermost[0]._id) ?? {
+        ...{ portalId: parent._id, parentId: parent._id },
+        afterId: (await parent.childrenZibAsync())[first - 1]?._id,
+      };
+      await this.place(reply, { parent, first, place, used, readsCards: this.hasCards });
       for (const [number, { zib, text }] of [...this.byNumber].toReversed()) {
         // What the model has never seen stays, such as a picture, and so does the line above it.
         if (used.has(number) || text === "" || (await zib.childrenZibAsync()).length > 0) continue;
@@ -248,9 +262,11 @@ export class AskedNotes {
     const last = this.outermost.at(-1)!;
     const parent = await last.parentZibAsync();
     const { _id, owner } = parent ?? last;
-    const place = { portalId: _id, parentId: _id, afterId: parent && last._id };
+    const shown = parent && this.shownAt.get(last._id);
+    const place = { ...(shown ?? { portalId: _id, parentId: _id }), afterId: parent && last._id };
     const lines = reply.map((line) => toNewLine(line, this.hasCards));
-    await writeGuarantee("askAi.insert", () => createLines(getZibNotes(owner), lines, place));
+    const [first] = await writeGuarantee("askAi.insert", () => createLines(getZibNotes(owner), lines, place));
+    this.added = first?.zib._id;
   }
 
   private marked(text: string): string {
@@ -287,6 +303,7 @@ export class AskedNotes {
 
   private async place(lines: readonly ReplyLine[], target: ReplyTarget): Promise<void> {
     const { parent, first, readsCards, used } = target;
+    let { place } = target;
     let position = first;
     for (const { number, text, headingLevel, children } of lines) {
       const known = number === undefined || used.has(number) ? undefined : this.byNumber.get(number);
@@ -297,17 +314,23 @@ export class AskedNotes {
         const present = zib.parent === parent._id ? zib.positionAmongSiblings() : undefined;
         // The value of a property is known by the note in which it stands. Where the order is right already, nothing moves.
         const isValueElsewhere = present === undefined && zib.getSlotThisRepresentsId() !== undefined;
-        if (!isValueElsewhere && (present === undefined || present < position)) await zib.setParent(parent, position);
+        if (!isValueElsewhere && (present === undefined || present < position)) {
+          await zib.setParent(parent, position);
+          if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
+        }
         if (text !== known.text) await rewrite(known, text, readsCards);
       } else {
-        const { key, value, kind } = toNewLine({ text, children: [] }, readsCards);
-        zib = await createChildZib(parent, { key, ...(value && { value }) }, position);
-        if (kind?.cardDelimiter) await zib.setDelimiterInfo(kind.cardDelimiter);
-        if (headingLevel) await zib.setFontSize(headingLevel);
+        const line = toNewLine({ text, headingLevel, children: [] }, readsCards);
+        const [created] = await createLines(getZibNotes(parent.owner), [line], place);
+        zib = created!.zib;
+        this.added ??= zib._id;
       }
-      await this.place(children, { ...target, parent: zib, first: 0 });
+      const below = { portalId: place.portalId, parentId: zib._id };
+      await this.place(children, { ...target, parent: zib, first: 0, place: below });
+      if (zib.parent !== parent._id) continue;
       // Lines that now stand below it may have stood before it.
-      if (zib.parent === parent._id) position = (zib.positionAmongSiblings() ?? position) + 1;
+      position = (zib.positionAmongSiblings() ?? position) + 1;
+      place = { ...place, afterId: zib._id };
     }
   }
 }

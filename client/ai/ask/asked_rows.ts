@@ -1,4 +1,5 @@
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
+import { tellWhereAdded } from "#client/editor/outline/pasting/added_elsewhere.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { ProposedEdits, type ProposedText } from "#client/editor/outline/view/proposed_edits.ts";
 import type { AskedNotes } from "./asked_notes.ts";
@@ -14,7 +15,7 @@ export class AskedRows {
 
   constructor(
     private readonly outline: HierarchyEditorTreeController,
-    nodes: readonly EditorTreeNode[],
+    private readonly nodes: readonly EditorTreeNode[],
     private readonly asked: AskedNotes,
   ) {
     /** Of found notes, one may stand beside another that has it. */
@@ -75,6 +76,11 @@ export class AskedRows {
   /** Nobody writes into lines of which the text is covered. */
   hold(isHeld: boolean): void {
     this.element?.toggleAttribute("inert", isHeld);
+  }
+
+  /** Of lines that were found somebody would look for it in vain. */
+  tellWhereAdded(zibId: string): Promise<void> {
+    return tellWhereAdded(zibId, this.nodes.at(-1)!, this.outline.notes);
   }
 
   clear(): void {

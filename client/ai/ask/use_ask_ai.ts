@@ -102,6 +102,7 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
     onClose(true);
     try {
       await change(state.reply.lines);
+      if (asked.added) await rows.tellWhereAdded(asked.added);
     } catch (error) {
       console.error("What AI wrote could not be taken over", error);
       toast.error(translate("The lines could not be changed. Please try again."));
