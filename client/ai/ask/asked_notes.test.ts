@@ -185,4 +185,5 @@ test("what a reply adds beside a line in a portal is seen there, too", async () 
   await asked.insertBelow(readReplyLines("- Pumps"));
   const shown = await portal!.portalContext(portal!._id).visibleChildrenZibAsync();
   expect(shown.map((zib) => zib.getKeyAsString())).toEqual(["First", "Cells", "Pumps", "Walls"]);
+  expect((await AskedNotes.read([before, portal!]))!.input).toBe("- Before [1]");
 });

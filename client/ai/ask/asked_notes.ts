@@ -282,6 +282,8 @@ export class AskedNotes {
   private async add(notes: readonly ZibObject[], depth = 0): Promise<void> {
     for (const zib of notes) {
       if (Tracker.nonreactive(() => zib.getHasAncestorWithPrivatePowerup())) continue;
+      // Nobody would see what a reply writes into it.
+      if (zib.isPortal() && !zib.isTableView()) continue;
       await loadReferencedZibs(zib.getText(), zib.owner);
       const note: AskedNote = { zib, depth, text: textOfNote(zib), whole: wholeTextOf(zib) };
       this.byNumber.set(this.byNumber.size + 1, note);
