@@ -187,3 +187,17 @@ test("what a reply adds beside a line in a portal is seen there, too", async () 
   expect(shown.map((zib) => zib.getKeyAsString())).toEqual(["First", "Cells", "Pumps", "Walls"]);
   expect((await AskedNotes.read([before, portal!]))!.input).toBe("- Before [1]");
 });
+
+test("an answer that a reply adds to a list is asked like the others", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const card = await createChildZib(await createZib(), { key: ["Which ions?"] });
+  await (await createChildZib(card, { key: ["Sodium"] })).setIsCardItem(true);
+  await createChildZib(card, { key: ["See page 3"] });
+  const asked = (await AskedNotes.read([card]))!;
+  const reply = "- Which ions? [1]\n  - Calcium\n  - Sodium [2]\n  - Potassium\n  - See page 3 [3]\n  - And 4";
+  await asked.replaceWith(readReplyLines(reply));
+  const answers = (await card.childrenZibAsync()).filter((line) => line.getIsCardItem());
+  expect(answers.map((line) => line.getKeyAsString())).toEqual(["Calcium", "Sodium", "Potassium"]);
+});

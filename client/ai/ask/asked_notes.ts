@@ -13,6 +13,7 @@ import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
@@ -307,6 +308,7 @@ export class AskedNotes {
     const { parent, first, readsCards, used } = target;
     let { place } = target;
     let position = first;
+    let beside: ZibObject | undefined;
     for (const { number, text, headingLevel, children } of lines) {
       const known = number === undefined || used.has(number) ? undefined : this.byNumber.get(number);
       let zib: ZibObject;
@@ -323,7 +325,12 @@ export class AskedNotes {
         if (text !== known.text) await rewrite(known, text, readsCards);
       } else {
         const line = toNewLine({ text, headingLevel, children: [] }, readsCards);
-        const [created] = await createLines(getZibNotes(parent.owner), [line], place);
+        // One more answer of a list is asked like the others.
+        const isCardItem = beside
+          ? beside.getIsCardItem()
+          : parent.anyChildHasPowerup(BuiltInPowerupCode.MultiLineCard);
+        const kind = { ...line.kind, ...(isCardItem && { isCardItem }) };
+        const [created] = await createLines(getZibNotes(parent.owner), [{ ...line, kind }], place);
         zib = created!.zib;
         this.added ??= zib._id;
       }
@@ -333,6 +340,7 @@ export class AskedNotes {
       // Lines that now stand below it may have stood before it.
       position = (zib.positionAmongSiblings() ?? position) + 1;
       place = { ...place, afterId: zib._id };
+      beside = zib;
     }
   }
 }
