@@ -201,3 +201,19 @@ test("an answer that a reply adds to a list is asked like the others", async () 
   const answers = (await card.childrenZibAsync()).filter((line) => line.getIsCardItem());
   expect(answers.map((line) => line.getKeyAsString())).toEqual(["Calcium", "Sodium", "Potassium"]);
 });
+
+test("a picture goes with the lines around it when a reply arranges them anew", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const image = { i: "i", url: "%LOCAL_FILE%pump.png" } as const;
+  const lines = [["pumps"], [image], ["walls"], []].map((key) => createChildZib(document, { key }));
+  const asked = (await AskedNotes.read(await Promise.all(lines)))!;
+  expect(asked.input).toBe("- pumps [1]\n- <image> [2]\n- walls [3]\n-  [4]");
+  await asked.replaceWith(asked.inPlace(readReplyLines("# Pumps\n- Pumps [1]\n- <image> [2]\n# Walls\n- Walls [3]")));
+  const [pumps] = await document.childrenZibAsync();
+  expect((await pumps!.childrenZibAsync()).map(({ key }) => key)).toEqual([["Pumps"], [image]]);
+  await asked.insertBelow(asked.inPlace(readReplyLines("- <image> [2]\n- Copy [3]")));
+  expect((await document.allDescendantsAsync()).filter((line) => line.isTextEmpty())).toHaveLength(1);
+});

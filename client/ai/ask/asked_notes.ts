@@ -20,7 +20,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { changedLine, changesOfLine, wordsFor } from "./kept_marks.ts";
+import { changedLine, changesOfLine, wordlessElementsOf, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 
 interface AskedNote {
@@ -106,7 +106,7 @@ export class AskedNotes {
 
   get input(): string {
     return [...this.byNumber]
-      .map(([number, note]) => `${INDENT.repeat(note.depth)}- ${this.marked(withTable(note))} [${number}]`)
+      .map(([number, note]) => `${INDENT.repeat(note.depth)}- ${this.marked(textToSend(note))} [${number}]`)
       .join("\n");
   }
 
@@ -167,7 +167,7 @@ export class AskedNotes {
     const free = [...this.byNumber].filter(([number]) => !used.has(number));
     for (const line of lines) {
       if (line.number !== undefined || line.headingLevel) continue;
-      const same = free.findIndex(([, note]) => withTable(note) === line.text);
+      const same = free.findIndex(([, note]) => textToSend(note) === line.text);
       if (same !== -1) line.number = free.splice(same, 1)[0]![0];
     }
     return reply;
@@ -212,7 +212,10 @@ export class AskedNotes {
     return reply.flatMap((line) => {
       const children = this.besideTables(line.children);
       const { table, text: nameBefore } = this.byNumber.get(line.number ?? 0) ?? {};
-      if (table === undefined) return [{ ...line, children }];
+      if (table === undefined) {
+        const text = nameBefore === "" ? line.text.replace(IMAGE, "").trim() : line.text;
+        return [{ ...line, text, children }];
+      }
       const end = line.text === nameBefore ? -1 : line.text.lastIndexOf(TABLE);
       const text = end < 0 ? line.text : line.text.slice(0, end).trim();
       // Without a name there is nothing to change: it is an answer.
@@ -265,7 +268,7 @@ export class AskedNotes {
     const { _id, owner } = parent ?? last;
     const shown = parent && this.shownAt.get(last._id);
     const place = { ...(shown ?? { portalId: _id, parentId: _id }), afterId: parent && last._id };
-    const lines = reply.map((line) => toNewLine(line, this.hasCards));
+    const lines = withWords(reply).map((line) => toNewLine(line, this.hasCards));
     const [first] = await writeGuarantee("askAi.insert", () => createLines(getZibNotes(owner), lines, place));
     this.added = first?.zib._id;
   }
@@ -370,9 +373,21 @@ function textOfNote(zib: ZibObject): string {
   return zib.value?.length ? read(zib.key) + signOf(zib) + read(zib.value) : read(zib.key);
 }
 
+/** The places of pictures stay empty in a copy. */
+const withWords = (lines: readonly ReplyLine[]): ReplyLine[] =>
+  lines.flatMap(({ children, ...line }) => {
+    const below = withWords(children);
+    return line.text === "" ? below : [{ ...line, children: below }];
+  });
+
 /** Where the name of a table ends. */
 const TABLE = "<table>";
-const withTable = ({ table, text }: AskedNote): string => (table ? `${text} ${TABLE}${table}</table>`.trim() : text);
+/** Models leave empty lines out when they arrange others anew: a picture would lose its place among them. */
+const IMAGE = "<image>";
+function textToSend({ table, text, zib }: AskedNote): string {
+  if (table) return `${text} ${TABLE}${table}</table>`.trim();
+  return text || (wordlessElementsOf(zib.getText(), zib.owner).length > 0 ? IMAGE : "");
+}
 
 const wholeTextOf = (zib: ZibObject): string => RichTextStore.toString(zib.getText(), { knowledgeBaseId: zib.owner });
 
