@@ -5,7 +5,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
-import { readReplyLines } from "./reply_lines.ts";
+import { mergeGeneratedOutline, readReplyLines } from "./reply_lines.ts";
 
 const server = await TestServer.start();
 afterAll(async () => {
@@ -216,4 +216,23 @@ test("a picture goes with the lines around it when a reply arranges them anew", 
   expect((await pumps!.childrenZibAsync()).map(({ key }) => key)).toEqual([["Pumps"], [image]]);
   await asked.insertBelow(asked.inPlace(readReplyLines("- <image> [2]\n- Copy [3]")));
   expect((await document.allDescendantsAsync()).filter((line) => line.isTextEmpty())).toHaveLength(1);
+});
+
+test("a line becomes a heading and stays itself, whether a reply gives its number or not", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const lines: ZibObject[] = [];
+  for (const key of ["Example", "Pumps", "Example"]) lines.push(await createChildZib(document, { key: [key] }));
+  const asked = (await AskedNotes.read(lines))!;
+  const reply = asked.numbered(readReplyLines("# Example [1]\n# Pumps\n# Example [3]"));
+  await asked.replaceWith(mergeGeneratedOutline(reply));
+  const after = await document.childrenZibAsync();
+  expect(after.map(({ _id }) => _id)).toEqual(lines.map(({ _id }) => _id));
+  expect(after.map((line) => [line.getKeyAsString(), line.getFontSize()])).toEqual([
+    ["Example", "H1"],
+    ["Pumps", "H1"],
+    ["Example", "H1"],
+  ]);
 });

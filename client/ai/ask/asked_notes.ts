@@ -166,7 +166,7 @@ export class AskedNotes {
     const used = new Set(lines.map(({ number }) => number));
     const free = [...this.byNumber].filter(([number]) => !used.has(number));
     for (const line of lines) {
-      if (line.number !== undefined || line.headingLevel) continue;
+      if (line.number !== undefined) continue;
       const same = free.findIndex(([, note]) => textToSend(note) === line.text);
       if (same !== -1) line.number = free.splice(same, 1)[0]![0];
     }
@@ -326,6 +326,7 @@ export class AskedNotes {
           if (!zib.portalContext(place.portalId).filteredIsVisibleInPortal()) await zib.addToPortal(place.portalId);
         }
         if (text !== known.text) await rewrite(known, text, readsCards);
+        if (headingLevel) await zib.setFontSize(headingLevel);
       } else {
         const line = toNewLine({ text, headingLevel, children: [] }, readsCards);
         // One more answer of a list is asked like the others.

@@ -40,14 +40,14 @@ export function readReplyLines(reply: string, textOf?: (number: number) => strin
   return lines;
 }
 
-/** New lines that say the same are one, with what stands below each. Headings are told apart by a number. */
+/** New lines that say the same are one, with what stands below each. New headings are told apart by a number. */
 export function mergeGeneratedOutline(lines: readonly ReplyLine[]): ReplyLine[] {
   const headings = new Map<string, number>();
   const merged = new Map<string, ReplyLine>();
   const kept: ReplyLine[] = [];
   for (const line of lines) {
     let { text } = line;
-    if (line.headingLevel) {
+    if (line.headingLevel && line.number === undefined) {
       const count = (headings.get(text) ?? 0) + 1;
       headings.set(text, count);
       if (count > 1) text = `${text} ${count}`;
