@@ -7,6 +7,7 @@ import { cardSources } from "../needs.ts";
 import type { CardOptions } from "./card_options.ts";
 import { openCardDialog } from "./open_card_dialog.tsx";
 import { outlineTextOf } from "./outline_text.ts";
+import { placeOfCardOn } from "./save_cards.ts";
 
 interface CardsOfNotes {
   /** All of it is meant: a file gives its own text then. */
@@ -33,6 +34,12 @@ export async function makeCardsOfNotes(
     return;
   }
   const parent = await last.parentZibAsync();
-  const place = parent ? { parent, after: last } : { parent: last };
+  const beside = parent ? { parent, after: last } : { parent: last };
+  // Beside documents in a folder, each card would be one, too.
+  const place = !parent?.isExplicitFolder()
+    ? beside
+    : outermost.length === 1
+      ? await placeOfCardOn(last)
+      : { ...beside, heading: translate("Flashcards: {{title}}", { title }) };
   openCardDialog({ title, sections: [{ title, text, images }], place, source: last, mode });
 }
