@@ -121,3 +121,14 @@ test("a line is deleted, and a document that stays for those who read it is not 
   provide(removalDialogs, { ...removalDialogs(), unsharingQuestion: async () => async () => false });
   await expect(remove(await createZib(knowledgeBaseId, { key: ["Cells"] }))).rejects.toThrow("Nothing was deleted.");
 });
+
+test("lines that are meant for a folder come into one document there", async () => {
+  const { writeCard } = await openNotes();
+  const { createDocument } = await import("#client/model/documents/new_documents.ts");
+  const folder = await createDocument(knowledgeBaseId, { isFolder: true });
+  const text = { markdownText: "- Read\n- Repeat", position: "bottom", images: [] } as const;
+  await writeCard({ ...text, kind: "append_to_document", zibId: folder._id, knowledgeBaseId, state: "pending" });
+  const [document, ...others] = await folder.childrenZibAsync();
+  expect([others.length, document!.isTaggedAsDocument()]).toEqual([0, true]);
+  expect((await document!.childrenZibAsync()).map((line) => line.getKeyAsString())).toEqual(["Read", "Repeat"]);
+});

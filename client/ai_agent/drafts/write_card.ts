@@ -19,6 +19,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { agentWindow } from "../needs.ts";
@@ -59,7 +60,10 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     }
     case "append_to_document": {
       const target = await find(card.zibId, "Document not found.");
-      const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      const written = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      // In a folder, such as a course, each of them would be a document.
+      const isForFolder = target.isExplicitFolder() && written.length > 1;
+      const lines = isForFolder ? [{ key: [translate("AI Tutor")], children: written }] : written;
       let created = await madeBefore(card, lines.length);
       if (created.length === 0) {
         const zibIds = await idsForNew(card, lines.length);
