@@ -8,15 +8,19 @@ export const UNEXPLAINED =
 const FORMULAS = "[role=math]";
 const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, blockquote, figcaption, div, section, article";
 
+/** As practice draws the private lines of a card that is none itself. */
+export const PRIVATE_LINES = "div[contenteditable=false]";
+
 /** As somebody has typed it. What draws it has each sign twice. */
 const sourceOf = (formula: Element) => `$${formula.querySelector("annotation")?.textContent ?? formula.textContent}$`;
 
-/** What a person reads there, without what is pressed and without the names of private notes. */
+/** What a person reads there, without what is pressed, without private lines and without the names of private notes. */
 export function textOfRange(range: Range): string {
   const copy = document.createElement("div");
   copy.append(range.cloneContents());
   for (const formula of copy.querySelectorAll(FORMULAS)) formula.replaceWith(sourceOf(formula));
   for (const button of copy.querySelectorAll("button:not([data-explained])")) button.remove();
+  for (const line of copy.querySelectorAll(PRIVATE_LINES)) line.remove();
   const isPrivate = hidesPrivate(currentKnowledgeBaseId());
   for (const name of copy.querySelectorAll<HTMLElement>("[data-names]")) {
     if (isPrivate(name.dataset.names!)) name.remove();
