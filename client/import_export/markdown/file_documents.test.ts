@@ -53,9 +53,15 @@ test("a file that comes again brings only its new lines, which stand where they 
       await writer.add({ notes: [], files: [{ documentId: id, lines: await textToLineTree(text) }] });
       return { id, lines };
     });
-  const [start, end] = ["# Morning\n\n- woke\n  - at six\n- woke", "# Evening\n\n- [[Tom]] was **late**\n- A >> b"];
+  const [start, end] = [
+    "# Morning\n\n- woke\n  - at six\n- woke",
+    "# Evening\n\n- [[Tom]] was **late**\n- A >> b\n- $x$",
+  ];
   await importDay(`${start}\n\n${end}`, "Wed");
-  const { id, lines } = await importDay(`${start}\n- ran\n\n# Noon\n\n- woke\n\n${end}\n- slept`, "Wednesday");
+  const { id, lines } = await importDay(
+    `${start}\n- ran\n\n# Noon\n\n- woke\n\n${end.replace("$x$", "$y$\n- $x$")}\n- slept`,
+    "Wednesday",
+  );
   expect(lines.map(({ text }) => text)).toContain("Evening");
   const day = (await model.getZibCollection(owner).findOneAsync(id))!;
   const textsBelow = async (zib: typeof day): Promise<unknown[]> =>
@@ -65,7 +71,7 @@ test("a file that comes again brings only its new lines, which stand where they 
   expect(await textsBelow(day)).toEqual([
     ["Morning", ["woke", ["at six"]], ["woke"], ["ran"]],
     ["Noon", ["woke"]],
-    ["Evening", ["Tom was late"], ["A"], ["slept"]],
+    ["Evening", ["Tom was late"], ["A"], ["y"], ["x"], ["slept"]],
   ]);
   expect(day.getAliases().map(({ alias }) => alias)).toEqual([["Wed"], ["Wednesday"]]);
 });

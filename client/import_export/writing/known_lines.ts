@@ -1,8 +1,7 @@
 import { keysBetween, type Sibling } from "#client/model/order_keys.ts";
-import { textOfItem } from "#client/model/rich_text/elements.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { type RichText, RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 
 /* What an import brings below a note that was here before: some of its lines may be here too, and others belong between them. */
 
@@ -66,18 +65,24 @@ function listAt<K, V>(lists: Map<K, V[]>, key: K): V[] {
   return list;
 }
 
-/** `nameOf`: what stands for a reference. `hasSameFiles`: a picture that was imported twice has two addresses. */
+/**
+ * `nameOf`: what stands for a reference. `hasSameFiles`: a picture that was imported twice has two addresses. Of sounds nothing else is
+ * known: one that comes twice is better than one that is missing.
+ */
 export function wordsOf(
   { key, value }: LineText,
   nameOf: (id: string) => string = (id) => id,
   hasSameFiles = true,
 ): string {
   const wordsOfItem = (item: RichTextItem): string => {
-    const text = textOfItem(item);
-    if (text !== undefined || typeof item === "string") return text ?? "";
+    if (typeof item === "string") return item;
+    if (item.i === RichTextElementKind.TEXT) {
+      const { text, [RichTextMark.INLINE_LINK_URL]: address = "" } = item;
+      return text + (address.startsWith("http") ? address : "");
+    }
     if (item.i === RichTextElementKind.ZIB) return `[[${nameOf(item._id)}]]`;
-    if (!hasSameFiles) return JSON.stringify(item);
-    const { title = "", width = "", height = "" } = item as { title?: string; width?: number; height?: number };
+    if (!hasSameFiles || item.i !== RichTextElementKind.IMAGE) return JSON.stringify(item);
+    const { title = "", width = "", height = "" } = item;
     return `[${item.i} ${title} ${width} ${height}]`;
   };
   return [key, value].map((text) => (text ?? []).map(wordsOfItem).join("").trim()).join("\n>> ");
