@@ -29,12 +29,13 @@ test.each([
 });
 
 test("a link means the file that is nearest to where it stands", () => {
-  const paths = new FolderPaths(["a/README.md", "b/README.md", "b/img/cell wall.png", "Other page.md"]);
+  const paths = new FolderPaths(["a/README.md", "b/README.md", "b/img/cell wall.png", "Other page.md", "C #1.png"]);
   const find = (target: string, from = "b/x.md") => paths.find(target, from);
-  expect([find("README.md"), find("README", "a/y.md"), find("../Other%20page.md#part")]).toEqual([
+  expect([find("README.md"), find("README", "a/y.md"), find("../Other%20page.md#part"), find("C%20%231.png")]).toEqual([
     "b/README.md",
     "a/README.md",
     "Other page.md",
+    "C #1.png",
   ]);
   expect([find("b/README", "a/c/y.md"), find("../gone/README.md"), find("img/Other page")]).toEqual([
     "b/README.md",

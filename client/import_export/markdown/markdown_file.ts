@@ -105,7 +105,8 @@ export class FolderPaths {
 
   /** The file that a link in another one means; some programs write its name alone, and leave the ending out. */
   find(target: string, from: string): string | undefined {
-    const [path] = decodeUri(target).split("#") as [string];
+    // A name may have the sign too, as "%23".
+    const path = decodeUri(target.split("#")[0]!);
     if (!path || /^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
     for (const candidate of [path, `${path}.md`]) {
       const found = this.byPath.get(compared(resolved(candidate, from))) ?? this.byPath.get(compared(candidate));
