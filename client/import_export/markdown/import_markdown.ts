@@ -165,7 +165,9 @@ export async function importMarkdownFiles(
       if (linked) return { address: linkToNote(linked), isPlace: place !== undefined || /#\^[\w-]+$/.test(target) };
       if (isText(found)) return undefined;
       namedFiles.add(found);
-      return { address: PICTURE + encodeURIComponent(found) + (/#blocks=.*/.exec(target)?.[0] ?? "") };
+      // A bracket in its name would end the address.
+      const name = encodeURIComponent(found).replace(/[()]/g, (sign) => (sign === "(" ? "%28" : "%29"));
+      return { address: PICTURE + name + (/#blocks=.*/.exec(target)?.[0] ?? "") };
     };
     const readLines = ({ path, body }: ReadFile) =>
       textToLineTree(
