@@ -1,4 +1,5 @@
 import { fileNameOf } from "#client/model/files/file_names.ts";
+import { inAddress } from "../markdown/markdown_file.ts";
 
 export interface ExportedDocument {
   id: string;
@@ -26,5 +27,5 @@ export function resolveExportLink(from: string, to: string): string {
   const [here, there] = [from.split("/").slice(0, -1), to.split("/")];
   const shared = here.findIndex((folder, i) => folder !== there[i]);
   const common = shared < 0 ? here.length : shared;
-  return [...here.slice(common).map(() => ".."), ...there.slice(common).map(encodeURIComponent)].join("/");
+  return [...here.slice(common).map(() => ".."), ...there.slice(common).map(inAddress)].join("/");
 }

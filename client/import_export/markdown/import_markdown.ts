@@ -26,6 +26,7 @@ import type { FileLine, FileLines, MadeDocument } from "./file_documents.ts";
 import {
   FolderPaths,
   headingNames,
+  inAddress,
   type LinkTarget,
   readFrontMatter,
   rewriteLinks,
@@ -165,9 +166,7 @@ export async function importMarkdownFiles(
       if (linked) return { address: linkToNote(linked), isPlace: place !== undefined || /#\^[\w-]+$/.test(target) };
       if (isText(found)) return undefined;
       namedFiles.add(found);
-      // A bracket in its name would end the address.
-      const name = encodeURIComponent(found).replace(/[()]/g, (sign) => (sign === "(" ? "%28" : "%29"));
-      return { address: PICTURE + name + (/#blocks=.*/.exec(target)?.[0] ?? "") };
+      return { address: PICTURE + inAddress(found) + (/#blocks=.*/.exec(target)?.[0] ?? "") };
     };
     const readLines = ({ path, body }: ReadFile) =>
       textToLineTree(

@@ -132,6 +132,10 @@ function resolved(target: string, from: string): string {
   return path.join("/");
 }
 
+/** A bracket in a name would end the address of a link. */
+export const inAddress = (name: string): string =>
+  encodeURIComponent(name).replace(/[()]/g, (sign) => (sign === "(" ? "%28" : "%29"));
+
 /** "#[[Two words]]" is a tag, also where its page is one of the files. */
 const fileLink =
   /(!?)(?<!#)\[\[([^\]|\n]+?)(?:(\\?\|)([^\]\n]*))?\]\]|(!?)\[((?:!\[[^[\]\n]*\]\([^)\n]*\)|\[[^[\]\\\n]*\]|[^\]\\\n]|\\.)*)\]\(\s*(?:<([^>\n]+)>|((?:[^\s()]|\([^\s()]*\)|\()+))(?:\s+"[^"\n]*")?\s*\)/
