@@ -29,7 +29,15 @@ test.each([
 });
 
 test("a link means the file that is nearest to where it stands", () => {
-  const paths = new FolderPaths(["a/README.md", "b/README.md", "b/img/cell wall.png", "Other page.md", "C #1.png"]);
+  const paths = new FolderPaths([
+    "a/README.md",
+    "b/README.md",
+    "b/img/cell wall.png",
+    "Other page.md",
+    "C #1.png",
+    "C.md",
+    "C#.md",
+  ]);
   const find = (target: string, from = "b/x.md") => paths.find(target, from);
   expect([find("README.md"), find("README", "a/y.md"), find("../Other%20page.md#part"), find("C%20%231.png")]).toEqual([
     "b/README.md",
@@ -37,6 +45,7 @@ test("a link means the file that is nearest to where it stands", () => {
     "Other page.md",
     "C #1.png",
   ]);
+  expect([find("C#"), find("C#part"), find("C%23.md")]).toEqual(["C#.md", "C.md", "C#.md"]);
   expect([find("b/README", "a/c/y.md"), find("../gone/README.md"), find("img/Other page")]).toEqual([
     "b/README.md",
     undefined,

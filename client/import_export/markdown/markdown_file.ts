@@ -105,7 +105,9 @@ export class FolderPaths {
 
   /** The file that a link in another one means; some programs write its name alone, and leave the ending out. */
   find(target: string, from: string): string | undefined {
-    // A name may have the sign too, as "%23".
+    // A name may have the sign too: "[[C#]]", or "%23" in an address.
+    const [whole] = target.includes("#") ? (this.byName.get(compared(`${target}.md`)) ?? []) : [];
+    if (whole) return whole;
     const path = decodeUri(target.split("#")[0]!);
     if (!path || /^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
     for (const candidate of [path, `${path}.md`]) {
