@@ -7,3 +7,12 @@ test("a picture that a field holds whole is a file like others, unless nobody ca
   expect(media.map(({ name }) => name)).toEqual([whole, "a.gif"]);
   expect(html).toContain('<img src="data:image/gif;base64,?">');
 });
+
+test("films and sounds come along, also those that a page would play", () => {
+  const film = '<video controls src="a b.mp4"></video>';
+  const { html, media } = prepareField(
+    `${film}<audio>\n<source type="x" src='c.mp3'></audio>[sound:d.mp3]<video>e</video>`,
+  );
+  expect(media.map(({ kind, name }) => `${kind} ${name}`)).toEqual(["sound a b.mp4", "sound c.mp3", "sound d.mp3"]);
+  expect(html).not.toContain("src");
+});

@@ -28,6 +28,9 @@ const marker = new RegExp(`([${CLOZE}${MEDIA}])(\\d+)${NUMBER_END}|${HINT}|${END
 /** The id of the cloze with this number, in formulas too. */
 export const clozeIdOf = (number: number | string) => `c${number}`;
 
+/** Some fields play their files without Anki's sign for it. */
+const players = /<(audio|video)\b[^>]*?(?:>\s*<source\b[^>]*?)?\ssrc\s*=\s*(["'])(.*?)\2.*?<\/\1>/gis;
+
 /** `signs`: what stands around the field in the cards of its notes. */
 export function prepareField(field: string, signs?: FormulaSigns): PreparedField {
   const media: FieldMedia[] = [];
@@ -38,6 +41,7 @@ export function prepareField(field: string, signs?: FormulaSigns): PreparedField
   const isLatex = signs?.[0] === "[latex]";
   const whole = signs && !isLatex && field.trim() ? signs[0] + field + signs[1] : field;
   const html = withUsualFormulas(isLatex ? withLatexFormulas(field) : whole)
+    .replace(players, "[sound:$3]")
     .replace(/\[sound:([^\]]*)\]/g, (_, name: string) => place("sound", name))
     .replace(/<img\b[^>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))[^>]*>/gi, (image, ...names: string[]) => {
       const name = names.slice(0, 3).find((each) => each) ?? "";
