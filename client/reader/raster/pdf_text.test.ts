@@ -6,6 +6,7 @@ test("words that were parted are whole again", () => {
   const cases = [
     ["exam- ple and exam-\nple", "example and example"],
     ["a-b", "a-b"],
+    ["- x - 1, 10-\n12", "- x - 1, 10-\n12"],
     ["a     b", "a   b"],
     ["  a  b ", "a b"],
   ] as const;

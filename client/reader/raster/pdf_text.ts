@@ -9,9 +9,9 @@ export function textOfBoxes(boxes: readonly TextBox[]): string {
   return cleanPdfText(boxes.map(({ text, hasEOL }) => (hasEOL ? `${text} ` : text)).join(""));
 }
 
-/** Joins words that were parted at the end of a line. */
+/** Joins words that were parted at the end of a line. Behind a blank or a number the sign is a minus, a dash or a range. */
 export function cleanPdfText(text: string, trim = true): string {
-  const cleaned = text.replace(/-\s/g, "").replaceAll("  ", " ");
+  const cleaned = text.replace(/(?<=[\p{L}\p{M}])-\s/gu, "").replaceAll("  ", " ");
   return trim ? cleaned.trim() : cleaned;
 }
 
