@@ -73,11 +73,11 @@ test("headings have the names that links use for them", () => {
 
 test("links get new addresses, but not in code", () => {
   const text =
-    "![alt](img/a%20b.png) ![[a b.png|200]] [[x\\|cell]] [other](<x y.md>) [[x|words]] [[x]] [[x#y]] `[[x]]` ``[a](`x`)`` [web](http://x) [![a](b.png)](c) #[[x]] ![](a%20(1).png) [[x] y](x.md) ![](a.png 'A') ![](a.png =9x)";
+    "![alt](img/a%20b.png) ![[a b.png|200]] [[x\\|cell]] [other](<x y.md>) [[x|words]] [[x]] [[x#y]] `[[x]]` ``[a](`x`)`` [web](http://x) [![a](b.png)](c) #[[x]] ![](a%20(1).png) [[x] y](x.md) ![](a.png 'A') ![](a.png =9x) ![](a b/c (1).png \"A\")";
   const targetOf = (target: string) =>
     target.startsWith("http") ? undefined : { address: `TO:${target[0]}`, isPlace: target.includes("#") };
   expect(rewriteLinks(text, targetOf)).toBe(
-    "![alt](TO:i) ![|200](TO:a) [cell](TO:x) [other](TO:x) [words](TO:x) [x](TO:x) [](TO:x) `[[x]]` ``[a](`x`)`` [web](http://x) [![a](TO:b)](TO:c) #[[x]] ![](TO:a) [[x] y](TO:x) ![](TO:a) ![](TO:a)",
+    "![alt](TO:i) ![|200](TO:a) [cell](TO:x) [other](TO:x) [words](TO:x) [x](TO:x) [](TO:x) `[[x]]` ``[a](`x`)`` [web](http://x) [![a](TO:b)](TO:c) #[[x]] ![](TO:a) [[x] y](TO:x) ![](TO:a) ![](TO:a) ![](TO:a)",
   );
 });
 
