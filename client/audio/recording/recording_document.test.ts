@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import {
   appendAudioFileToRecordingDocument as append,
   recordedFilesOf,
@@ -47,8 +48,13 @@ test("of the notes, those go with a discarded recording that it has brought, wit
   const created = { "in it": 1500, "with older below": 1600, "older line": 10, "in a pause": 2500, "in it too": 3500 };
   const fields = Object.fromEntries(Object.entries(created).map(([id, createdAt]) => [id, { createdAt }]));
   const zib = await openOutline(
-    "doc\n  before\n  in it\n    below it\n  with older below\n    older line\n  in a pause\n  in it too",
-    { ...fields, before: { createdAt: 5 }, "below it": { createdAt: 1700 } },
+    "doc\n  before\n  in it\n    below it\n  drawn\n  with older below\n    older line\n  in a pause\n  in it too",
+    {
+      ...fields,
+      before: { createdAt: 5 },
+      "below it": { createdAt: 1700 },
+      drawn: { createdAt: 1700, [ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]: true },
+    },
   );
   const timeline = [
     { fileName: "one", startTime: 1000, endTime: 2000 },

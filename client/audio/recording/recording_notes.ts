@@ -1,4 +1,5 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { TimelineSegment } from "./recording_session.ts";
 
 /**
@@ -13,6 +14,8 @@ export async function notesTakenDuring(
   if (start === undefined) return [];
   const taken: ZibObject[] = [];
   for (const note of await notesDocument.childrenZibAsync()) {
+    // What was drawn or learnt in the document is kept there too.
+    if (note[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) continue;
     if (isWithin(timeline, note.createdAt ?? 0) && !(await hasOlderBelow(note, start))) taken.push(note);
   }
   return taken;
