@@ -2,7 +2,9 @@ import { beforeEach, expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { notesOf } from "./open_recording.ts";
 import {
   appendAudioFileToRecordingDocument as append,
   recordedFilesOf,
@@ -62,4 +64,13 @@ test("of the notes, those go with a discarded recording that it has brought, wit
   ];
   const taken = await notesTakenDuring(zib("doc"), timeline);
   expect(taken.map(({ _id }) => _id)).toEqual(["in it", "in it too"]);
+});
+
+test("a quiz on a recording is no place for notes on it", async () => {
+  const quiz = { applied_powerups: { [BuiltInPowerupCode.AIPracticeExam]: { v: true as const } } };
+  const zib = await openOutline("recording\nquiz\nnotes", { quiz });
+  await zib("quiz").setSources([zib("recording")]);
+  expect(await notesOf(zib("recording"))).toBeUndefined();
+  await zib("notes").setSources([zib("recording")]);
+  expect((await notesOf(zib("recording")))?._id).toBe("notes");
 });

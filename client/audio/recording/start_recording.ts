@@ -17,6 +17,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { phoneScreens, recorderPlace, sourceReaders } from "../needs.ts";
 import { recorderDocumentId, showRecorderOf } from "../recording_on_screen.ts";
+import { notesOf } from "./open_recording.ts";
 import { isPrivateRecording } from "./private_recordings.ts";
 import { GlobalAudioRecordingController } from "./recording_controller.ts";
 import { removeIfWithoutSound, titleOfRecording } from "./recording_document.ts";
@@ -108,12 +109,14 @@ export async function continueRecording(recordingId: string, focusId?: FocusId):
   if (!isLectureRecorderAvailable || !recording) return false;
   return withLock("continueRecording", async () => {
     const options = { audioRecordingDocument: recording };
-    const [existing] = await recording.documentsThisIsASourceOfAsync();
+    const existing = await notesOf(recording);
     if (existing) return startRecordingForDocument(existing, focusId, options);
     const notes = await writeGuarantee("createNotesForContinuedRecording", { pauseUndoRedo: true }, async () => {
       const created = await createZib(recording.owner);
       await created.setIsDocument(true);
       await created.setSources([recording]);
+      // It stands elsewhere, and what is written there would go to AI.
+      if (isAnyPrivate([recording])) await created.setIsPrivate(true);
       return created;
     });
     const hasStarted = await startRecordingForDocument(notes, focusId, options);

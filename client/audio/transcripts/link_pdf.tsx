@@ -11,6 +11,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { FileIcon } from "#client/ui/icons/icons.ts";
 import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { pdfWords } from "../needs.ts";
+import { notesOf } from "../recording/open_recording.ts";
 import { aboutRecording } from "../recording/private_recordings.ts";
 
 const { UploadedFile } = BuiltInPowerupCode;
@@ -93,7 +94,7 @@ async function linkIfMatching(recording: ZibObject, pdf: ZibObject, outline: str
     errorHandlers: silentAiErrors,
   });
   if (output.trim() !== "MATCHING") return false;
-  const [notes] = await recording.documentsThisIsASourceOfAsync();
+  const notes = await notesOf(recording);
   await writeGuarantee("linkPdfToRecording", async () => {
     const { LinkedAudioRecordingId } = PowerupSlotCodes.UploadedFile;
     await pdf.setPowerupPropertyAsEnum(UploadedFile, LinkedAudioRecordingId, recording._id);
