@@ -42,10 +42,10 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
       className="is-drawing"
     >
       {!zib.isDrawing() && <PdfPagesBehind pdf={zib} part={part} />}
-      <img
-        className="relative"
-        src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(itemsToSvg(seen, part, { isDark, nodes }))}`}
-        alt=""
+      <span
+        className="image-ink"
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: as a picture of its own, it would reach no images
+        dangerouslySetInnerHTML={{ __html: itemsToSvg(seen, part, { isDark, nodes, hasFormulaStyles: true }) }}
       />
       <PictureCovers areas={covers} part={part} practice={practice} />
     </PractisedPicture>
