@@ -98,6 +98,8 @@ export class PointerInput {
     this.momentum = new Momentum(options);
     this.taps = new FingerTaps(options.onFingerTaps);
     const { signal } = this.listeners;
+    for (const type of ["pointerenter", "pointerdown"])
+      element.addEventListener(type, () => options.zoomModule.updateCanvasPlace(element), { signal });
     const listen = (type: "pointerdown" | "pointermove" | "pointerup" | "pointercancel") =>
       element.addEventListener(type, (event) => this[type](event), { signal });
     for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) listen(type);

@@ -90,6 +90,12 @@ export class DrawingZoomModule {
     if (isResized && !isFirst) this.setZoomRoot(this.rootShowing(topLeft, new DCCanvasFramePoint(0, 0)));
   }
 
+  /** It can move and keep its size, as a popup does when the window grows: ink would lie beside the pen. Reads the layout. */
+  updateCanvasPlace(element: Element): void {
+    const { x, y } = element.getBoundingClientRect();
+    Object.assign(this, { canvasX: x, canvasY: y });
+  }
+
   getZoomDisplayRoot(): DCWorkspaceFramePoint {
     return this.root;
   }
