@@ -92,12 +92,17 @@ export async function addressWithData(url: string, knowledgeBaseId: string): Pro
 const MOST_LINES = 100;
 const PIXELS_OF_PICTURE = 900;
 
-async function documentsAmong(items: readonly DrawingItem[], owner: string): Promise<Map<string, EmbeddedDocument>> {
+/** What is not shown is left out with all below it. */
+export async function documentsAmong(
+  items: readonly DrawingItem[],
+  owner: string,
+  isShown = (_: ZibObject) => true,
+): Promise<Map<string, EmbeddedDocument>> {
   const ids = items.flatMap((item) => (item.type === "document_embed" ? item.zibId : []));
-  const documents = await getZibCollection(owner).findManyAsync(ids);
+  const documents = (await getZibCollection(owner).findManyAsync(ids)).filter(isShown);
   const read = async (zib: ZibObject) => {
     const lines: EmbeddedDocument["lines"][number][] = [];
-    await addLines(zib, 0, lines);
+    await addLines(zib, 0, lines, isShown);
     const address = await sourceViews.viewOf(zib, undefined)?.pictureOf?.(zib, PIXELS_OF_PICTURE);
     const picture = address && (await toDataUrl(await (await fetch(address)).blob()));
     return [zib._id, { title: zib.key ?? [], lines, picture }] as const;
@@ -106,12 +111,17 @@ async function documentsAmong(items: readonly DrawingItem[], owner: string): Pro
 }
 
 /** No frame on a canvas has room for more. */
-async function addLines(parent: ZibObject, depth: number, lines: { text: RichText; depth: number }[]): Promise<void> {
+async function addLines(
+  parent: ZibObject,
+  depth: number,
+  lines: { text: RichText; depth: number }[],
+  isShown: (zib: ZibObject) => boolean,
+): Promise<void> {
   for (const child of await parent.childrenZibAsync()) {
     if (lines.length >= MOST_LINES) return;
-    if (child.isSlotProperty()) continue;
+    if (child.isSlotProperty() || !isShown(child)) continue;
     lines.push({ text: child.getText(), depth });
-    await addLines(child, depth + 1, lines);
+    await addLines(child, depth + 1, lines, isShown);
   }
 }
 

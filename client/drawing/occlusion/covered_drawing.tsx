@@ -1,6 +1,7 @@
 import { type ReactElement, useEffect, useState } from "react";
 import type { CoveredDrawingProps } from "#client/editor/images/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useIsDarkMode } from "#client/ui/theme/dark_mode.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
@@ -9,7 +10,7 @@ import { type Box, doBoxesMeet } from "../items/points.ts";
 import { itemsToSvg } from "../render/svg_markup.ts";
 import { placeInPart } from "./areas.ts";
 import { PictureCovers, placeOfAsked } from "./covered_picture.tsx";
-import { itemsOnPages, partForCard, pictureOfPdfPage } from "./page_part.ts";
+import { documentsOnPart, itemsOnPages, partForCard, pictureOfPdfPage } from "./page_part.ts";
 import { PractisedPicture } from "./practised_picture.tsx";
 
 /** The part of a handwritten page, or of one of a PDF, that a card asks for. */
@@ -30,8 +31,10 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
   }, [latest]);
 
   const found = items && partForCard(items, clozeId);
+  const documents = useAsync(() => documentsOnPart(found?.seen ?? [], zib), [items, clozeId, zib]);
   if (!found) return null;
   const { part, covers, seen, nodes, settings } = found;
+  const documentOf = (zibId: string) => documents?.get(zibId);
   const practice = { clozeId, isRevealed, hidesOthers: settings.hideAllTestOne ?? hidesOthers };
   return (
     <PractisedPicture
@@ -45,7 +48,9 @@ export function CoveredDrawing({ zib, clozeId, isRevealed, hidesOthers }: Covere
       <span
         className="image-ink"
         // biome-ignore lint/security/noDangerouslySetInnerHtml: as a picture of its own, it would reach no images
-        dangerouslySetInnerHTML={{ __html: itemsToSvg(seen, part, { isDark, nodes, hasFormulaStyles: true }) }}
+        dangerouslySetInnerHTML={{
+          __html: itemsToSvg(seen, part, { isDark, nodes, documentOf, hasFormulaStyles: true }),
+        }}
       />
       <PictureCovers areas={covers} part={part} practice={practice} />
     </PractisedPicture>

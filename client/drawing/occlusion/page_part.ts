@@ -1,12 +1,12 @@
 import type { CoveredDrawingProps, CoveredPage } from "#client/editor/images/needs.ts";
 import { settingsAround } from "#client/model/payloads/cover_areas.ts";
 import "#client/model/payloads/drawing_holders.ts";
-import { hidesPrivate } from "#client/model/zib/shared_text.ts";
+import { hidesPrivate, isShared } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { isForCards } from "#client/records/drawing_item.ts";
 import { toDataUrl } from "#client/runtime/values/data_url.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
-import { imageData } from "../export/canvas_pictures.ts";
+import { documentsAmong, imageData } from "../export/canvas_pictures.ts";
 import { boxOfContent, toPng } from "../export/export_canvas.ts";
 import { compareZOrder, type DrawingItem, readItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
@@ -53,6 +53,10 @@ export function partForCard(items: readonly DrawingItem[], clozeId: string) {
   return { part, covers, seen, nodes: mindMapNodes(items), settings: settingsAround(items, clozeId) };
 }
 
+/** The documents that lie there. On a card that isn't private, private ones are empty. */
+export const documentsOnPart = (seen: readonly DrawingItem[], zib: ZibObject) =>
+  documentsAmong(seen, zib.owner, (each) => isShared(each) || !isShared(zib));
+
 /** Pages of a PDF, by their numbers, with what is drawn or written on each. */
 async function itemsByPage(pdf: ZibObject): Promise<Map<number, { rect: Box; items: DrawingItem[] }>> {
   const drawn = (await itemsOnPages(pdf)).filter((item) => !isForCards(item));
@@ -92,10 +96,14 @@ export async function coveredPage({ zib, ...practice }: CoveredDrawingProps): Pr
   if (!found) return undefined;
   const { part, covers, seen, nodes, settings } = found;
   const hidesOthers = settings.hideAllTestOne ?? practice.hidesOthers;
-  const images = await imageData(seen, zib.owner);
+  const [images, documents] = await Promise.all([imageData(seen, zib.owner), documentsOnPart(seen, zib)]);
   const behind = zib.isDrawing() ? "" : await pdfBehind(zib, part);
   return {
-    page: itemsToSvg(seen, part, { isDark: false, nodes, addressOf: (url) => images.get(url) ?? "", behind }),
+    page: itemsToSvg(seen, part, {
+      ...{ isDark: false, nodes, behind },
+      addressOf: (url) => images.get(url) ?? "",
+      documentOf: (zibId) => documents.get(zibId),
+    }),
     covers: coversFor(covers, { ...practice, hidesOthers }).map((cover) => pictureCover(cover, part)),
   };
 }

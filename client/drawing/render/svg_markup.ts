@@ -136,7 +136,7 @@ function documentToSvg(item: Extract<DrawingItem, { type: "document_embed" }>, o
     `width:${width}px;height:${height}px;box-sizing:border-box;overflow:hidden;padding:20px 16px 0 24px`,
     `font:15px/1.6 ${FONT};color:${getColorToUse(0, isDark)};overflow-wrap:anywhere`,
   ].join(";");
-  const heading = `<div style="font-size:21px;font-weight:600;margin-bottom:12px">${toXhtml(title, options)}</div>`;
+  const heading = `<div style="font-size:30px;line-height:38px;font-weight:650;margin-bottom:16px">${toXhtml(title, options)}</div>`;
   const content = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}">${heading}${image}${bullets.join("")}</div>`;
   return `<rect ${ground}/><foreignObject ${attributes({ width, height })}>${content}</foreignObject>`;
 }
