@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { stroke } from "../items/test_items.ts";
+import { box, stroke } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "./canvas_store.ts";
 import { DrawingSaveCoordinator, type DrawingSaveRecord } from "./save_coordinator.ts";
 
@@ -36,6 +36,16 @@ test("strokes are saved once the hand rests, and after five seconds all the same
     await vi.advanceTimersByTimeAsync(1000);
   }
   expect(saved[1]).toBe("+0+1+2+3+4+5");
+});
+
+test("words are saved while somebody types on without a pause", async () => {
+  const { store, saved } = open();
+  store.addItem(box("note"));
+  for (let i = 0; i < 14; i++) {
+    await vi.advanceTimersByTimeAsync(500);
+    store.updateItem("note", { text: [`${i}`] });
+  }
+  expect(saved).toEqual(["+note"]);
 });
 
 test("what could not be written is written later, once, as it is then", async () => {

@@ -19,7 +19,7 @@ export interface SaveOptions {
 }
 
 const IDLE_MS = 1200;
-/** Whoever writes on without a pause loses no more than this. */
+/** Whoever writes on without a pause loses little more than this. */
 const LONGEST_UNSAVED_MS = 5000;
 /** The system may never tell that a finger has left the glass. */
 const LONGEST_WAIT_MS = 30_000;
@@ -100,7 +100,9 @@ export class DrawingSaveCoordinator {
 
   private schedule(): void {
     this.oldestChangeAt ??= performance.now();
-    this.idleTimer.startOrRestart();
+    // Whoever types makes no pause, and lifts no pen.
+    if (performance.now() - this.oldestChangeAt >= LONGEST_UNSAVED_MS) this.idleTimer.startIfNotRunning();
+    else this.idleTimer.startOrRestart();
   }
 
   private saveUnlessBusy(): void {
