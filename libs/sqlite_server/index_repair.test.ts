@@ -1,9 +1,9 @@
-import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import Database from "better-sqlite3";
 import { expect, test } from "vitest";
-import { rebuildIndexes } from "./index_repair.ts";
+import { repairDatabase } from "./index_repair.ts";
 
 test("a repair keeps what the engine can't read out of the way of all else", () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-repair-"));
@@ -19,7 +19,7 @@ test("a repair keeps what the engine can't read out of the way of all else", () 
   expect(() => keys(open)).toThrow("malformed JSON");
   open.close();
   // A second one finds nothing more to do.
-  for (const _ of ["first", "second"]) rebuildIndexes(file);
+  for (const _ of ["first", "second"]) repairDatabase(file);
   const repaired = new Database(file);
   expect(keys(repaired)).toEqual(["first", "last"]);
   expect(repaired.prepare("SELECT * FROM unreadable_rows").all()).toEqual([
@@ -55,7 +55,7 @@ test("a damaged index of ids costs no note, nor what was written while it missed
   for (const page of pages) writeSync(handle, Buffer.alloc(4096, 0xfe), 0, 4096, 4096 * (page - 1));
   closeSync(handle);
 
-  rebuildIndexes(file);
+  repairDatabase(file);
   const repaired = new Database(file);
   expect(repaired.pragma("integrity_check", { simple: true })).toBe("ok");
   const found = repaired.prepare("SELECT _id, doc FROM quanta").raw().all();
@@ -66,6 +66,38 @@ test("a damaged index of ids costs no note, nor what was written while it missed
   expect(repaired.prepare("SELECT text FROM unreadable_rows").pluck().all()).toEqual(['{"key":0}']);
   expect(repaired.prepare("SELECT name FROM migrations").pluck().all()).toEqual(["local_tables"]);
   expect(repaired.prepare("SELECT name FROM sqlite_schema WHERE name LIKE 'search%'").all()).toEqual([]);
+  repaired.close();
+  rmSync(folder, { recursive: true });
+});
+
+test("notes around damaged pages are kept, and so is the damaged file", () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-repair-"));
+  const file = path.join(folder, "kessaro.db");
+  const open = new Database(file);
+  open.pragma("journal_mode = WAL");
+  open.exec("CREATE TABLE quanta (_id TEXT PRIMARY KEY NOT NULL, doc TEXT NOT NULL)");
+  const write = open.prepare("INSERT INTO quanta VALUES (?, ?)");
+  open.transaction(() => {
+    for (let index = 0; index < 5000; index++) write.run(`note${index}`, `{"key":"${"x".repeat(index % 500)}"}`);
+  })();
+  const leaves = open.prepare("SELECT pageno FROM dbstat WHERE name = 'quanta' AND pagetype = 'leaf' ORDER BY path");
+  const pages = leaves.pluck().all() as number[];
+  open.close();
+  const handle = openSync(file, "r+");
+  // One, two in a row, and the last.
+  for (const page of [pages[10], pages[100], pages[101], pages.at(-1)])
+    writeSync(handle, Buffer.alloc(4096, 0xfe), 0, 4096, 4096 * (page! - 1));
+  closeSync(handle);
+
+  expect(() => repairDatabase(file)).toThrow("malformed");
+  const damagedFile = repairDatabase(file, { mayMissRows: true })!;
+  expect(readdirSync(folder).sort()).toEqual([path.basename(damagedFile), "kessaro.db"].sort());
+  const repaired = new Database(file);
+  expect(repaired.pragma("integrity_check", { simple: true })).toBe("ok");
+  const kept = repaired.prepare("SELECT count(*) FROM quanta").pluck().get();
+  const perPage = 5000 / pages.length;
+  expect(kept).toBeGreaterThan(5000 - 8 * perPage);
+  expect(kept).toBeLessThan(5000);
   repaired.close();
   rmSync(folder, { recursive: true });
 });

@@ -1,13 +1,42 @@
+import { copyFileSync, rmSync } from "node:fs";
 import Database from "better-sqlite3";
+import { nameAside } from "./database_file.ts";
 
 /** Of tables that are read no more. */
 const UNREADABLE = "unreadable_rows";
+/** An engine that can't read a page of rows doesn't say how many rows stand there. */
+const LONGEST_GAP = 300_000;
+
+/**
+ * Makes the indexes anew. Where rows themselves are damaged, all others are kept, and the damaged file is, too: answers where it lies
+ * now, for something is missing then.
+ */
+export function repairDatabase(file: string, { mayMissRows = false } = {}): string | undefined {
+  try {
+    rebuildIndexes(file);
+    return undefined;
+  } catch (error) {
+    if (!mayMissRows || !isDamage(error)) throw error;
+    const damagedFile = nameAside(file);
+    copyFileSync(file, damagedFile);
+    try {
+      rebuildIndexes(file, damagedFile);
+    } catch (reason) {
+      rmSync(damagedFile);
+      throw reason;
+    }
+    return damagedFile;
+  }
+}
+
+const isDamage = (error: unknown): boolean =>
+  error instanceof Database.SqliteError && error.code.startsWith("SQLITE_CORRUPT");
 
 /**
  * Makes all indexes of a database anew from its rows. The engine's own REINDEX and DROP INDEX first read the pages of the old
  * ones, and fail when one of those is what is damaged. So they are forgotten, and their pages given back afterwards.
  */
-export function rebuildIndexes(file: string): void {
+function rebuildIndexes(file: string, damagedCopy?: string): void {
   const connection = new Database(file, { fileMustExist: true });
   try {
     connection.unsafeMode(true);
@@ -17,7 +46,7 @@ export function rebuildIndexes(file: string): void {
     const texts = indexes.pluck().all() as string[];
     forget(connection, "type = 'index' AND sql IS NOT NULL");
     connection.exec(`CREATE TABLE IF NOT EXISTS ${UNREADABLE} (place TEXT, _id TEXT, text TEXT)`);
-    copyTablesWithDamagedKeys(connection);
+    copyTablesWithDamagedKeys(connection, damagedCopy);
     putUnreadableRowsAside(connection);
     for (const text of texts) connection.exec(text);
     connection.exec("COMMIT");
@@ -57,7 +86,7 @@ function forgetDamagedSearch(connection: Database.Database): void {
  * The index of a primary key goes only with its table. While it missed a row, the same note was written a second time: the later
  * one is what the user has seen since.
  */
-function copyTablesWithDamagedKeys(connection: Database.Database): void {
+function copyTablesWithDamagedKeys(connection: Database.Database, damagedCopy?: string): void {
   const tables = connection
     .prepare(`SELECT name, sql FROM sqlite_schema WHERE type = 'table'
       AND name IN (SELECT tbl_name FROM sqlite_schema WHERE type = 'index' AND sql IS NULL)`)
@@ -65,13 +94,54 @@ function copyTablesWithDamagedKeys(connection: Database.Database): void {
   for (const { name, sql } of tables) {
     if (isWhole(connection, name)) continue;
     connection.exec(`ALTER TABLE "${name}" RENAME TO damaged; ${sql}`);
+    if (damagedCopy) copyReadableRows(damagedCopy, name, connection);
+    const rows = damagedCopy ? "readable" : "damaged";
     if (sql.includes("doc TEXT")) {
-      const latest = "SELECT max(rowid) FROM damaged NOT INDEXED GROUP BY _id";
-      connection.exec(`INSERT INTO ${UNREADABLE} SELECT '${name}', _id, doc FROM damaged NOT INDEXED
+      const latest = `SELECT max(rowid) FROM ${rows} NOT INDEXED GROUP BY _id`;
+      connection.exec(`INSERT INTO ${UNREADABLE} SELECT '${name}', _id, doc FROM ${rows} NOT INDEXED
         WHERE rowid NOT IN (${latest})`);
     }
-    connection.exec(`INSERT OR REPLACE INTO "${name}" SELECT * FROM damaged NOT INDEXED ORDER BY rowid`);
+    connection.exec(`INSERT OR REPLACE INTO "${name}" SELECT * FROM ${rows} NOT INDEXED ORDER BY rowid`);
     forget(connection, "tbl_name = 'damaged'");
+    connection.exec("DROP TABLE IF EXISTS readable");
+  }
+}
+
+/** The index of the keys names it, if that is sound. */
+function lastPlace(reader: Database.Database, table: string): bigint {
+  try {
+    return reader.prepare(`SELECT max(+rowid) FROM "${table}"`).pluck().safeIntegers().get() as bigint;
+  } catch {
+    return 2n ** 63n;
+  }
+}
+
+/** Around those that can't be read. A connection that writes reads nothing more after the first of them. */
+function copyReadableRows(damagedCopy: string, table: string, connection: Database.Database): void {
+  connection.exec("CREATE TEMP TABLE readable AS SELECT * FROM damaged WHERE 0");
+  const reader = new Database(damagedCopy, { fileMustExist: true });
+  try {
+    const rows = reader.prepare(`SELECT rowid, * FROM "${table}" NOT INDEXED WHERE rowid >= ? ORDER BY rowid`);
+    rows.raw().safeIntegers();
+    const write = connection.prepare(`INSERT INTO readable VALUES (${Array(rows.columns().length - 1).fill("?")})`);
+    const last = lastPlace(reader, table);
+    let numFound = 0;
+    for (let place = 0n, gap = 0; place <= last && gap < LONGEST_GAP; place++, gap++) {
+      try {
+        for (const [rowId, ...values] of rows.iterate(place) as Iterable<[bigint, ...unknown[]]>) {
+          write.run(values);
+          numFound++;
+          place = rowId + 1n;
+          gap = 0;
+        }
+        return;
+      } catch (error) {
+        if (!isDamage(error)) throw error;
+      }
+    }
+    if (numFound === 0) throw new Error(`Nothing of ${table} can be read`);
+  } finally {
+    reader.close();
   }
 }
 

@@ -177,7 +177,7 @@ test("who has read notes before their repair begins anew: else nobody would fill
   const queries = { type: "usual", values: [{ text: "SELECT a FROM t", values: [] }] };
   const readBy = (reader: string) => server.post("/queries", { type: "runQueries", dbName: name, reader, queries });
   await readBy("worker");
-  await server.fetch(`/rebuild-indexes?dbName=${name}`);
+  await server.fetch(`/db-repair?dbName=${name}`);
   expect(await readBy("worker")).toMatchObject({ message: expect.stringContaining(NOTES_CHANGED) });
   expect(await readBy("next worker")).toMatchObject({ status: "success" });
 });

@@ -19,7 +19,7 @@ import type { DatabaseCommands } from "./database_commands.ts";
 import type { SQLiteDatabaseDirectory } from "./database_directory.ts";
 import type { ErrorReports } from "./error_reports.ts";
 import { answerByRoutes } from "./http_routes.ts";
-import { rebuildIndexes } from "./index_repair.ts";
+import { repairDatabase } from "./index_repair.ts";
 import { sendErrorToRenderer } from "./parent_process.ts";
 
 interface ServerAppOptions {
@@ -147,12 +147,15 @@ export function createServerApp(options: ServerAppOptions): ServerApp {
 
     "GET /db-move-aside": ({ dbName }: DatabaseName) => databases.moveAside(String(dbName)),
 
-    "GET /rebuild-indexes": async ({ dbName }: DatabaseName) => {
+    "GET /db-repair": async ({ dbName, mayMissRows }: DatabaseName & { mayMissRows?: string }) => {
       const name = String(dbName);
-      await databases.whileClosed(name, async () => rebuildIndexes(databases.getDbFilePath(name)));
+      const file = databases.getDbFilePath(name);
+      const damagedFile = await databases.whileClosed(name, async () =>
+        repairDatabase(file, { mayMissRows: mayMissRows === "true" }),
+      );
       // The heavy worker outlives the windows that load anew, and would never fill a search that has to begin anew.
       databases.readers.noteChange(name);
-      return "ok";
+      return damagedFile ?? "";
     },
   };
 

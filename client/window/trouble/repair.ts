@@ -13,7 +13,7 @@ import {
   setIndexedDBKeyValue,
 } from "#client/storage/local_store/device_key_value_store.ts";
 import { serverSync } from "#client/storage/needs.ts";
-import { moveDatabaseAside, rebuildIndexes } from "#client/storage/sqlite/damaged_database.ts";
+import { moveDatabaseAside, repairDatabase } from "#client/storage/sqlite/damaged_database.ts";
 import { removeFirstSyncMarker } from "#client/storage/sync/first_sync_marker.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -21,8 +21,8 @@ import { readLocalStorage } from "#libs/shared/local_storage.ts";
 import { messageOf } from "../errors/error_kinds.ts";
 import { reloadPage } from "../leaving/reload.ts";
 
-/** When somebody last tried to repair. */
-const LAST_REPAIR = "lastDatabaseRepair";
+/** When somebody last tried to repair these notes. */
+const lastRepairOf = (databaseName: string) => `lastDatabaseRepair.${databaseName}`;
 const LONGEST_QUESTION_MS = 5000;
 
 /** The backend has the notes of this knowledge base, so they can be fetched again. */
@@ -37,15 +37,18 @@ export function isCurrentKnowledgeBaseSynced(): boolean {
 export async function repairLocalDatabase(): Promise<boolean> {
   const notes = getDatabaseName(currentKnowledgeBaseId());
   const failed = getDatabaseErrorDatabaseName() || notes;
-  const lastRepair = failed === notes ? Number(readLocalStorage(LAST_REPAIR) ?? 0) : 0;
-  if (failed === notes) localStorage.setItem(LAST_REPAIR, String(Date.now()));
+  const lastRepair = failed === notes ? Number(readLocalStorage(lastRepairOf(notes)) ?? 0) : 0;
+  if (failed === notes) localStorage.setItem(lastRepairOf(notes), String(Date.now()));
   // A database that came as a whole may be what is damaged.
   reopenKeyValueStore();
   await setIndexedDBKeyValue(DONT_ALLOW_BULK_INITIAL_BULK_DOWNLOAD_INDEXEDDB_KEY, "true").catch(console.error);
   try {
     if (Math.abs(Date.now() - lastRepair) > ONE_HOUR_MS) {
       console.log("Attempting repair");
-      await rebuildIndexes(failed);
+      // What a backend has can be fetched again as a whole. Notes that were missing for a while would cost others their place.
+      const mayMissRows = failed !== notes || !isCurrentKnowledgeBaseSynced();
+      const damagedFile = await repairDatabase(failed, { mayMissRows });
+      if (damagedFile) await tellOfMissingRows(damagedFile);
       reloadPage("repairLocalDatabase", { force: true, alsoOtherWindows: true });
       return true;
     }
@@ -59,6 +62,16 @@ export async function repairLocalDatabase(): Promise<boolean> {
   }
   toast.error(translate("Repairing local database failed. Please contact support or load a backup."));
   return false;
+}
+
+async function tellOfMissingRows(file: string): Promise<void> {
+  const text =
+    "All that could be read is here again, but some of it is missing. A daily backup may still have that. The damaged database was not erased. It is here now: {{file}}";
+  await confirmUser(translate(text, { file }), {
+    title: translate("A part of your notes could not be read"),
+    acceptButtonLabel: translate("Continue"),
+    hasCancelButton: false,
+  });
 }
 
 /** Answers where it lies now. A failure leaves everything as it was. */
