@@ -1,6 +1,6 @@
+import { isOnlyAsked } from "#client/model/documents/sources.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Env } from "#libs/shared/env.ts";
 import { sourceReaders } from "../needs.ts";
 import type { QueuedRecording } from "./recording_queue.ts";
@@ -12,16 +12,9 @@ export const recordingOf = async ({
 }: QueuedRecording): Promise<ZibObject | undefined> =>
   id ? getZibCollection(knowledgeBaseId).findOneAsync(id) : undefined;
 
-const { AIPracticeExam, Deck } = BuiltInPowerupCode;
-
-/** The document with the notes on it. A quiz on it shows its questions and no lines, and so does an exam, which stays as an empty deck. */
-export async function notesOf(recording: ZibObject): Promise<ZibObject | undefined> {
-  const isOnlyAsked = (document: ZibObject) =>
-    document.hasPowerup(AIPracticeExam) ||
-    document.isExamCollectionOfDocuments() ||
-    (document.hasPowerup(Deck) && document.childrenZibNumberIds().length === 0);
-  return (await recording.documentsThisIsASourceOfAsync()).find((document) => !isOnlyAsked(document));
-}
+/** The document with the notes on it. */
+export const notesOf = async (recording: ZibObject): Promise<ZibObject | undefined> =>
+  (await recording.documentsThisIsASourceOfAsync()).find((document) => !isOnlyAsked(document));
 
 /** Beside the notes that were taken during it. */
 export async function openRecording(recording: ZibObject | undefined): Promise<void> {

@@ -42,7 +42,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends Sources {}
 }
 
-const { AudioRecording, SavedStudyDeck, Sources: SourceList } = BuiltInPowerupCode;
+const { AIPracticeExam, AudioRecording, Deck, SavedStudyDeck, Sources: SourceList } = BuiltInPowerupCode;
 const { VALUE_REFERENCES_LAZY_CACHE } = LazyCacheFields;
 
 /** Of the kinds that a note is, the first in the order of these values counts. */
@@ -54,6 +54,15 @@ export function ofSourceKind<Values extends Readonly<Record<SourceKind, unknown>
   const found = kinds.find((kind) => zib.hasPowerup(sourceKinds[kind].powerup));
   return found && values[found];
 }
+
+/**
+ * Whether no notes belong there, though it names its sources: a quiz shows its questions and no lines, and an exam stays as an empty
+ * deck when it is over.
+ */
+export const isOnlyAsked = (document: ZibObject): boolean =>
+  document.hasPowerup(AIPracticeExam) ||
+  document.isExamCollectionOfDocuments() ||
+  (document.hasPowerup(Deck) && document.childrenZibNumberIds().length === 0);
 
 defineZibMethods<Sources>(
   { write: ["setSources", "addSource"] },

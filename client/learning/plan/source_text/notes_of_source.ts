@@ -1,14 +1,7 @@
+import { isOnlyAsked } from "#client/model/documents/sources.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-
-const { AIGeneratedFlashcardSection, AIPracticeExam, Deck } = BuiltInPowerupCode;
-
-/** A quiz shows its questions and no lines, and an exam stays as an empty deck when it is over. What is written there goes with them. */
-const isOnlyAsked = (document: ZibObject): boolean =>
-  document.hasPowerup(AIPracticeExam) ||
-  document.isExamCollectionOfDocuments() ||
-  (document.hasPowerup(Deck) && document.childrenZibNumberIds().length === 0);
 
 /** The documents with the notes on a source: those that name it, and itself when it holds notes or nothing else does. */
 async function getLinkedDocumentsOfLearningPage(source: ZibObject): Promise<ZibObject[]> {
@@ -17,7 +10,7 @@ async function getLinkedDocumentsOfLearningPage(source: ZibObject): Promise<ZibO
     (child) =>
       !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] &&
       // Cards that AI has made are no notes: those would all go below the file from then on.
-      !child.hasPowerup(AIGeneratedFlashcardSection) &&
+      !child.hasPowerup(BuiltInPowerupCode.AIGeneratedFlashcardSection) &&
       (!child.isTextEmpty() || child.isTaggedAsDocument()),
   );
   return holdsNotes || naming.length === 0 ? [source, ...naming] : naming;
