@@ -1,7 +1,7 @@
 import { followExam, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { calendarEventInfoOf, createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
-import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { createTodoZib, setTaskDueDate, taskOfZib } from "#client/model/todos/tasks.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
@@ -9,9 +9,10 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
-import { type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
+import { normalizeExamConfig } from "#client/records/exam_config.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -34,8 +35,8 @@ const { Calendar, Deck, Lecture } = BuiltInPowerupCode;
 interface DatedExam {
   exam: ZibObject;
   date: Date;
-  /** Of one that was there already. */
-  before?: ExamConfig;
+  /** The one that it has until then. */
+  from: Date;
 }
 
 /**
@@ -99,15 +100,10 @@ async function store(
   const scheduleSourceZibId = hasFound ? sourceZibId : before.scheduleSourceZibId;
   await storeClassTodos(course, { ...merged, todos, scheduleImport, scheduleSourceZibId });
   // Plans are no part of what can be taken back: they are worked out again.
-  const moved = exams.flatMap(({ before, date, exam }) => (before ? { exam, date, before } : []));
+  const moved = exams.filter(isMoved);
+  const movedBack = moved.map(({ date, exam, from }) => ({ exam, date: from, from: date }));
   undoHistory.followStep({
-    undone: () =>
-      inBackground(
-        settleExams(
-          course,
-          moved.map(({ before, exam }) => ({ exam, date: before.examDate, before })),
-        ),
-      ),
+    undone: () => inBackground(settleExams(course, movedBack)),
     redone: () => inBackground(settleExams(course, moved)),
   });
   return scheduleImport;
@@ -154,8 +150,7 @@ async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): P
   if (kind === "exam" && dueDate) {
     const date = examDateOf(todo);
     zib = await createExam(course, title, date);
-    exams.push({ exam: zib, date });
-    followExam(zib);
+    exams.push({ exam: zib, date, from: date });
     added.examZibId = zib._id;
   } else if (kind === "lecture" && dueDate) {
     zib = await createCalendarEvent({ title, date: dueDate, time, endTime, parent: course });
@@ -177,15 +172,29 @@ async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): P
 const examDateOf = ({ dueDate, dueTime }: ScheduleItem) => new Date(`${dueDate}T${dueTime ?? "12:00"}:00`);
 
 async function createExam(course: ZibObject, title: string, date: Date): Promise<ZibObject> {
-  const slots = PowerupSlotCodes.Deck;
   const exam = await createChildZib(course, { [ZibFieldKeys.KEY]: [title] });
   await exam.setIsDocument(true);
+  await makeExam(exam, date);
+  return exam;
+}
+
+async function makeExam(exam: ZibObject, date: Date): Promise<void> {
+  const slots = PowerupSlotCodes.Deck;
   await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerCollection, "true");
   await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerDate, date.toISOString());
   await exam.setExamConfig(normalizeExamConfig({}, date));
   await exam.setDeckStatus(DeckStatus.UpcomingExam, true);
-  return exam;
+  followExam(exam);
 }
+
+async function moveExam(exam: ZibObject, known: ClassTodo, date: Date, exams: DatedExam[]): Promise<void> {
+  // Once it is over it has no date any more. One that somebody has taken off before that stays off.
+  if (!exam.getExamDate() && known.dueDate && known.dueDate < today()) await makeExam(exam, date);
+  const from = exam.getExamDate();
+  if (from) exams.push({ exam, date, from });
+}
+
+const isMoved = ({ date, from }: DatedExam) => toDayText(date) !== toDayText(from);
 
 /**
  * What was made of it before follows where the schedule now says something else than before, and keeps what somebody has written
@@ -201,7 +210,7 @@ async function moveCreated(course: ZibObject, known: ClassTodo, todo: ClassTodo,
   const hasNewDay = known.dueDate !== dueDate;
   const hasNewTime = hasChanged({ ...known, title, dueDate }, todo);
   if (examZibId) {
-    if (hasNewDay) exams.push({ exam: zib, date: examDateOf(todo), before: zib.getExamConfig() });
+    if (hasNewDay) await moveExam(zib, known, examDateOf(todo), exams);
   } else if (taskZibId) {
     const present = taskOfZib(zib).dueDate;
     const date = hasNewDay || !present ? parseDayText(dueDate)! : present.date;
@@ -246,17 +255,22 @@ async function setCoverage(course: ZibObject, exam: ClassTodo, todos: readonly C
 
 /** Their plans take a while, and nobody waits for them. One that fails does not hold up the others. */
 function settleExams(course: ZibObject, exams: readonly DatedExam[]): Promise<void> {
-  return withLock(`settleExams|${course._id}`, async () => {
-    for (const { before, date, exam } of exams) {
+  const settling = withLock(`settleExams|${course._id}`, async () => {
+    for (const { date, exam, from } of exams) {
       try {
-        // It may have been taken back meanwhile.
-        const isThere = await getZibCollection(exam.owner).findOneAsync(exam._id);
-        const config = isThere && (before ?? exam.getExamConfig());
-        if (config) await setExamDateForDeck(exam, date, { ...config, examDate: date }, "schedule_imported");
+        const present = await getZibCollection(exam.owner).findOneAsync(exam._id);
+        const [presentDate, config] = [present?.getExamDate(), present?.getExamConfig()];
+        // It may have been taken back meanwhile, or put on another day.
+        if (config && presentDate && toDayText(presentDate) === toDayText(from))
+          await setExamDateForDeck(exam, date, { ...config, examDate: date }, "schedule_imported");
       } catch (error) {
         captureException(error, { extra: { what: "Imported exam plan save failed", examId: exam._id } });
       }
     }
     await syncCourseExamLectureRanges(course);
   });
+  // Only with its plan does a moved exam get its date, and no later import would see that it is missing.
+  return exams.some(isMoved)
+    ? settling.finally(unwrittenWork.add({ has: () => true, write: () => settling }))
+    : settling;
 }
