@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -64,8 +65,20 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   expect(first.isSaved).toBe(false);
   await plan(first.source._id);
   expect((await open()).source._id).toBe(first.source._id);
+  const { examStore } = await import("#client/learning/quizzes/exam/exam_store.ts");
+  const quiz = { examName: "Wall", questions: [{ type: "free_response", question: "Why?" }], learnPdfSectionId: "1" };
+  const state = {
+    generationStatus: "completed",
+    generationOptions: {},
+    currentQuestionIndex: 0,
+    updatedAt: 1,
+  } as const;
+  await examStore.add("seen", { ...quiz, ...state, learnPdfZibId: first.source._id } as PracticeExam);
   const saved = await saveStudy(first);
   expect(saved.owner).not.toBe(first.source.owner);
+  const quizzes = Object.entries(await examStore.readAll(saved._id));
+  expect(quizzes).toMatchObject([[expect.any(String), quiz]]);
+  await examStore.remove(quizzes[0]![0], saved._id);
   expect(await sectionsOf(saved._id)).toMatchObject([{ title: "Wall", progress: { hasLearned: false } }]);
 
   expect(await open()).toMatchObject({ isSaved: true, source: { _id: saved._id } });

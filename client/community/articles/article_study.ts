@@ -5,6 +5,8 @@ import {
   learnPdfPageGetState,
   learnPdfPageSetGeneratedContent,
 } from "#client/learning/plan/state/source_state.ts";
+import { newPracticeExamId } from "#client/learning/quizzes/exam/exam_operations.ts";
+import { examStore } from "#client/learning/quizzes/exam/exam_store.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { createZibCollectionInMemory } from "#client/model/zib/zibs_in_memory.ts";
@@ -68,6 +70,10 @@ export async function saveStudy(study: ArticleStudy, folder?: ZibObject) {
       plan,
       replacesOld: false,
     });
+    // Whoever has looked at questions is asked these.
+    for (const exam of Object.values(await examStore.readAll(source._id)))
+      if (exam.generationStatus === "completed")
+        await examStore.add(newPracticeExamId(), { ...exam, learnPdfZibId: saved._id });
   }
   return saved;
 }
