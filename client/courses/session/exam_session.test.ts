@@ -26,4 +26,8 @@ test("an exam asks about the notes in its lectures, and one on a whole course ab
 
   await continueExamSessionWithMaterials(course, [cells!._id]);
   expect(await course.getSourcesAsync()).toEqual([]);
+  // A document can have an exam of its own. It still opens as a document, and keeps what it was written from.
+  await cells!.setSources([genes!]);
+  await continueExamSessionWithMaterials(cells!, []);
+  expect([await cells!.getSourcesAsync(), cells!.hasPowerup(BuiltInPowerupCode.Exam)]).toEqual([[genes!], false]);
 });

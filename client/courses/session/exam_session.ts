@@ -1,7 +1,8 @@
-import { changeExamDocuments } from "#client/cards/exams/exam_dates.ts";
+import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
 import { isCourse, loadCourseItems } from "../record/course_items.ts";
 import { classTodosOf } from "../schedule/class_todos.ts";
 
@@ -43,13 +44,15 @@ const courseOfExam = async (exam: ZibObject): Promise<ZibObject | undefined> =>
  */
 export async function continueExamSessionWithMaterials(exam: ZibObject, chosenIds: readonly string[]): Promise<void> {
   if (isCourse(exam)) return;
+  const isCollection = exam.isExamCollectionOfDocuments();
   const chosen = await getZibCollection(exam.owner).findManyAsync([...chosenIds]);
   const present = await exam.getSourcesAsync();
   const { all } = await materialsOfExam(exam);
   const course = await courseOfExam(exam);
   const told = course && classTodosOf(course).todos.find(({ examZibId }) => examZibId === exam._id);
   const kept = present.filter((zib) => {
-    if (told?.sources.some(({ zibId }) => zibId === zib._id)) return true;
+    // A document with an exam of its own was written from its sources.
+    if (!isCollection || told?.sources.some(({ zibId }) => zibId === zib._id)) return true;
     // A lecture goes with its files.
     const fileIds = zib.getPowerupPropertyReferencedZibIds(Lecture, PowerupSlotCodes.Lecture.Materials);
     return !all.includes(zib) && (fileIds.length === 0 || fileIds.some((id) => chosenIds.includes(id)));
@@ -57,8 +60,11 @@ export async function continueExamSessionWithMaterials(exam: ZibObject, chosenId
   const next = [...kept.filter((zib) => !chosen.includes(zib)), ...chosen];
   const isSame = next.length === present.length && next.every((zib) => present.includes(zib));
   if (!isSame) await changeExamDocuments(exam, next);
-  // The lectures decide no longer.
-  await exam.setPowerupPropertyAsEnum(Exam, ExplicitMaterialSelection, JSON.stringify(chosenIds));
+  // The lectures decide no longer. On a document this would have its exam shown in place of its notes.
+  if (isCollection) await exam.setPowerupPropertyAsEnum(Exam, ExplicitMaterialSelection, JSON.stringify(chosenIds));
+  const config = exam.getExamConfig();
+  // Its plan takes a while, and the questions don't wait for it.
+  if (config && !isSame) inBackground(setExamDateForDeck(exam, config.examDate, config));
 }
 
 /** Why nobody can be asked about it yet. */
