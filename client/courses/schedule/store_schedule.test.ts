@@ -23,7 +23,8 @@ function store(course: ZibObject, version: string, todos: ScheduleItem[]) {
 
 test("a new version of a schedule changes what it says anew, and keeps what somebody has written since", async () => {
   registerBuiltInPowerups([]);
-  const course = (await openOutline("course"))("course");
+  const find = await openOutline("course\n  version 5");
+  const course = find("course");
   const read = (days: number) => {
     const item = { dueDate: inDays(days), dueTime: "14:00", endTime: "15:00", evidence: "" };
     return store(course, `version ${days}`, [
@@ -42,6 +43,8 @@ test("a new version of a schedule changes what it says anew, and keeps what some
   expect(calendarEventInfoOf(lecture!.zib)).toMatchObject({ startDate: inDays(6), startTime: "15:30" });
   expect([essay.getKeyAsString(), toDayText(taskOfZib(essay).dueDate!.date)]).toEqual(["Essay on cells", inDays(6)]);
   expect((await loadCourseItems(course)).lectures).toHaveLength(1);
+  // None of them is taken for the notes on the schedule.
+  expect(await find("version 5").documentsThisIsASourceOfAsync()).toEqual([]);
 });
 
 test.each([

@@ -164,7 +164,9 @@ async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): P
     });
     added.taskZibId = zib._id;
   }
-  await zib.setSources(await getZibCollection(course.owner).findManyAsync(sources.map(({ zibId }) => zibId)));
+  // A to-do or a lecture would pass for the notes on the file: cards that are made of it would go below, and be deleted with it.
+  if (added.examZibId)
+    await zib.setSources(await getZibCollection(course.owner).findManyAsync(sources.map(({ zibId }) => zibId)));
   return added;
 }
 
@@ -221,8 +223,6 @@ async function moveCreated(course: ZibObject, known: ClassTodo, todo: ClassTodo,
     await moveReminder(zib, from, day);
     await setCalendarEventDay(zib, day, hasNewTime ? { startTime, endTime } : {});
   }
-  const sources = await getZibCollection(course.owner).findManyAsync(todo.sources.map(({ zibId }) => zibId));
-  if (!examZibId) await zib.setSources((present) => [...present, ...sources]);
 }
 
 /** Reminders of single lectures are kept by their day. */
