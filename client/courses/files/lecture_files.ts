@@ -55,7 +55,12 @@ export async function addLectureFiles(
       if (!zib) continue;
       const target = lecture ?? matchFileToLecture({ name: file.name, zibId: zib._id }, lectures);
       const source = zib;
-      if (target) await asPartOfMaking(source, () => moveFileToLecture(source, undefined, target.zib));
+      if (target)
+        await asPartOfMaking(source, async () => {
+          await moveFileToLecture(source, undefined, target.zib);
+          // It lies beside the lecture, not in it: what is private there would go to AI at once.
+          if (target.zib.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
+        });
       extractClassTodosIfEnabled(zib);
       added++;
     } catch (error) {
