@@ -42,4 +42,9 @@ test("what was chosen for an exam is on it, and the exam itself is never a file 
   await exam.setPowerupProperty(Deck, PowerupSlotCodes.Deck.ExamSchedulerCollection, undefined);
   await exam.setDeckStatus(DeckStatus.Active, true);
   expect([exam.isExamCollectionOfDocuments(), (await loadCourseItems(course)).otherFiles]).toEqual([false, []]);
+  // A document can have one of its own, and stays in the list.
+  const chapter = await createChildZib(course, { key: ["Chapter 1"] });
+  await chapter.setIsDocument(true);
+  await chapter.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, "2030-01-02");
+  expect((await loadCourseItems(course)).otherFiles).toEqual([chapter]);
 });

@@ -122,7 +122,6 @@ const isLearningFile = (zib: ZibObject) =>
   zib.hasPowerup(HandwrittenDocument) ||
   (zib.isTaggedAsDocument() &&
     ![Lecture, AIPracticeExam].some((code) => zib.hasPowerup(code)) &&
-    !zib.getExamDate() &&
     !isDeckOfDocuments(zib));
 
 /** Notes beside a recording in which nobody has written yet. */

@@ -28,7 +28,10 @@ export async function materialsOfExam(exam: ZibObject): Promise<ExamMaterials> {
     // The quizzes that were made for it lie in the course too.
     (zib) => !zib.hasPowerup(AIPracticeExam),
   );
-  const chosen = isCourse(exam) ? all.filter((material) => !isWithoutWords(material)) : covered;
+  const chosen = isCourse(exam)
+    ? all.filter((material) => !isWithoutWords(material))
+    : // One on a document asks about that first.
+      all.filter((material) => material === exam || covered.includes(material));
   return { all, chosenIds: chosen.map(({ _id }) => _id) };
 }
 
@@ -45,7 +48,7 @@ const courseOfExam = async (exam: ZibObject): Promise<ZibObject | undefined> =>
 export async function continueExamSessionWithMaterials(exam: ZibObject, chosenIds: readonly string[]): Promise<void> {
   if (isCourse(exam)) return;
   const isCollection = exam.isExamCollectionOfDocuments();
-  const chosen = await getZibCollection(exam.owner).findManyAsync([...chosenIds]);
+  const chosen = await getZibCollection(exam.owner).findManyAsync(chosenIds.filter((id) => id !== exam._id));
   const present = await exam.getSourcesAsync();
   const { all } = await materialsOfExam(exam);
   const course = await courseOfExam(exam);
