@@ -47,6 +47,26 @@ test("a new version of a schedule changes what it says anew, and keeps what some
   expect(await find("version 5").documentsThisIsASourceOfAsync()).toEqual([]);
 });
 
+test("a schedule brings its lectures again once all of them were deleted, and no single one that somebody has taken out", async () => {
+  registerBuiltInPowerups([]);
+  const course = (await openOutline("course"))("course");
+  const times = { dueTime: "14:00", endTime: "15:00", evidence: "" };
+  const titles = ["Cells", "Genes"];
+  const read = async () => {
+    await store(
+      course,
+      "schedule",
+      titles.map((title, i) => ({ ...times, dueDate: inDays(i), kind: "lecture", title })),
+    );
+    return (await loadCourseItems(course)).lectures;
+  };
+  const [cells, genes] = await read();
+  await cells!.zib.remove("test");
+  expect((await read()).map(({ title }) => title)).toEqual(["Genes"]);
+  await genes!.zib.remove("test");
+  expect((await read()).map(({ title }) => title)).toEqual(titles);
+});
+
 test.each([
   ["is put off after its day", 6, inDays(9)],
   ["was taken off by somebody before its day", 2, undefined],

@@ -19,6 +19,7 @@ import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/sto
 import { setExamCoverageRange, syncCourseExamLectureRanges } from "../record/exam_coverage.ts";
 import {
   type ClassTodo,
+  type ClassTodosRecord,
   classTodosOf,
   isSameTitle,
   type ScheduleItem,
@@ -67,7 +68,7 @@ async function store(
   exams: DatedExam[],
 ) {
   const { sourceZibId } = summary;
-  const before = classTodosOf(course);
+  const before = await withoutDeletedKinds(course, classTodosOf(course));
   const isToCome = ({ dueDate }: ScheduleItem) => !dueDate || dueDate >= today();
   const wanted = analysed.filter((item) => (item.kind === "lecture" ? item.dueDate : isToCome(item)));
   const merged = mergeClassTodos(before, wanted, { sourceZibId, sourceKey: "schedule", replaces: true });
@@ -107,6 +108,17 @@ async function store(
     redone: () => inBackground(settleExams(course, moved)),
   });
   return scheduleImport;
+}
+
+const idOfNote = ({ calendarZibId, examZibId, taskZibId }: ClassTodo) => calendarZibId ?? examZibId ?? taskZibId;
+
+/** Whoever has deleted all lectures, or all exams, begins anew. A single one was taken out, and stays out. */
+async function withoutDeletedKinds(course: ZibObject, record: ClassTodosRecord): Promise<ClassTodosRecord> {
+  const made = record.todos.filter(idOfNote);
+  const present = await getZibCollection(course.owner).findManyAsync(made.map((todo) => idOfNote(todo)!));
+  const ids = new Set(present.map(({ _id }) => _id));
+  const kinds = new Set(made.filter((todo) => ids.has(idOfNote(todo)!)).map(({ kind }) => kind));
+  return { ...record, todos: record.todos.filter((todo) => !idOfNote(todo) || kinds.has(todo.kind)) };
 }
 
 const hasChanged = (one: ScheduleItem, other: ScheduleItem) =>
@@ -203,8 +215,8 @@ const isMoved = ({ date, from }: DatedExam) => toDayText(date) !== toDayText(fro
  * since. Nothing for what the user has removed.
  */
 async function moveCreated(course: ZibObject, known: ClassTodo, todo: ClassTodo, exams: DatedExam[]): Promise<void> {
-  const { calendarZibId, dueDate, examZibId, taskZibId, title } = todo;
-  const zib = await getZibCollection(course.owner).findOneAsync(calendarZibId ?? examZibId ?? taskZibId);
+  const { dueDate, examZibId, taskZibId, title } = todo;
+  const zib = await getZibCollection(course.owner).findOneAsync(idOfNote(todo));
   if (!zib || !dueDate) return;
   const isOldTitle = isSameTitle(zib.getKeyAsString(), known.title);
   if (isOldTitle && !isSameTitle(known.title, title)) await zib.update({ [ZibFieldKeys.KEY]: [title] });
