@@ -3,7 +3,7 @@ import { silentAiErrors } from "#client/ai_calls/calls/ai_call_error.ts";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { confirmNoPrivateChildren } from "#client/editor/note_views/shared_notes.ts";
-import { nameToPublish } from "#client/model/zib/shared_text.ts";
+import { nameToPublish, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -50,14 +50,14 @@ export async function reasonAgainstSharingFile(file: ZibObject, classId: string)
 }
 
 /** The first of the courses that a file suits. Nothing when nobody could say. */
-export async function findFittingCourse<Course extends { name: string }>(
+export async function findFittingCourse<Course extends { course: ZibObject }>(
   file: ZibObject,
   courses: readonly Course[],
 ): Promise<Course | undefined> {
   const text = await shareableText(file);
   if (!text) return undefined;
-  for (const course of courses.slice(0, MOST_COURSES_ASKED)) {
-    if ((await judgeFit(file, text, course.name)) === "allow") return course;
+  for (const listed of courses.slice(0, MOST_COURSES_ASKED)) {
+    if ((await judgeFit(file, text, sharedName(listed.course))) === "allow") return listed;
   }
   return undefined;
 }
