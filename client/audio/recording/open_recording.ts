@@ -1,4 +1,4 @@
-import { isOnlyAsked } from "#client/model/documents/sources.ts";
+import { takesNoNotes } from "#client/model/documents/sources.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Env } from "#libs/shared/env.ts";
@@ -14,7 +14,7 @@ export const recordingOf = async ({
 
 /** The document with the notes on it. */
 export const notesOf = async (recording: ZibObject): Promise<ZibObject | undefined> =>
-  (await recording.documentsThisIsASourceOfAsync()).find((document) => !isOnlyAsked(document));
+  (await recording.documentsThisIsASourceOfAsync()).find((document) => !takesNoNotes(document));
 
 /** Beside the notes that were taken during it. */
 export async function openRecording(recording: ZibObject | undefined): Promise<void> {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { calendarEventInfoOf, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
+import { takesNoNotes } from "#client/model/documents/sources.ts";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
@@ -44,7 +45,8 @@ test("a new version of a schedule changes what it says anew, and keeps what some
   expect([essay.getKeyAsString(), toDayText(taskOfZib(essay).dueDate!.date)]).toEqual(["Essay on cells", inDays(6)]);
   expect((await loadCourseItems(course)).lectures).toHaveLength(1);
   // None of them is taken for the notes on the schedule.
-  expect(await find("version 5").documentsThisIsASourceOfAsync()).toEqual([]);
+  const named = await find("version 5").documentsThisIsASourceOfAsync();
+  expect(named.filter((zib) => !takesNoNotes(zib))).toEqual([]);
 });
 
 test("a schedule brings its lectures again once all of them were deleted, and no single one that somebody has taken out", async () => {

@@ -176,8 +176,8 @@ async function create(course: ZibObject, todo: ClassTodo, exams: DatedExam[]): P
     });
     added.taskZibId = zib._id;
   }
-  // A to-do or a lecture would pass for the notes on the file: cards that are made of it would go below, and be deleted with it.
-  if (added.examZibId)
+  // A lecture would pass for the notes on the schedule: cards that are made of that would go below, and be deleted with it.
+  if (!added.calendarZibId)
     await zib.setSources(await getZibCollection(course.owner).findManyAsync(sources.map(({ zibId }) => zibId)));
   return added;
 }

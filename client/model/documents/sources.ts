@@ -56,10 +56,11 @@ export function ofSourceKind<Values extends Readonly<Record<SourceKind, unknown>
 }
 
 /**
- * Whether no notes belong there, though it names its sources: a quiz shows its questions and no lines, and an exam stays as an empty
- * deck when it is over.
+ * Whether no notes belong there, though it names its sources: a quiz shows its questions and no lines, an exam stays as an empty deck
+ * when it is over, and a homework that was found in a file is deleted when it is done.
  */
-export const isOnlyAsked = (document: ZibObject): boolean =>
+export const takesNoNotes = (document: ZibObject): boolean =>
+  document.getIsTodo() ||
   document.hasPowerup(AIPracticeExam) ||
   document.isExamCollectionOfDocuments() ||
   (document.hasPowerup(Deck) && document.childrenZibNumberIds().length === 0);

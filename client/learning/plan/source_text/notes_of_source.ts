@@ -1,11 +1,11 @@
-import { isOnlyAsked } from "#client/model/documents/sources.ts";
+import { takesNoNotes } from "#client/model/documents/sources.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 /** The documents with the notes on a source: those that name it, and itself when it holds notes or nothing else does. */
 async function getLinkedDocumentsOfLearningPage(source: ZibObject): Promise<ZibObject[]> {
-  const naming = (await source.documentsThisIsASourceOfAsync()).filter((document) => !isOnlyAsked(document));
+  const naming = (await source.documentsThisIsASourceOfAsync()).filter((document) => !takesNoNotes(document));
   const holdsNotes = (await source.childrenZibAsync()).some(
     (child) =>
       !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] &&
