@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
+import { startRecording, withMicrophone } from "./microphone.ts";
 import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { storedTexts } from "./stored_notes.ts";
@@ -42,6 +43,33 @@ test("what was typed a moment before the last window is closed is there at the n
   page = await application.window();
   await page.locator("main").getByText("Last words").waitFor();
   expect(application.pageErrors).toEqual([]);
+});
+
+test("a window that was loaded anew or kept a moment ago still stores the last words before it closes", async () => {
+  application = await Application.start(withMicrophone());
+  const page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Cell biology");
+  page.on("dialog", () => {});
+  const loaded = page.waitForEvent("load");
+  await page.evaluate(() => void setTimeout(() => location.reload()));
+  await loaded;
+  await page.locator("main").getByText("Cell biology").waitFor();
+  // By now the browser would ask itself, and take the words along.
+  await page.waitForTimeout(6000);
+  await startRecording(page, "Lecture");
+  const question = page.getByText("A recording is running. Do you want to end it?");
+  await page.close({ runBeforeUnload: true });
+  await question.waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await page.waitForTimeout(6000);
+  await page.locator(".outline-title").click();
+  await press(page, "End", " on plants");
+  await page.close({ runBeforeUnload: true });
+  await question.waitFor();
+  await page.getByRole("button", { name: "Close window" }).click();
+  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+  expect([...storedTexts(application.homeFolder).values()]).toContain("Lecture on plants");
 });
 
 test("a long document is read on where it was left, at every width and after a start", async () => {

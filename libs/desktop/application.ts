@@ -94,7 +94,6 @@ class Application {
   private readonly pageAddress: string;
   private readonly desktopSessionId = nanoid();
   private isOpen = false;
-  private isQuitting = false;
 
   constructor(
     private readonly options: ApplicationOptions,
@@ -242,7 +241,6 @@ class Application {
       menus,
       shortcuts,
       nativeHistory,
-      isQuitting: () => this.isQuitting,
     });
     registerSystemOperations({
       ipc,
@@ -275,9 +273,6 @@ class Application {
       if (this.isOpen) this.windows.createWindowIfMissing();
     });
     app.on("all-closed", () => !isMac && app.quit());
-    app.on("before-quit", () => {
-      this.isQuitting = true;
-    });
     app.on("quit", () => this.sqlite.handleExit());
   }
 

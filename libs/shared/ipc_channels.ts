@@ -163,6 +163,8 @@ export interface OneWayOperations {
     userCreatedAt: number | undefined,
   ];
   closeAppWindow: [];
+  /** The window was about to close or to load anew, and the person wants to keep it. */
+  reportStaying: [];
   /** Answered by a focus or a blur notification. */
   requestWindowFocusState: [];
   openNewAppWindow: [];
@@ -192,6 +194,7 @@ export const ONE_WAY_CHANNEL: { readonly [Operation in keyof OneWayOperations]: 
   requestSqliteServerState: "ipc_request_sqlite_server_state",
   applyDesktopAppChannel: "apply_desktop_app_channel",
   closeAppWindow: "close_app_window",
+  reportStaying: "report_staying",
   requestWindowFocusState: "request_window_focus_state",
   openNewAppWindow: "open_new_app_window",
   reportSignedInUser: "report_signed_in_user",

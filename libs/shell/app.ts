@@ -17,7 +17,7 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   readonly packaged: boolean;
   /** By the system, which gives it a few seconds. */
   isToldToEnd = false;
-  private isQuitting = false;
+  isQuitting = false;
   private instance: InstanceLock;
   private started: Promise<void> | undefined;
   private startsAgain = false;
@@ -52,10 +52,7 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   }
 
   quit() {
-    if (!this.isQuitting) {
-      this.isQuitting = true;
-      this.emit("before-quit");
-    }
+    this.isQuitting = true;
     const windows = this.parts.openWindows();
     for (const window of windows) window.close();
     if (windows.length === 0) this.finish();
@@ -64,6 +61,11 @@ export class App extends EventEmitter<AppEvents> implements ShellApp {
   restart() {
     this.startsAgain = true;
     this.quit();
+  }
+
+  cancelQuit() {
+    this.isQuitting = false;
+    this.startsAgain = false;
   }
 
   allWindowsClosed() {

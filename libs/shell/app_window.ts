@@ -141,9 +141,15 @@ export class AppWindow extends EventEmitter<WindowEvents> implements LinkedWindo
   }
 
   resumeLeaving() {
+    this.stay();
     if (!this.hasInterruptedReload) return this.close();
     this.hasInterruptedReload = false;
     this.reload();
+  }
+
+  /** The page does its part: when it is closed again soon, the browser must not ask in its place. */
+  stay() {
+    this.firstPreventedClose = 0;
   }
 
   focus() {

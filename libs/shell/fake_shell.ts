@@ -58,6 +58,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   readonly version: string;
   readonly packaged: boolean;
   started = false;
+  isQuitting = false;
   ended: "quit" | "restart" | "exit" | "relaunch" | undefined;
   badge = 0;
 
@@ -80,7 +81,7 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
     this.started = false;
   }
   quit() {
-    this.emit("before-quit");
+    this.isQuitting = true;
     for (const window of this.shell.windows.all()) window.close();
     if (this.shell.windows.all().length > 0 || this.ended) return;
     this.ended = "quit";
@@ -89,6 +90,9 @@ class FakeApp extends EventEmitter<AppEvents> implements ShellApp {
   restart() {
     this.quit();
     if (this.ended === "quit") this.ended = "restart";
+  }
+  cancelQuit() {
+    this.isQuitting = false;
   }
   /** The promise never settles, as if the process had ended. */
   exit(): Promise<never> {
@@ -185,6 +189,7 @@ export class FakeWindow extends EventEmitter<WindowEvents> implements ShellWindo
   resumeLeaving() {
     this.close();
   }
+  stay() {}
   closeByUser() {
     if (this.destroyed) return;
     this.emit("close");

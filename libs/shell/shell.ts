@@ -45,6 +45,8 @@ export interface Listens<Events extends Record<string, any[]>> {
 export interface ShellApp extends Listens<AppEvents> {
   readonly version: string;
   readonly packaged: boolean;
+  /** Since `quit` or `restart`, until `cancelQuit`. */
+  readonly isQuitting: boolean;
   /**
    * Becomes the one running instance for its user-data folder. Answers false when another one runs; that one then got
    * this process's arguments as `second-start`, and this process should end.
@@ -55,13 +57,15 @@ export interface ShellApp extends Listens<AppEvents> {
   /** Ends the browser and gives the lock back, for good. The process goes on. */
   stop(): Promise<void>;
   /**
-   * `before-quit`, then every window is closed, then `quit`, then the process ends. A page that prevents its unloading
+   * Every window is closed, then `quit`, then the process ends. A page that prevents its unloading
    * (it still has something to write) interrupts this; it resumes by calling `quit` again.
    */
   quit(): void;
   /** As `quit`, and starts the application again at the end, which gets the lock. */
   restart(): void;
-  /** Ends at once, without `before-quit` and `quit`; the browser still writes what it holds. */
+  /** Somebody keeps a window: `quit` and `restart` are over. */
+  cancelQuit(): void;
+  /** Ends at once, without `quit`; the browser still writes what it holds. */
   exit(code?: number): Promise<never>;
   /** As `exit`, and starts the application again. What the pages have not stored is lost. */
   relaunch(): Promise<never>;
@@ -75,7 +79,6 @@ export interface ShellApp extends Listens<AppEvents> {
 export type AppEvents = {
   /** Another start was attempted; its arguments, without the program. */
   "second-start": [args: string[], folder: string];
-  "before-quit": [];
   quit: [];
   "all-closed": [];
   /** macOS: the application was opened again, or became the active one. */
@@ -143,6 +146,8 @@ export interface ShellWindow extends Listens<WindowEvents> {
   close(): void;
   /** For a page that has prevented its unloading and is ready now: closes it, or loads it anew if that was asked for. */
   resumeLeaving(): void;
+  /** The page has asked, and the person keeps the window. */
+  stay(): void;
   focus(): void;
   minimize(): void;
   maximize(): void;

@@ -4,7 +4,7 @@ import { hasUnwrittenEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
-import { ipcClose } from "#client/runtime/window/desktop_host.ts";
+import { ipcClose, sendToHost } from "#client/runtime/window/desktop_host.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
 import { hasDatabaseError } from "#client/storage/jobs/database_error.ts";
@@ -52,7 +52,7 @@ async function storeAndClose(): Promise<void> {
   isStoring = true;
   if (!(await mayCloseWork(translate("Close window")))) {
     isStoring = false;
-    return;
+    return sendToHost("reportStaying");
   }
   let isStored: boolean;
   // Somebody may type until the window is gone.
@@ -64,6 +64,7 @@ async function storeAndClose(): Promise<void> {
   if (mayLeave && !isStored) await keepEverything().catch(() => {});
   isStoring = false;
   if (mayLeave) await ipcClose();
+  else sendToHost("reportStaying");
 }
 
 /** Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long. */

@@ -14,20 +14,23 @@ export interface WindowOperationsOptions {
   menus: Menus;
   shortcuts: GlobalShortcuts;
   nativeHistory: NativeHistory;
-  isQuitting(): boolean;
 }
 
 /** What the page may do with its window and tell the menus. */
 export function registerWindowOperations(options: WindowOperationsOptions): void {
-  const { ipc, shell, settings, windows, menus, shortcuts, nativeHistory, isQuitting } = options;
+  const { ipc, shell, settings, windows, menus, shortcuts, nativeHistory } = options;
 
   ipc.handle("PRINT_TO_PDF", ({ window }) => window.printToPdf());
   ipc.handle("RUN_SUPPORT_SCRIPT", ({ window }, script) => window.runScript(script));
   ipc.handle("MINIMIZE", ({ window }) => window.minimize());
   ipc.handle("MAXIMIZE", ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()));
   // A page that had something to write has interrupted the quitting; its own closing resumes it.
-  ipc.handle("CLOSE", ({ window }) => (isQuitting() ? shell.app.quit() : window.resumeLeaving()));
+  ipc.handle("CLOSE", ({ window }) => (shell.app.isQuitting ? shell.app.quit() : window.resumeLeaving()));
   ipc.on("closeAppWindow", ({ window }) => window.close());
+  ipc.on("reportStaying", ({ window }) => {
+    window.stay();
+    shell.app.cancelQuit();
+  });
   ipc.on("openNewAppWindow", () => void windows.createWindow());
   ipc.on("requestWindowFocusState", ({ window }) => {
     windows.notify(window, window.isFocused() ? "ipcListenOnWindowFocus" : "ipcListenOnWindowBlur");
