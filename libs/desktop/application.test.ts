@@ -104,6 +104,21 @@ test("whose notes cannot be opened hears why, and may close the empty window", a
   expect(shell.dialogs.shown).toMatchObject([{ options: { detail: expect.stringContaining("no engine") } }]);
 });
 
+test("a further window is of the same build as those that are there, until they all take the new one", async () => {
+  const plantBuild = (place: string, text: string) => {
+    mkdirSync(path.join(folder, place), { recursive: true });
+    writeFileSync(path.join(folder, place, "index.html"), text);
+  };
+  plantBuild("page", "old");
+  const { shell, window } = await open();
+  const servedPage = async () => (await shell.session.fetch("app://js/index.html")).text();
+  plantBuild("build_overrides/99.0.0", "new");
+  window.page.send(ONE_WAY_CHANNEL.openNewAppWindow);
+  expect([shell.windows.all().length, await servedPage()]).toEqual([2, "old"]);
+  window.page.send(ONE_WAY_CHANNEL.requestQuitAndInstall);
+  await vi.waitFor(async () => expect(await servedPage()).toBe("new"));
+});
+
 test("settings that cannot be stored keep no window from opening or closing", async () => {
   mkdirSync(`${settingsFile()}.new`);
   const { shell, window } = await open();

@@ -128,7 +128,8 @@ class Application {
       developerTools: Boolean(developmentServer) && !launchFacts.isAutomatedRun,
       prepare: (window) => {
         this.menus.openWindowsByKey(window);
-        this.updater.setBuildFolderPath();
+        // Only one heavy worker writes, and each build has its own: a window of another build would wait for it, empty.
+        if (shell.windows.all().length === 1) this.updater.setBuildFolderPath();
       },
       greet: (window) => this.greet(window),
       isOwnPage: (address) => this.isOwnPage(address),

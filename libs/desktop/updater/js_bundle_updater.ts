@@ -103,7 +103,7 @@ export class JsBundleUpdater {
     });
   }
 
-  /** Before each page that loads for the first time. */
+  /** Before the first window loads its page. */
   setBuildFolderPath(): void {
     try {
       this.options.builds.choose();
