@@ -1,5 +1,6 @@
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { listenToHost } from "#client/runtime/window/desktop_host.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { refusalIn } from "#client/storage/sqlite/refused_writes.ts";
@@ -17,6 +18,8 @@ import { hasScreenOfItsOwn } from "#client/window/trouble/known_errors.ts";
 import { DesktopMenuAction } from "#libs/shared/ipc_channels.ts";
 import { BACKUP_FAILED, DAMAGE_FOUND, tellsOfMissingNotes } from "#libs/shared/sqlite_wire.ts";
 
+const ALL_ARE_TOLD_MS = 500;
+
 /** What the main process tells the window. Messages from before its first screen have waited. */
 export function listenToMainProcess(): void {
   listenToHost("ipcListenOnErrorToast", (text) => {
@@ -29,7 +32,7 @@ export function listenToMainProcess(): void {
   });
   listenToHost("ipcListenOnNavigateBack", () => router.back());
   listenToHost("ipcListenOnNavigateForward", () => router.forward());
-  listenToHost("ipcListenOnReloadApp", () => whenNothingIsUnderWay(reloadForHost));
+  listenToHost("ipcListenOnReloadApp", () => void whenNothingIsUnderWay(reloadForHost));
   listenToHost("ipcListenOnDeepLink", openDeepLink);
   listenToHost("ipcListenOnDesktopMenuAction", (action) => {
     if (action === DesktopMenuAction.NEW_TAB) void inFront(openNewTab);
@@ -53,13 +56,22 @@ const inFront = async (open: () => unknown) => (await leavePopups()) && open();
 
 const reloadForHost = () => void reloadUnlessWordsAreLost("ipcListenOnReloadApp");
 
-/** An update of the page has time until a recording ends. */
-function whenNothingIsUnderWay(run: () => void): void {
-  Tracker.autorun((computation) => {
-    if (unwrittenWork.questions().length > 0) return;
-    computation.stop();
-    run();
-  }, "whenNothingIsUnderWay");
+/**
+ * An update of the page has time until a recording ends, in whatever window: one that takes it before the others waits for them, and
+ * shows nothing.
+ */
+async function whenNothingIsUnderWay(run: () => void): Promise<void> {
+  const isOver = new Promise<void>((end) => {
+    Tracker.autorun((computation) => {
+      if (unwrittenWork.questions().length > 0) return;
+      computation.stop();
+      end();
+    }, "whenNothingIsUnderWay");
+  });
+  // All are told in the same moment, and hold it together until the last one is ready.
+  const lock = "whenNothingIsUnderWay";
+  await navigator.locks.request(lock, { mode: "shared" }, () => Promise.all([isOver, sleep(ALL_ARE_TOLD_MS)]));
+  await navigator.locks.request(lock, () => run());
 }
 
 /** The notes themselves are saved, so nothing else tells of it. */
