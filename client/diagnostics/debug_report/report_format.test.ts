@@ -44,6 +44,10 @@ describe("logs", () => {
       "download file: selectedFilePath /home/a/My biopsy.png",
       "Showing 1 most recent lines from debug.log\ndownload file: selectedFilePath",
     ],
+    [
+      "[2026-01-31 09:00:00.000] [info]   Rename /home/a/My diary.md.unfinished /home/a/My diary.md",
+      "Showing 1 most recent lines from debug.log\n[2026-01-31 09:00:00.000] [info]   Rename",
+    ],
   ])("of the main process: %j", (text, shown) => expect(latestLines(text)).toBe(shown));
 
   test("what the ring has dropped is told", () => {
