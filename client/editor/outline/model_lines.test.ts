@@ -270,6 +270,17 @@ test("a filter shows lines with what they stand in, and leaves what is stored", 
   expect(await shown()).toBe("a\n|\nb\nc");
 });
 
+test("a filter shows what comes from another document, and no longer what has gone there", async () => {
+  provideOutline();
+  const away = await createZib(zib("doc").owner);
+  const there = { portalId: away._id, parentId: away._id };
+  outline.showOnly(["a1", "c"]);
+  await outline.notes.move(["c"], { portalId: "doc" }, there);
+  expect(await shown()).toBe("a\n  a1");
+  await outline.notes.move(["c"], there, { portalId: "doc", parentId: "a", afterId: "a1" });
+  expect(await shown()).toBe("a\n  a1\n  c");
+});
+
 test("what a filter leaves out stays in its column, or is named before it goes", async () => {
   provideOutline();
   await outline.notes.move(["b", "c"], { portalId: "doc" }, { portalId: "doc", parentId: "a1" });

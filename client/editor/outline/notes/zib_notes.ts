@@ -456,6 +456,7 @@ export class ZibNotes implements NotesPort {
         } else {
           for (const path of paths) {
             this.finishedTodos.follow(zibId, path);
+            if (path === PARENT) for (const filter of lineFilters.values()) filter.followMove(zibId);
             changesOfPath(zibId, path, (id) => this.parentOf(id)).forEach(listener);
             if (path === PARENT) for (const id of this.portalsWithSeveralItems) listener({ zibId: id, shown: true });
           }
@@ -633,7 +634,7 @@ export class ZibNotes implements NotesPort {
       matchNewParentCardItemState: hasNewParent,
     });
     if (isLeavingPortal) await this.deletePortalIfEmpty(from.portalId);
-    else for (const zibId of zibIds) this.keepInFilter(zibId, to);
+    for (const zibId of zibIds) this.keepInFilter(zibId, to);
     if (unhidden.length > 0) void this.settled().then(() => askToUnshare(unhidden));
   }
 

@@ -15,7 +15,11 @@ export class LineFilter implements FilteredView {
   private readonly ways = new Set<string>();
   private readonly states = new Map<string, PortalHiddenState>();
 
-  constructor(rootId: string, zibIds: Iterable<string>, parentOf: (zibId: string) => string | undefined) {
+  constructor(
+    private readonly rootId: string,
+    zibIds: Iterable<string>,
+    private readonly parentOf: (zibId: string) => string | undefined,
+  ) {
     for (const zibId of zibIds) {
       // The way to many lines is the same.
       for (let id: string | undefined = zibId; id && id !== rootId && !this.states.has(id); ) {
@@ -43,6 +47,14 @@ export class LineFilter implements FilteredView {
     this.included.add(zibId);
     // Also where it stands below a line that leaves out others.
     this.states.set(zibId, EXPLICITLY_INCLUDED);
+  }
+
+  /** What has left the document is seen there no longer, until undo brings it back. */
+  followMove(zibId: string): void {
+    let above = this.parentOf(zibId);
+    while (above && above !== this.rootId) above = this.parentOf(above);
+    if (!above) this.included.delete(zibId);
+    else if (this.hiddenState(zibId) === EXPLICITLY_INCLUDED) this.included.add(zibId);
   }
 
   isExpanded(zibId: string): boolean {
