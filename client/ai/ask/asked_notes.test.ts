@@ -194,10 +194,11 @@ test("an answer that a reply adds to a list is asked like the others", async () 
   const { AskedNotes } = await import("./asked_notes.ts");
   const card = await createChildZib(await createZib(), { key: ["Which ions?"] });
   await (await createChildZib(card, { key: ["Sodium"] })).setIsCardItem(true);
-  await createChildZib(card, { key: ["See page 3"] });
+  const hint = await createChildZib(card, { key: ["See page 3"] });
   const asked = (await AskedNotes.read([card]))!;
   const reply = "- Which ions? [1]\n  - Calcium\n  - Sodium [2]\n  - Potassium\n  - See page 3 [3]\n  - And 4";
   await asked.replaceWith(readReplyLines(reply));
+  await (await AskedNotes.read([hint]))!.replaceWith(readReplyLines("- Read more\n- See page 3 [1]"));
   const answers = (await card.childrenZibAsync()).filter((line) => line.getIsCardItem());
   expect(answers.map((line) => line.getKeyAsString())).toEqual(["Calcium", "Sodium", "Potassium"]);
 });
@@ -218,7 +219,7 @@ test("a picture goes with the lines around it when a reply arranges them anew", 
   expect((await document.allDescendantsAsync()).filter((line) => line.isTextEmpty())).toHaveLength(1);
 });
 
-test("a line becomes a heading and stays itself, whether a reply gives its number or not", async () => {
+test("a line becomes a heading and stays itself, whether a reply gives its number or not, unless it also stays below", async () => {
   await openModel(server);
   const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
   const { AskedNotes } = await import("./asked_notes.ts");
@@ -235,4 +236,6 @@ test("a line becomes a heading and stays itself, whether a reply gives its numbe
     ["Pumps", "H1"],
     ["Example", "H1"],
   ]);
+  const [heading] = asked.numbered(readReplyLines("# Pumps\n- Pumps"));
+  expect([heading!.number, heading!.children[0]!.number]).toEqual([undefined, 2]);
 });

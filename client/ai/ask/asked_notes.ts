@@ -40,6 +40,8 @@ interface ReplyTarget {
   first: number;
   /** The same for a new line, as an outline has it. */
   place: Place;
+  /** The line in the place of which the first one comes. */
+  instead?: ZibObject;
   /** The numbers that lines have taken. */
   used: Set<number>;
   readsCards: boolean;
@@ -165,7 +167,8 @@ export class AskedNotes {
     const lines = all(reply);
     const used = new Set(lines.map(({ number }) => number));
     const free = [...this.byNumber].filter(([number]) => !used.has(number));
-    for (const line of lines) {
+    // A new heading may repeat the words of a line below it.
+    for (const line of lines.toSorted((a, b) => (a.headingLevel ?? 0) - (b.headingLevel ?? 0))) {
       if (line.number !== undefined) continue;
       const same = free.findIndex(([, note]) => textToSend(note) === line.text);
       if (same !== -1) line.number = free.splice(same, 1)[0]![0];
@@ -235,7 +238,8 @@ export class AskedNotes {
         ...{ portalId: parent._id, parentId: parent._id },
         afterId: (await parent.childrenZibAsync())[first - 1]?._id,
       };
-      await this.place(reply, { parent, first, place, used, readsCards: this.hasCards });
+      const instead = this.outermost[0];
+      await this.place(reply, { parent, first, place, instead, used, readsCards: this.hasCards });
       for (const [number, { zib, text }] of [...this.byNumber].toReversed()) {
         // What the model has never seen stays, such as a picture, and so does the line above it.
         if (used.has(number) || text === "" || (await zib.childrenZibAsync()).length > 0) continue;
@@ -311,7 +315,7 @@ export class AskedNotes {
     const { parent, first, readsCards, used } = target;
     let { place } = target;
     let position = first;
-    let beside: ZibObject | undefined;
+    let beside = target.instead;
     for (const { number, text, headingLevel, children } of lines) {
       const known = number === undefined || used.has(number) ? undefined : this.byNumber.get(number);
       let zib: ZibObject;
@@ -339,7 +343,7 @@ export class AskedNotes {
         this.added ??= zib._id;
       }
       const below = { portalId: place.portalId, parentId: zib._id };
-      await this.place(children, { ...target, parent: zib, first: 0, place: below });
+      await this.place(children, { ...target, parent: zib, first: 0, place: below, instead: undefined });
       if (zib.parent !== parent._id) continue;
       // Lines that now stand below it may have stood before it.
       position = (zib.positionAmongSiblings() ?? position) + 1;
