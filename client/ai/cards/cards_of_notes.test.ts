@@ -21,14 +21,17 @@ test("cards of a document that is chosen in its folder come into it, and those o
   const folder = await createDocument("userA", { isFolder: true });
   const document = await createDocument("userA", { folder, fields: { key: ["Cells"] } });
   await createChildZib(document, { key: ["They live"] });
+  const inner = await createDocument("userA", { folder, isFolder: true, fields: { key: ["Mammals"] } });
   const card = { type: "question_answer", question: "Do they live?", answer: "Yes" } as const;
-  for (const chosen of [[document], [document, await createDocument("userA", { folder, fields: { key: ["Mice"] } })]]) {
+  const mice = await createDocument("userA", { folder, fields: { key: ["Mice"] } });
+  for (const chosen of [[document], [document, mice], [inner]]) {
     await makeCardsOfNotes(chosen);
     await saveGeneratedCards([{ concept: "", card, sectionIndex: "1", sectionTitle: "" }], opened.at(-1)!.place);
   }
-  const below = await Promise.all([folder, document].map((zib) => zib.childrenZibAsync()));
+  const below = await Promise.all([folder, document, inner].map((zib) => zib.childrenZibAsync()));
   expect(below.map((zibs) => zibs.map((zib) => zib.getKeyAsString()))).toEqual([
-    ["Mice", "Flashcards: Selected text", "Cells"],
+    ["Mice", "Flashcards: Selected text", "Mammals", "Flashcards: Selected text", "Cells"],
     ["They live", "Do they live?"],
+    [],
   ]);
 });

@@ -38,7 +38,7 @@ export async function makeCardsOfNotes(
   // Beside documents in a folder, each card would be one, too.
   const place = !parent?.isExplicitFolder()
     ? beside
-    : outermost.length === 1
+    : outermost.length === 1 && !last.isExplicitFolder()
       ? await placeOfCardOn(last)
       : { ...beside, heading: translate("Flashcards: {{title}}", { title }) };
   openCardDialog({ title, sections: [{ title, text, images }], place, source: last, mode });
