@@ -13,16 +13,7 @@ import { cardSources } from "../needs.ts";
 import { areConceptUnderlinesShownIn, extractedConceptsIn, findConceptsInText } from "./index/concept_index.ts";
 import type { ConceptOccurrence } from "./index/concept_words.ts";
 import { findWordMatches } from "./index/term_places.ts";
-import {
-  changedBlocks,
-  isInRange,
-  PRIVATE_LINES,
-  ReadText,
-  sentenceAt,
-  textOfRange,
-  UNEXPLAINED,
-  wordAt,
-} from "./read_text.ts";
+import { changedBlocks, isInRange, ReadText, sentenceAt, textOfRange, UNEXPLAINED, wordAt } from "./read_text.ts";
 import { showSelectedTextChips } from "./selected_text_chips.tsx";
 import { isAiExplainPopupEnabled } from "./term_tabs.tsx";
 import { explainWords, type WordsToExplain } from "./word_popup.tsx";
@@ -184,10 +175,6 @@ export class ExplainedElement {
     const words = selection?.toString().trim() && textOfRange(selection.getRangeAt(0));
     if (!words || surface === "editor" || !this.element.contains(selection!.anchorNode)) return;
     if (!Tracker.nonreactive(() => mayUseAi(note ? [note] : [], AiFeature.ExplainPopup))) return;
-    const { startContainer, endContainer } = selection!.getRangeAt(0);
-    const isPrivate = (end: Node) =>
-      (end instanceof Element ? end : end.parentElement!).closest(PRIVATE_LINES) !== null;
-    if (isPrivate(startContainer) || isPrivate(endContainer)) return;
     const { text } = this.content;
     const start = text.indexOf(words);
     const around = start < 0 ? { text: words, start: 0 } : { text, start };

@@ -9,13 +9,15 @@ const FORMULAS = "[role=math]";
 const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, blockquote, figcaption, div, section, article";
 
 /** As practice draws the private lines of a card that is none itself. */
-export const PRIVATE_LINES = "div[contenteditable=false]";
+const PRIVATE_LINES = "div[contenteditable=false]";
 
 /** As somebody has typed it. What draws it has each sign twice. */
 const sourceOf = (formula: Element) => `$${formula.querySelector("annotation")?.textContent ?? formula.textContent}$`;
 
 /** What a person reads there, without what is pressed, without private lines and without the names of private notes. */
 export function textOfRange(range: Range): string {
+  const { commonAncestorContainer: around } = range;
+  if ((around instanceof Element ? around : around.parentElement)?.closest(PRIVATE_LINES)) return "";
   const copy = document.createElement("div");
   copy.append(range.cloneContents());
   for (const formula of copy.querySelectorAll(FORMULAS)) formula.replaceWith(sourceOf(formula));
