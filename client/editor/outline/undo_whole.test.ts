@@ -418,6 +418,21 @@ test.each([
   expect(await learnt()).toEqual(before);
 });
 
+test("a formula that is cut into a line with another one keeps what was learnt of its blank", async () => {
+  const [stays, moves] = [formula("{{c1::a}}"), formula("{{c1::b}}")];
+  const { outline, learnt } = await openLearnt({ text: { key: [stays] } }, { text: { key: [moves, " rest"] } });
+  const { writeWhenInserted } = await import("./pasting/line_clipboard.ts");
+  const [upperId, cutFrom] = outline.tree.root.childrenNodes.map(({ zibId }) => zibId) as [string, string];
+  const paste = { text: "", html: "", entries: {}, files: [], richText: [moves], cutFrom };
+  outline.texts.edit(cutFrom, [" rest"]);
+  writeWhenInserted(paste, outline, () => upperId);
+  outline.texts.edit(upperId, [stays, ...paste.richText]);
+  await null;
+  expect(await learnt()).toEqual(["c1:1, c2:1", ""]);
+  await outline.undo();
+  expect(await learnt()).toEqual(["c1:1", "c1:1"]);
+});
+
 test("a line that is made again has what came to it silently since", async () => {
   const { outline, getZibCollection } = await openOutline();
   const { writeGuarantee } = await import("#client/storage/locks/write_guarantee.ts");

@@ -5,6 +5,7 @@ import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../../clipboard/copied_lines.ts";
 import { bringFiles, isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
 import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
+import { withFreeLatexClozes } from "../../formulas/latex_clozes.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
@@ -208,23 +209,31 @@ export function copyByEvent(copy: (data: DataTransfer) => void): void {
   removeEventListener("copy", write, { capture: true });
 }
 
-/** The editor inserts it next. What is typed behind it is a step of its own. */
+/** The editor inserts it next, as this leaves it. What is typed behind it is a step of its own. */
 export function writeWhenInserted(
-  { cutFrom, richText = [] }: LinePaste,
-  parts: OutlineParts,
+  paste: LinePaste,
+  { notes, texts, writes }: OutlineParts,
   noteId: () => string,
 ): void {
-  const { notes, texts, writes } = parts;
+  const cutFrom = paste.cutFrom === noteId() ? undefined : paste.cutFrom;
+  const left = cutFrom ? texts.richTextOf(cutFrom) : [];
+  const around = cutFrom ? [...texts.richTextOf(noteId()), ...left] : [];
+  // Each line counts the blanks of its formulas: two of one name would share a card.
+  const { text: moved, newIds } = withFreeLatexClozes({ key: paste.richText ?? [] }, { key: around });
+  if (newIds.size > 0) paste.richText = moved.key;
+  const staying = clozeIdentifiersInText(left);
+  const renamed = new Map([...newIds].filter(([id]) => !staying.includes(id)));
   queueMicrotask(() => {
     const zibId = noteId();
-    if (cutFrom && cutFrom !== zibId) {
+    if (cutFrom) {
       const writeTexts = [cutFrom, zibId].map((id) => texts.writeOfNow(id));
       void writes.add("pasteCutWords", async () => {
         for (const write of writeTexts) await write();
-        await notes.moveCards(cutFrom, zibId, false, clozeIdentifiersInText(richText));
+        if (renamed.size > 0) await notes.renameClozes(cutFrom, notes.text(cutFrom), renamed);
+        await notes.moveCards(cutFrom, zibId, false, clozeIdentifiersInText(moved.key));
       });
     } else texts.endTyping();
-    const text = lineTextOf(richText);
+    const text = lineTextOf(moved.key);
     if (hasLinkedDrawings(text)) void writes.whenIdle().then(() => notes.keepImages(zibId, text));
   });
 }
