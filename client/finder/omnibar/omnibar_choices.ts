@@ -1,6 +1,6 @@
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
-import { removalDialogs } from "#client/model/needs.ts";
+import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { createZib, getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { incrementRecencyFrequency } from "#client/search/search_cache.ts";
@@ -61,13 +61,7 @@ async function moveNotes(
     first.setParentMove(target, { sourcePortalId: portalId, otherZibIds, finishesEditing }),
   );
   // The keys behind Enter are held until the choice is done: the question needs them.
-  inBackground(offerUnsharing(open.filter((zib) => zib.getHasAncestorWithPrivatePowerup())));
-}
-
-/** Others would go on reading what is private now, as after it is made private itself. */
-async function offerUnsharing(hidden: readonly ZibObject[]): Promise<void> {
-  const unshare = hidden.length > 0 && (await removalDialogs().unsharingQuestion?.(hidden));
-  if (unshare) await unshare();
+  inBackground(askToUnshare(open));
 }
 
 /** What the user chose stays, the note from which they came becomes part of it. Its name is one of those of the other. */

@@ -1,4 +1,4 @@
-import { removalDialogs } from "#client/model/needs.ts";
+import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { FIRST_ORDER_KEY, fractionalPositionsForInsert } from "#client/model/order_keys.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
@@ -35,8 +35,5 @@ export async function moveDocument(zibId: string, place: DropPlace, data: Docume
     await Promise.all(keys.map(([id, key]) => write(id, { [PARENT_FRACTIONAL_INDEX]: key })));
     if (zib.parent) await zib.setParent(null);
   });
-  // Others would go on reading it, as after a document is made private itself.
-  const isHidden = !wasPrivate && zib.getHasAncestorWithPrivatePowerup();
-  const unshare = isHidden && (await removalDialogs().unsharingQuestion?.([zib]));
-  if (unshare) await unshare();
+  if (!wasPrivate) await askToUnshare([zib]);
 }

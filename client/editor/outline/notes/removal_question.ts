@@ -76,13 +76,6 @@ export async function questionBeforeRemoval(
   };
 }
 
-/** Others would go on reading what has just come below something private. */
-export async function askToUnshare(moved: readonly ZibObject[]): Promise<void> {
-  const hidden = moved.filter((zib) => zib.getHasAncestorWithPrivatePowerup());
-  const unshare = hidden.length > 0 && (await removalDialogs().unsharingQuestion?.(hidden));
-  if (unshare) await unshare();
-}
-
 /** One question for all of them. */
 async function questionAboutImpact(
   zibs: readonly ZibObject[],

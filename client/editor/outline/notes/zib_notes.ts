@@ -1,6 +1,7 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
+import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
@@ -67,7 +68,7 @@ import type {
   Place,
   ShownIn,
 } from "./notes_port.ts";
-import { askToUnshare, questionBeforeRemoval } from "./removal_question.ts";
+import { questionBeforeRemoval } from "./removal_question.ts";
 import { isWrittenBesideTable, loadTagPage, tableOnPageOf } from "./tag_page.ts";
 import { whenEditsAreWritten } from "./write_queue.ts";
 import { ZibCreation } from "./zib_creation.ts";
