@@ -9,8 +9,8 @@ import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { LinkType } from "#client/storage/tinygraph/graph_codes.ts";
-import { hasPowerup } from "#client/storage/tinygraph/queries/kind_tests.ts";
-import { descendantsInOrder } from "#client/storage/tinygraph/queries/tree.ts";
+import { hasPowerup, isPrivate } from "#client/storage/tinygraph/queries/kind_tests.ts";
+import { descendantsInOrder, isInPrivateProperty } from "#client/storage/tinygraph/queries/tree.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { lowestSearchCost, makeRankedQuery, type RankedQuery, rankSearchMatch } from "./ranking.ts";
 import { prepSearchCache } from "./search_cache.ts";
@@ -274,7 +274,8 @@ class SearchRun {
       isFolder: entry.IS_FOLDER,
       isTag: graph.linkedZibs(note, LinkType.TAGGED_WITH_THIS).length > 0,
       isFile: hasPowerup(graph.kind(note), BuiltInPowerupCode.UploadedFile),
-      isPrivate: graph.forest.path(note).some((each) => hasPowerup(graph.kind(each), BuiltInPowerupCode.SuperPrivate)),
+      isPrivate:
+        graph.forest.path(note).some((each) => isPrivate(graph.kind(each))) || isInPrivateProperty(graph, note),
       cost,
     };
   }

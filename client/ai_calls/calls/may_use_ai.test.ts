@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { isAnyPrivate } from "./may_use_ai.ts";
@@ -15,4 +16,16 @@ test("a quiz is private with the notes that it is on, and other notes are not wi
   await zib("folder").addPowerupByCode(SuperPrivate);
   expect(isAnyPrivate([zib("quiz")])).toBe(true);
   expect(isAnyPrivate([zib("summary")])).toBe(false);
+});
+
+test("what notes hold for a private property is private, with the lines in it, and the notes are not", async () => {
+  registerBuiltInPowerups([]);
+  const zib = await openOutline("person\n  salary\nann");
+  await zib("salary").setIsSlot(true);
+  await zib("ann").setSlotValue("salary", ["much"]);
+  const [value] = zib("ann").childrenZibLazy();
+  const line = await createChildZib(value!, { key: ["more"] });
+  expect([value!, line].map((each) => isAnyPrivate([each]))).toEqual([false, false]);
+  await zib("salary").setIsPrivate(true);
+  expect([value!, line, zib("ann")].map((each) => isAnyPrivate([each]))).toEqual([true, true, false]);
 });

@@ -38,6 +38,7 @@ export interface PowerupReading {
   getAppliedPowerupCodes(): string[];
   getAppliedPowerupReadableNames(): string[];
   getDirectlyHasPrivatePowerup(): boolean;
+  /** Whether it is private by itself, by what it stands in, or as the value of a private property. */
   getHasAncestorWithPrivatePowerup(): boolean;
 
   /** The plain text in the slot. */
@@ -128,7 +129,8 @@ defineZibMethods<PowerupReading>(
       return this.hasPowerup(BuiltInPowerupCode.SuperPrivate);
     },
     getHasAncestorWithPrivatePowerup() {
-      return this.getDirectlyHasPrivatePowerup() || this.hasRecursivePowerup(BuiltInPowerupCode.SuperPrivate);
+      if (this.hasRecursivePowerup(BuiltInPowerupCode.SuperPrivate)) return true;
+      return askGraph(this, false, (graph, id) => graph.isInPrivateProperty(id));
     },
 
     getPowerupProperty(code, slotCode) {

@@ -10,6 +10,7 @@ import { KeptSlot } from "./zib_document.ts";
 // Late in the evening, what is due in some hours is no longer due today.
 vi.hoisted(() => vi.useFakeTimers({ now: new Date().setHours(10), toFake: ["Date"] }));
 
+const { Slot, SuperPrivate } = BuiltInPowerupCode;
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
@@ -70,7 +71,14 @@ test("today's cards come by the status of their decks, oldest first, with new an
 
 test("a day has room for so many new and stale cards, but for those of exams and what was answered today", async () => {
   const { graph, numberOf } = await makeGraph(
-    { exam: deck("Exam"), active: deck("Active"), free: {}, hidden: { powerups: [BuiltInPowerupCode.SuperPrivate] } },
+    {
+      exam: deck("Exam"),
+      active: deck("Active"),
+      free: {},
+      hidden: { powerups: [SuperPrivate] },
+      column: { powerups: [Slot, SuperPrivate] },
+      cell: { parent: "free", key: [{ i: RichTextElementKind.ZIB, _id: "column" }] },
+    },
     {
       "exam new": due("exam", -HOUR, { isNew: true, lastRepetitionTime: 0 }),
       "forgotten today": due("free", -HOUR, { isNew: true, lastRepetitionTime: now - 1 }),
@@ -81,6 +89,7 @@ test("a day has room for so many new and stale cards, but for those of exams and
       "stale 2": due("free", -4 * DAY, { staleTime: now - DAY, lastRepetitionTime: now - 9 * DAY }),
       // Not shown, it takes no other's room.
       "hidden new": due("hidden", -9 * HOUR, { isNew: true, lastRepetitionTime: 0 }),
+      "hidden value": due("cell", -9 * HOUR, { isNew: true, lastRepetitionTime: 0 }),
     },
   );
   const rules: RulesOfToday = {
@@ -90,7 +99,7 @@ test("a day has room for so many new and stale cards, but for those of exams and
   };
   const cards = (ignored: string[]) => graph.todaysCards(20, "last", "last", false, ignored, [], rules);
   const visible = ["exam new", "active new", "stale 1", "new 1", "forgotten today"];
-  expect((await cards([])).toSorted()).toEqual([...visible, "hidden new"].toSorted());
+  expect((await cards([])).toSorted()).toEqual([...visible, "hidden new", "hidden value"].toSorted());
   expect(await graph.cardsOfToday(rules)).toEqual({
     exams: [1],
     studied: 1,
@@ -98,7 +107,7 @@ test("a day has room for so many new and stale cards, but for those of exams and
     heldBack: { fresh: 1, stale: 1 },
   });
   // What the queue has already takes its place.
-  const taken = ["new 2", "stale 2", "hidden new"];
+  const taken = ["new 2", "stale 2", "hidden new", "hidden value"];
   expect(await cards(taken)).toEqual(["exam new", "active new", "forgotten today"]);
   expect(await graph.cardsOfToday(rules, now, taken)).toMatchObject({ exams: [1], studied: 1, others: 1 });
 });

@@ -25,6 +25,7 @@ import {
   descendantsInOrder,
   hasOutlineChildren,
   inDocumentOrder,
+  isInPrivateProperty,
   isPowerupProperty,
 } from "./queries/tree.ts";
 import { contextsShowing, documentsIn, zoomInformation } from "./queries/visibility.ts";
@@ -277,6 +278,10 @@ export class NoteQuestions extends GraphUpdates {
   anyAncestorHasPowerup(zib: number, code: string): boolean {
     const ancestors = this.graph.forest.path(zib).slice(0, -1);
     return ancestors.some((ancestor) => hasPowerup(this.graph.kind(ancestor), code));
+  }
+
+  isInPrivateProperty(zib: number): boolean {
+    return isInPrivateProperty(this.graph, zib);
   }
 
   /** Whether one of its sources, or anything above one, has the powerup. */

@@ -1,10 +1,10 @@
 import type { Graph } from "../core/graph.ts";
 import { NodeStatus } from "../core/node_ids.ts";
-import { DeckActiveStatus } from "../graph_codes.ts";
+import { DeckActiveStatus, LinkType } from "../graph_codes.ts";
 import { type DueTimes, isDue, isNew, isStale, nthSmallest, wasPractisedOn } from "./cards.ts";
 import type { KeptDecks } from "./kept_decks.ts";
 import { isPrivate } from "./kind_tests.ts";
-import { descendantsInOrder } from "./tree.ts";
+import { descendantsInOrder, slotOfPropertyChild } from "./tree.ts";
 
 /** Where new or stale cards come among the others. Any other text mixes them in. */
 export type CardMode = "excluded" | "first" | "last" | (string & {});
@@ -113,7 +113,10 @@ function examsByZib(graph: Graph, { scopes }: KeptDecks, exams: readonly ExamOfT
 
 function hiddenZibs(graph: Graph, { hidesPrivate }: RulesOfToday): ReadonlySet<number> {
   const zibs = hidesPrivate ? graph.zibsOfKind(isPrivate) : [];
-  return new Set(zibs.flatMap((zib) => [zib, ...descendantsInOrder(graph, zib)]));
+  const valuesOf = (slot: number) =>
+    graph.linkedZibs(slot, LinkType.BACK_KEY_REFERENCE).filter((zib) => slotOfPropertyChild(graph, zib) === slot);
+  const hidden = zibs.flatMap((zib) => [zib, ...valuesOf(zib)]);
+  return new Set(hidden.flatMap((zib) => [zib, ...descendantsInOrder(graph, zib)]));
 }
 
 export interface CardsOfToday {

@@ -2,7 +2,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { Graph } from "../core/graph.ts";
 import { ZibMark } from "../core/zib_kinds.ts";
 import { LinkType } from "../graph_codes.ts";
-import { hasMark, hasPowerup, isEmbeddedSearch } from "./kind_tests.ts";
+import { hasMark, hasPowerup, isEmbeddedSearch, isPrivate } from "./kind_tests.ts";
 
 /** Every present Zib below, parents before children and siblings in order, without the Zib itself. */
 export function descendantsInOrder(
@@ -56,6 +56,10 @@ export function slotOfPropertyChild(graph: Graph, zib: number): number {
   const kind = graph.kind(slot);
   return hasPowerup(kind, BuiltInPowerupCode.Slot) || hasMark(kind, ZibMark.REPRESENTS_POWERUP_SLOT) ? slot : 0;
 }
+
+/** Whether it is the value of a private property, or stands in one. */
+export const isInPrivateProperty = (graph: Graph, zib: number): boolean =>
+  graph.forest.path(zib).some((each) => isPrivate(graph.kind(slotOfPropertyChild(graph, each))));
 
 /** Whether a Zib stands for a slot of a powerup that its parent has. */
 export function isPowerupProperty(graph: Graph, zib: number): boolean {
