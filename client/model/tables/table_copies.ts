@@ -8,7 +8,8 @@ import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { linkSearchPortalToTag } from "./new_tables.ts";
 import { isTableOfOldKind } from "./old_tables.ts";
-import { rowsOfTable } from "./table_data.ts";
+import { createRows, orderRows } from "./row_writing.ts";
+import { isSimpleTable, rowsOfTable } from "./table_data.ts";
 
 const { EMBEDDED_SEARCH_ID, PORTAL_DIRECTLY_INCLUDED_ZIB } = ZibFieldKeys;
 
@@ -52,6 +53,8 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
   }
   await copy.update({ ...fieldsOfCopy(table, mapId), [EMBEDDED_SEARCH_ID]: undefined });
   if (!withRows) await copy.update({ [PORTAL_DIRECTLY_INCLUDED_ZIB]: undefined });
+  // It would make its first row by itself, and undo would leave the table for the sake of that.
+  if (!withRows && isSimpleTable(table)) await createRows(newTag, 1, (ids) => orderRows(copy, ids, ids));
   return newTag;
 }
 
