@@ -341,6 +341,30 @@ test("a line that one device has deleted and another one corrected comes back wi
   }
 });
 
+test("a value that is written for a note which another device has deleted brings that back", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const [laptop, phone] = devices;
+  const book = await createZib(laptop.owner, { _id: "book", [KEY]: ["Book"] });
+  const status = await book.createSlotForTag();
+  const emma = await createZib(laptop.owner, { _id: "emma", [KEY]: ["Emma"], parent: "book" });
+  await emma.addTypeParent(book);
+  await exchangeAll();
+  await (await phone.notes.findOneAsync("emma"))!.setSlotValue(status._id, ["read"]);
+  await sleep(2);
+  await removeZibs([emma], RemoveReason.DELETE_ROW);
+  await exchangeAll();
+  for (const { notes } of devices) {
+    const back = (await notes.findOneAsync("emma"))!;
+    expect([back.parent, back.typeParentIds(), await back.getSlotValueAsync(status._id)]).toEqual([
+      "book",
+      ["book"],
+      ["read"],
+    ]);
+  }
+});
+
 test("a line is in the trash with what another device had written in it, unheard of by the one that deleted it", async () => {
   const { devices, exchangeAll } = await openDevices();
   const { createZib } = await import("#client/model/zib/new_zib.ts");

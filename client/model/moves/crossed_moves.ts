@@ -139,7 +139,10 @@ async function settleCrossedMoves(
   const joins = joinsWithRemoved(collection, taken);
   for (const [lostId, ids] of idsByLostParent) {
     const lines = (await collection.findManyAsync([...ids])).filter((zib) => isLineOfItsOwn(zib) && !zib[TRANSIENT]);
-    if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines, edits)));
+    // Elsewhere, the value of a property would say nothing, and no table shows it: its note comes back.
+    const isMissed = (await holdValues(lines)) && !(await findSurvivor(collection, graph, lostId));
+    if (isMissed) joins.push({ zibId: lostId, intoId: lostId, childIds: [] });
+    else if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines, edits)));
     for (const join of joins) if (join.intoId === lostId) join.childIds = lines.map(({ _id }) => _id);
   }
   for (const { zibId, childIds } of joins) {
@@ -150,6 +153,11 @@ async function settleCrossedMoves(
       void import("./undone_joins.ts").then(({ undoJoin }) => undoJoin(collection, removed, childIds, settle));
   }
   return edits.length > 0 ? edits : settleCrossedMerges(collection, graph, taken);
+}
+
+async function holdValues(lines: readonly ZibObject[]): Promise<boolean> {
+  const filled = lines.filter((line) => line.value?.length || line.hasChildren());
+  return (await Promise.all(filled.map((line) => line.getSlotThisRepresentsAsync()))).some((slot) => slot);
 }
 
 interface LostJoin {
