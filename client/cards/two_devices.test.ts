@@ -365,6 +365,23 @@ test("a value that is written for a note which another device has deleted brings
   }
 });
 
+test("the page of a day that one device has deleted is back with what another one has written there", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { getOrCreateDailyDocument } = await import("#client/model/daily/daily_documents.ts");
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const [laptop, phone] = devices;
+  const openDay = ({ owner }: (typeof devices)[number]) => getOrCreateDailyDocument(new Date(2027, 2, 9), owner);
+  const day = (await openDay(laptop))!;
+  await exchangeAll();
+  await createChildZib((await phone.notes.findOneAsync(day._id))!, { _id: "bread", [KEY]: ["Buy bread"] });
+  await sleep(2);
+  await removeZibs([day], RemoveReason.TEST, { skipLargeDeletionConfirmation: true });
+  await exchangeAll();
+  for (const device of devices)
+    expect((await device.notes.findOneAsync("bread"))!.parent).toBe((await openDay(device))!._id);
+});
+
 test("a line is in the trash with what another device had written in it, unheard of by the one that deleted it", async () => {
   const { devices, exchangeAll } = await openDevices();
   const { createZib } = await import("#client/model/zib/new_zib.ts");

@@ -21,7 +21,7 @@ const {
   PARENT_FRACTIONAL_INDEX,
   TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
 } = ZibFieldKeys;
-const { SuperPrivate } = BuiltInPowerupCode;
+const { DailyDocument, SuperPrivate } = BuiltInPowerupCode;
 
 type ZibStore = ClientCollection<ZibObject>;
 
@@ -139,8 +139,9 @@ async function settleCrossedMoves(
   const joins = joinsWithRemoved(collection, taken);
   for (const [lostId, ids] of idsByLostParent) {
     const lines = (await collection.findManyAsync([...ids])).filter((zib) => isLineOfItsOwn(zib) && !zib[TRANSIENT]);
-    // Elsewhere, the value of a property would say nothing, and no table shows it: its note comes back.
-    const isMissed = (await holdValues(lines)) && !(await findSurvivor(collection, graph, lostId));
+    const isMissed =
+      (await wouldBeOutOfSight(lines, await findRemoved(collection, lostId))) &&
+      !(await findSurvivor(collection, graph, lostId));
     if (isMissed) joins.push({ zibId: lostId, intoId: lostId, childIds: [] });
     else if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines, edits)));
     for (const join of joins) if (join.intoId === lostId) join.childIds = lines.map(({ _id }) => _id);
@@ -155,7 +156,14 @@ async function settleCrossedMoves(
   return edits.length > 0 ? edits : settleCrossedMerges(collection, graph, taken);
 }
 
-async function holdValues(lines: readonly ZibObject[]): Promise<boolean> {
+/**
+ * Without the note that they stood in, which comes back then: no table shows the value of a property elsewhere, and nobody looks for
+ * lines among the days.
+ */
+async function wouldBeOutOfSight(lines: readonly ZibObject[], lost?: Partial<ZibFields>): Promise<boolean> {
+  // It was so large that the trash has let go of it.
+  if (!lost) return false;
+  if (lost[APPLIED_POWERUPS]?.[DailyDocument]?.v) return lines.some((line) => !line.isEmpty());
   const filled = lines.filter((line) => line.value?.length || line.hasChildren());
   return (await Promise.all(filled.map((line) => line.getSlotThisRepresentsAsync()))).some((slot) => slot);
 }
