@@ -28,4 +28,6 @@ test("what notes hold for a private property is private, with the lines in it, a
   expect([value!, line].map((each) => isAnyPrivate([each]))).toEqual([false, false]);
   await zib("salary").setIsPrivate(true);
   expect([value!, line, zib("ann")].map((each) => isAnyPrivate([each]))).toEqual([true, true, false]);
+  // Before the note is published.
+  expect(await zib("ann").getNumberOfPrivateChildrenAsync()).toBe(1);
 });

@@ -9,7 +9,7 @@ import { isArticleKnowledgeBase, isPublishedKnowledgeBase } from "#client/storag
 import { temporaryForceMakeZibEditable } from "../powerups/registry.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import { dependOnFields } from "../zib/zib_lookup.ts";
-import { defineZibMethods } from "../zib/zib_object.ts";
+import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
 interface SetDocumentOptions {
   preventSettingTemporaryForceMakeZibEditable?: boolean;
@@ -141,8 +141,11 @@ defineZibMethods<Documents>(
     async getNumberOfPrivateChildrenAsync() {
       const graph = await this.getTinyGraphAsync();
       // Private Zibs are few, what stands below a folder can be everything.
-      const privateZibs = await graph.getZibTaggedWithPowerupAsync(SuperPrivate);
-      const isBelow = await Promise.all(privateZibs.map((zib) => zib.isDescendantOfAsync(this)));
+      const privateZibs: ZibObject[] = await graph.getZibTaggedWithPowerupAsync(SuperPrivate);
+      const valuesOf = async (slot: ZibObject) =>
+        (await slot.referenceZibsAsync()).filter((zib) => zib.getSlotThisRepresentsId() === slot._id);
+      const values = await Promise.all(privateZibs.filter((zib) => zib.getIsSlot()).map(valuesOf));
+      const isBelow = await Promise.all([...privateZibs, ...values.flat()].map((zib) => zib.isDescendantOfAsync(this)));
       return isBelow.filter(Boolean).length;
     },
 
