@@ -379,7 +379,8 @@ export class LineEdits {
     texts.edit(upper.zibId, joinTexts(first, added));
     const writeText = texts.writeOfNow(upper.zibId);
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
-    const place = { ...placeBelow(upper, index), isLast: isHidden };
+    const withQuestion = !textBefore.value && !notes.look(upper.zibId, upper.portalId).isAnsweredBelow;
+    const place = { ...placeBelow(upper, index), isLast: isHidden, withQuestion };
     const childIds = children.map((child) => child.zibId);
     const written = writes.add("mergeOnBackspace", async () => {
       await writeText();

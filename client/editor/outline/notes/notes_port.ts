@@ -16,6 +16,8 @@ export interface Place {
   linesAbove?(): readonly string[];
   /** Behind all lines there, also those that are not shown. */
   isLast?: boolean;
+  /** The answers of a question that goes there too: they stay its answers. */
+  withQuestion?: boolean;
   /** For one of many lines that come at once. */
   kept?: KeptPlace;
 }

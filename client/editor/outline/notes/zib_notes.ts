@@ -632,7 +632,7 @@ export class ZibNotes implements NotesPort {
       // As they stood on screen. At home they may stand in another order than in a portal.
       forceNewOrder: true,
       // What leaves the answers of a card is none any longer.
-      matchNewParentCardItemState: hasNewParent,
+      matchNewParentCardItemState: hasNewParent && !to.withQuestion,
     });
     if (isLeavingPortal) await this.deletePortalIfEmpty(from.portalId);
     for (const zibId of zibIds) this.keepInFilter(zibId, to);
