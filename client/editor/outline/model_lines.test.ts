@@ -115,6 +115,18 @@ test.each([
   expect([zib("a").value, below.filter(isRight).map((line) => line.getKeyAsString())]).toEqual([undefined, right]);
 });
 
+test("answers below a card stay right when it becomes one with options, and new options are wrong", async () => {
+  await zib("a1").setIsCardItem(true);
+  const right = () =>
+    zib("a")
+      .childrenZibLazy()
+      .map((option) => option.getIsCorrectMultipleChoiceAnswerCardItem());
+  for (const count of [3, 5]) {
+    await insertMultiChoiceCard(outline, outline.tree.nodesOf("a")[0]);
+    expect(right()).toEqual([true, ...Array(count - 1).fill(false)]);
+  }
+});
+
 test("what is made beside an item of a portal shows there too", async () => {
   await wrapInPortal(outline, [zib("b")], "doc");
   await shown();

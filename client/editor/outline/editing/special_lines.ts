@@ -32,10 +32,17 @@ export async function insertMultiLineCard(outline: Outline, node: EditorTreeNode
   await insertCardItems(outline, node, "insertMultiLineCard", 1, (answer) => answer.setIsListItem(isListItem));
 }
 
-/** Two options behind the answers there. Right is the one that the card had as its answer, else the first. */
+/** Two options behind the answers there. Right is what the card had as its answers, else the first. */
 export async function insertMultiChoiceCard(outline: Outline, node: EditorTreeNode): Promise<void> {
-  const finish: ItemFinisher = (option, index) =>
-    option.setIsMultipleChoiceCorrectAnswerCardItem(index === 0, { skipDefaultCorrect: index === 0 });
+  const finish: ItemFinisher = async (option, index) => {
+    const others = index === 0 ? await option.siblingZibAsync() : undefined;
+    const answers = (others ?? []).filter((other) => other.getIsCardItem() && !other.isEmpty());
+    const hadOptions = (await option.parentZibAsync())?.getIsMultiChoiceCard();
+    for (const answer of hadOptions ? [] : answers)
+      await answer.setIsMultipleChoiceCorrectAnswerCardItem(true, { skipDefaultCorrect: true });
+    const isRight = index === 0 && answers.length === 0;
+    return option.setIsMultipleChoiceCorrectAnswerCardItem(isRight, { skipDefaultCorrect: index === 0 });
+  };
   const options = await insertCardItems(outline, node, "insertMultiChoiceCard", 2, finish, { areLast: true });
   // They are numbered now because of what their parent is.
   outline.display?.redraw(options, true);
