@@ -382,6 +382,29 @@ test("the page of a day that one device has deleted is back with what another on
     expect((await device.notes.findOneAsync("bread"))!.parent).toBe((await openDay(device))!._id);
 });
 
+test("a card that is forgotten on one device comes back soon, also when another one finds its time anew before it hears of that", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { recomputeCardStatus } = await import("./card/card_history.ts");
+  const { updateCardRepetitionStatus } = await import("./card/answers.ts");
+  const { ensureCardsExistForZib } = await import("./card_set/ensure_cards.ts");
+  const [laptop, phone] = devices;
+  const line = await createZib(laptop.owner, { _id: "forgotten", [KEY]: ["Capital of Peru"], [VALUE]: ["Lima"] });
+  await ensureCardsExistForZib(line);
+  const cardOn = async ({ notes }: (typeof devices)[number]) =>
+    (await (await notes.findOneAsync("forgotten"))!.getCards())[0]!;
+  for (let i = 0; i < 3; i++) await updateCardRepetitionStatus(await cardOn(laptop), { score: GOOD });
+  await exchangeAll();
+  await updateCardRepetitionStatus(await cardOn(phone), { score: AGAIN });
+  await sleep(2);
+  const card = await cardOn(laptop);
+  await card.update({ nextTime: card.nextTime + 1 });
+  await recomputeCardStatus(card);
+  await exchangeAll();
+  const soon = Date.now() + 3_600_000;
+  for (const device of devices) await expect.poll(async () => (await cardOn(device)).nextTime).toBeLessThan(soon);
+});
+
 test("a line is in the trash with what another device had written in it, unheard of by the one that deleted it", async () => {
   const { devices, exchangeAll } = await openDevices();
   const { createZib } = await import("#client/model/zib/new_zib.ts");

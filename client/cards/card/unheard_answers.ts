@@ -1,11 +1,12 @@
 import { CardFieldKeys, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
+import { isGradeScore } from "#client/records/repetition_scores.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import type { Card } from "./card_object.ts";
 
-const { HISTORY, TAKEN_BACK } = CardFieldKeys;
+const { HISTORY, NEXT_TIME, TAKEN_BACK } = CardFieldKeys;
 
 /** The card's next time was found without one of its answers. */
 export const historyMerged = new EventHub<Card>("historyMerged");
@@ -43,7 +44,12 @@ export function withUnheardAnswers(
   const others: History = isMadeAnew ? [...before, ...missingIn(before, other[HISTORY])] : isUnheard ? before : [];
   const unheard = missingIn(history, others).filter(isLeft);
   const isAsStored = left.length === stored.length && left.every((entry, i) => entry === stored[i]);
-  if (unheard.length === 0 && isAsStored) return undefined;
+  if (unheard.length === 0 && isAsStored) {
+    // Such as by the plan of an exam, the time was found here since, without these answers.
+    const isTimeOutdated = !(NEXT_TIME in received) && missingIn(before, left).some(({ score }) => isGradeScore(score));
+    if (isTimeOutdated) historyMerged.dispatchEvent(own as Card);
+    return undefined;
+  }
   historyMerged.dispatchEvent(own as Card);
   return { [HISTORY]: [...left, ...unheard].sort((a, b) => a.date - b.date) };
 }
