@@ -173,7 +173,13 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
     // Without an answer the upkeep of cards would remove it again: the note asks nothing.
     cards: [{ _id: card, zibId: city, cardType: "f", h: [{ date: 3, score: RepetitionScore.GOOD }], nextTime: 9 }],
     user_data: [{ _id: idOf("g"), key: "disabledAiFeatures", value: ["all"] }],
-    knowledge_base_data: [{ _id: idOf("h"), key: "maxDailyTarget", value: 31 }],
+    // Two devices have begun to write each of them at the same time.
+    knowledge_base_data: [
+      { _id: idOf("h"), key: "maxDailyTarget", value: 31, u: 9 },
+      { _id: idOf("i"), key: "maxDailyTarget", value: 5, u: 3 },
+      { _id: idOf("j"), key: "scoreCountsPerDay", value: { today: { v: 2 } }, u: 9 },
+      { _id: idOf("k"), key: "scoreCountsPerDay", value: { yesterday: { v: 1 } }, u: 3 },
+    ],
   });
   const settings = await import("#client/storage/documents/settings_stores.ts");
   for (let times = 0; times < 2; times++) {
@@ -185,7 +191,10 @@ test("a backup takes the place of everything, unless it is empty or damaged", as
     ]);
     expect(await cards.Cards(owner).findOneAsync(card)).toMatchObject({ zibId: city });
     const ofKnowledgeBase = settings.getSettingsCollection("SyncKB", owner).findAllNonReactive();
-    expect(ofKnowledgeBase).toMatchObject([{ key: "maxDailyTarget", value: 31 }]);
+    expect(Object.fromEntries(ofKnowledgeBase.map(({ key, value }) => [key, value]))).toEqual({
+      maxDailyTarget: 31,
+      scoreCountsPerDay: { yesterday: { v: 1 }, today: { v: 2 } },
+    });
     const ofAccount = settings.getSettingsCollection("Sync").findAllNonReactive();
     expect(ofAccount).toMatchObject([{ key: "disabledAiFeatures", value: ["all"] }]);
     await model.flush();

@@ -1,6 +1,7 @@
 import type { UpcomingExam } from "#client/cards/exams/exam_dates.ts";
 import { taskReminders } from "#client/model/todos/todo_reminders.ts";
-import type { StoredDocument } from "#client/records/document_fields.ts";
+import { type StoredDocument, U_LAST_UPDATE_TIME } from "#client/records/document_fields.ts";
+import { isRecord } from "#client/runtime/values/records.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { accountKnowledgeBases } from "#client/storage/backend/sign_in.ts";
@@ -20,6 +21,23 @@ export async function hasOtherKnowledgeBases(knowledgeBaseId: string): Promise<b
   await UserDataStoreUtils.waitUntilLoaded({ stores: ["Local", "Sync"] });
   const { synced, local } = knowledgeBaseLists();
   return [...accountKnowledgeBases(), ...synced(), ...local()].some(({ _id }) => _id !== knowledgeBaseId);
+}
+
+/**
+ * One for each key. Two devices that wrote a new setting at the same time have made a document each: the later one counts, and where
+ * values have entries, such as one for each day, they are in both.
+ */
+function withoutTwins(documents: readonly StoredDocument[]): StoredDocument[] {
+  const hasEntries = (value: unknown): value is object =>
+    isRecord(value) && Object.values(value).every((entry) => isRecord(entry) && "v" in entry);
+  const timeOf = (setting: StoredDocument) => setting[U_LAST_UPDATE_TIME] ?? 0;
+  const byKey = new Map<string, StoredDocument>();
+  for (const setting of documents.toSorted((one, other) => timeOf(one) - timeOf(other))) {
+    const [before, value] = [byKey.get(setting.key)?.value, setting.value];
+    const areJoined = hasEntries(before) && hasEntries(value);
+    byKey.set(setting.key, areJoined ? { ...setting, value: { ...before, ...value } } : setting);
+  }
+  return [...byKey.values()];
 }
 
 /** `notes`: the ids of those that the backup has brought to this knowledge base. */
@@ -64,7 +82,7 @@ export async function addSettings(
   documents: readonly StoredDocument[],
   { knowledgeBaseId, idOf, isNew, wasEmpty }: AddedSettings,
 ): Promise<void> {
-  const translated = documents.map(({ key, value }) => {
+  const translated = withoutTwins(documents).map(({ key, value }) => {
     // Some keys hold an id with something behind it.
     const text = JSON.stringify(value ?? null).replace(/\w+/g, (word) => idOf(word) ?? word);
     return { key, value: JSON.parse(text) } as unknown as StoredDocument;
@@ -96,7 +114,7 @@ export async function restoreSettings(
   await collection.waitUntilReactiveStoreLoaded();
   const keys = new Set(documents.map(({ key }) => key));
   await writeGuarantee("restoreSettings", { pauseUndoRedo: true }, async () => {
-    for (const { key, value } of documents) {
+    for (const { key, value } of withoutTwins(documents)) {
       const own = collection.findOne({ key }, { useIndex: "key" }) as StoredDocument | undefined;
       if (own) await collection.update(own._id, { $set: { value }, key });
       else await collection.insert({ key, value });
