@@ -2,10 +2,11 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BACKWARD_CARD_TYPE, type CardType, FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Cards } from "../card/card_collection.ts";
 import type { Card } from "../card/card_object.ts";
 import { cardTypesInZibThatShouldExist } from "./card_types.ts";
-import { allCardsOf, ensureCardsExistForZib } from "./ensure_cards.ts";
+import { allCardsOf, cardIdFor, ensureCardsExistForZib } from "./ensure_cards.ts";
 
 const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, TYPE } = ZibFieldKeys;
 
@@ -17,33 +18,55 @@ export async function giveCards(zib: ZibObject, cards: readonly Card[]): Promise
   if (areToBeLearned && !zib.is_or_was_need_to_learn_card) await zib.update({ is_or_was_need_to_learn_card: true });
 }
 
-/** With what the user has said about them. Cards that the first note still gives stay there. */
+/** With what the user has said about them. Cards that the first note still gives stay there. `from`: the id of one that is gone. */
 export async function moveCards(
-  from: ZibObject,
+  from: ZibObject | string,
   to: ZibObject,
   withBack = false,
   clozeIds?: readonly string[],
 ): Promise<void> {
   const mayMove = (type: CardType) => (isSide(type) ? withBack : !clozeIds || clozeIds.includes(type));
   const wanted = cardTypesInZibThatShouldExist(to).filter(mayMove);
-  if (wanted.length === 0 || from._id === to._id) return;
+  if (wanted.length === 0) return;
+  if (typeof from === "string") return takeOverRemoved(from, to, wanted);
+  if (from._id === to._id) return;
   const given = cardTypesInZibThatShouldExist(from);
   const moved = wanted.filter((type) => !given.includes(type));
-  const areOff = moved.filter((type) => !isSide(type) && (from[FORGET] || !from.isClozeIdEnabled(type)));
-  if (areOff.length > 0) await to.update({ [DISABLED_CLOZE_IDS]: [...areOff, ...(to[DISABLED_CLOZE_IDS] ?? [])] });
-  if (moved.some(isSide)) {
-    const isTyped = from.type === ZibType.CONCEPT || from.type === ZibType.DESCRIPTOR;
-    await to.update({
-      [FORGET]: from[FORGET],
-      [ENABLE_BACK_SR]: from[ENABLE_BACK_SR],
-      [DISABLE_FORWARD_CARD]: from[DISABLE_FORWARD_CARD],
-      ...(isTyped && { [TYPE]: from.type }),
-    });
-    if (isTyped) await from.update({ [TYPE]: ZibType.DEFAULT_TYPE });
-  }
+  const isTyped = await takeOverSettings(from, to, moved);
+  if (isTyped) await from.update({ [TYPE]: ZibType.DEFAULT_TYPE });
   const cards = (await allCardsOf(from)).filter(({ cardType }) => moved.includes(cardType));
   if (cards.length === 0) return;
   await undoHistory.includingCards(() => giveCards(to, cards));
+  await ensureCardsExistForZib(to);
+}
+
+/** Answers whether the kind of the note has gone with its sides. */
+async function takeOverSettings(from: ZibDocument, to: ZibObject, moved: readonly CardType[]): Promise<boolean> {
+  const isOff = (type: CardType) => from[FORGET] || from[DISABLED_CLOZE_IDS]?.includes(type);
+  const areOff = moved.filter((type) => !isSide(type) && isOff(type));
+  if (areOff.length > 0) await to.update({ [DISABLED_CLOZE_IDS]: [...areOff, ...(to[DISABLED_CLOZE_IDS] ?? [])] });
+  if (!moved.some(isSide)) return false;
+  const isTyped = from.type === ZibType.CONCEPT || from.type === ZibType.DESCRIPTOR;
+  await to.update({
+    [FORGET]: from[FORGET],
+    [ENABLE_BACK_SR]: from[ENABLE_BACK_SR],
+    [DISABLE_FORWARD_CARD]: from[DISABLE_FORWARD_CARD],
+    ...(isTyped && { [TYPE]: from.type }),
+  });
+  return isTyped;
+}
+
+/** Somebody has cut all words of a line, and deleted it before they were pasted. */
+async function takeOverRemoved(fromId: string, to: ZibObject, moved: readonly CardType[]): Promise<void> {
+  const { recallRemoved } = await import("#client/model/undo/removed_unread.ts");
+  const [from] = await recallRemoved(to.owner, "quanta", [fromId]);
+  if (!from) return;
+  await takeOverSettings(from as ZibDocument, to, moved);
+  const ids = moved.map((type) => cardIdFor(fromId, type));
+  const cards = await recallRemoved(to.owner, "cards", ids);
+  await undoHistory.includingCards(async () => {
+    for (const card of cards) await Cards(to.owner).insert({ ...card, zibId: to._id });
+  });
   await ensureCardsExistForZib(to);
 }
 

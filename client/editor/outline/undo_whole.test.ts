@@ -6,6 +6,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
+import { lineTextOf } from "../line/line_text.ts";
 
 let server: TestServer;
 beforeAll(async () => {
@@ -431,6 +432,34 @@ test("a formula that is cut into a line with another one keeps what was learnt o
   expect(await learnt()).toEqual(["c1:1, c2:1", ""]);
   await outline.undo();
   expect(await learnt()).toEqual(["c1:1", "c1:1"]);
+});
+
+test.each([
+  ["into an empty line", false, [], ["", "b:1, heart:1"]],
+  ["once their line is deleted", true, [], ["b:1, heart:1"]],
+  ["into another card", false, ["of its own", { i: "s" as const }, "back"], ["b:1 off", "f:1, heart:1"]],
+])("a card whose words are cut goes on where they are pasted: %s", async (_, isDeleted, there, after) => {
+  const card = { key: [cloze("heart")], value: ["pumps"] };
+  const { outline, learnt } = await openLearnt({ text: card, direction: "back" }, { text: lineTextOf(there) });
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  const { readRemovedDocuments } = await import("#client/model/undo/removed_unread.ts");
+  provide(heavyFunctionModules, { readRemovedDocuments: async () => readRemovedDocuments } as never);
+  const { writeWhenInserted } = await import("./pasting/line_clipboard.ts");
+  const before = await learnt();
+  const [from, to] = outline.tree.root.childrenNodes;
+  const richText = outline.texts.richTextOf(from.zibId);
+  outline.texts.edit(from.zibId, []);
+  await outline.texts.flush(from.zibId);
+  if (isDeleted) outline.edits.removeLines([from]);
+  await learnt();
+  const paste = { text: "", html: "", entries: {}, files: [], richText, cutFrom: from.zibId };
+  writeWhenInserted(paste, outline, () => to.zibId, there.length === 0);
+  outline.texts.edit(to.zibId, there.length > 0 ? [...there, cloze("heart"), "pumps"] : richText);
+  await Promise.resolve();
+  expect(await learnt()).toEqual(after);
+  for (let steps = isDeleted ? 3 : 2; steps > 0; steps--) await outline.undo();
+  expect(await learnt()).toEqual(before);
 });
 
 test("a line that is made again has what came to it silently since", async () => {

@@ -9,9 +9,9 @@ export const cardUpkeep = service<{
   /**
    * Words have gone from one Zib to another. What was learnt of their clozes goes with them, and `withBack` that of the front and
    * back. `clozeIds` names those that have come, where others stand beside them. To be called in the same write, when both have
-   * their texts.
+   * their texts. `from`: the id of one that is gone.
    */
-  moveCards(from: ZibObject, to: ZibObject, withBack?: boolean, clozeIds?: readonly string[]): Promise<void>;
+  moveCards(from: ZibObject | string, to: ZibObject, withBack?: boolean, clozeIds?: readonly string[]): Promise<void>;
   /** Some clozes have other ids from now on. In the same write. */
   renameClozes(zib: ZibObject, newIds: ReadonlyMap<string, string>): Promise<void>;
 }>("cardUpkeep", {

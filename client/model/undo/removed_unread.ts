@@ -21,6 +21,10 @@ export async function readRemovedDocuments(...[owner, collectionName, ids]: [...
   return (await collection.recallRemovals(ids)).filter((document) => document[U_LAST_UPDATE_TIME]);
 }
 
+/** As they can be inserted again. */
+export const recallRemoved = async (...place: [...Place, ids: string[]]) =>
+  (await askWorker(...place)).map(withoutRemoval);
+
 /** The writes with the documents that were removed unread. What has come back from the trash since stays as it is. */
 export async function readRemoved(writes: readonly RecordedWrite[]): Promise<RecordedWrite[]> {
   const idsByCollection = new Map<ClientCollection, string[]>();

@@ -748,8 +748,8 @@ export class ZibNotes implements NotesPort {
   }
 
   async moveCards(fromId: string, toId: string, withBack?: boolean, clozeIds?: readonly string[]): Promise<void> {
-    const [from, to] = [fromId, toId].map((id) => this.find(id));
-    if (from && to) await cardUpkeep().moveCards(from, to, withBack, clozeIds);
+    const to = this.find(toId);
+    if (to) await cardUpkeep().moveCards(this.find(fromId) ?? fromId, to, withBack, clozeIds);
   }
 
   async takeSection(zibId: string): Promise<void> {

@@ -82,7 +82,10 @@ export class LineClipboard {
       else waitingCut.clear();
       const { editor } = this.parts.focus;
       if (editor && (paste.richText || isPlainWords(paste))) {
-        writeWhenInserted(paste, this.parts, () => target.zibId);
+        const { notes, texts } = this.parts;
+        const isCard =
+          texts.textOf(target.zibId).value !== undefined || notes.look(target.zibId, target.portalId).isAnsweredBelow;
+        writeWhenInserted(paste, this.parts, () => target.zibId, !isCard);
         return false;
       }
       if (paste.richText) this.insertAt(target, [{ ...lineTextOf(paste.richText), children: [] }]);
@@ -209,11 +212,15 @@ export function copyByEvent(copy: (data: DataTransfer) => void): void {
   removeEventListener("copy", write, { capture: true });
 }
 
-/** The editor inserts it next, as this leaves it. What is typed behind it is a step of its own. */
+/**
+ * The editor inserts it next, as this leaves it. What is typed behind it is a step of its own. `withBack`: that of a card makes one
+ * there.
+ */
 export function writeWhenInserted(
   paste: LinePaste,
   { notes, texts, writes }: OutlineParts,
   noteId: () => string,
+  withBack = false,
 ): void {
   const cutFrom = paste.cutFrom === noteId() ? undefined : paste.cutFrom;
   const left = cutFrom ? texts.richTextOf(cutFrom) : [];
@@ -230,7 +237,7 @@ export function writeWhenInserted(
       void writes.add("pasteCutWords", async () => {
         for (const write of writeTexts) await write();
         if (renamed.size > 0) await notes.renameClozes(cutFrom, notes.text(cutFrom), renamed);
-        await notes.moveCards(cutFrom, zibId, false, clozeIdentifiersInText(moved.key));
+        await notes.moveCards(cutFrom, zibId, withBack, clozeIdentifiersInText(moved.key));
       });
     } else texts.endTyping();
     const text = lineTextOf(moved.key);
