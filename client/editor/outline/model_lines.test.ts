@@ -115,6 +115,23 @@ test.each([
   expect([zib("a").value, below.filter(isRight).map((line) => line.getKeyAsString())]).toEqual([undefined, right]);
 });
 
+test("answers that are moved out of their card by mistake, and back, are its answers again", async () => {
+  await zib("a1").setIsCardItem(true);
+  await zib("a").setIsMultiChoiceCard(true);
+  await shown();
+  const { moves } = outline;
+  const states: boolean[] = [];
+  const out = (node: EditorTreeNode) => moves.outdentZib([node]);
+  const back = (node: EditorTreeNode) => moves.indent([node]);
+  const down = (node: EditorTreeNode) => moves.shiftZibsRelative([node], 1);
+  const up = (node: EditorTreeNode) => moves.shiftZibsRelative([node], -1);
+  for (const move of [out, back, out, down, up, back]) {
+    await move(outline.tree.nodesOf("a1")[0]);
+    states.push(zib("a1").getIsMultiChoiceCardItem());
+  }
+  expect([zib("a1").parent, ...states]).toEqual(["a", false, true, false, false, false, false]);
+});
+
 test("answers below a card stay right when it becomes one with options, and new options are wrong", async () => {
   await zib("a1").setIsCardItem(true);
   const right = () =>
