@@ -578,6 +578,7 @@ test("of cut lines those that were deleted since come back as copies, and the ot
 
 test("the first of the lines that are cut into an empty title is the title, with all that hangs on it", async () => {
   await zib("a").update({ [ZibFieldKeys.TYPE]: ZibType.CONCEPT });
+  await zib("a1").setIsCardItem(true);
   const cut = copied(["a", "b"], true);
   await zib("c").updateZibProperties({ key: [{ i: "q", _id: "a" }] });
   await zib("doc").updateZibProperties({ key: [] });
@@ -585,6 +586,7 @@ test("the first of the lines that are cut into an empty title is the title, with
   outline.clipboard.paste(cut);
   await expect.poll(shown).toMatch(/^a1\nb\|\n/);
   expect([zib("doc").key, zib("c").key]).toEqual([["a"], [{ i: "q", _id: "doc" }]]);
+  expect(zib("a1").getIsCardItem()).toBe(true);
 });
 
 test("a copied question keeps its options and the right one among them, and a callout its sign", async () => {

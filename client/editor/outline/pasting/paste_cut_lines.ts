@@ -74,7 +74,7 @@ async function nameDocumentAfter(zibId: string, { notes, tree }: Pick<OutlinePar
   const isDocument = notes.look(zibId, tree.rootId).isDocument === true;
   if (value || key.length === 0 || isDocument || !notes.canMerge(zibId, tree.rootId)) return;
   const document = { portalId: tree.rootId, parentId: tree.rootId };
-  await notes.move(notes.allChildren(zibId).zibIds, document, { ...document, afterId: zibId });
+  await notes.move(notes.allChildren(zibId).zibIds, document, { ...document, afterId: zibId, withQuestion: true });
   await notes.writeText(tree.rootId, { key });
   await notes.merge(zibId, tree.rootId, { key: [] });
 }
