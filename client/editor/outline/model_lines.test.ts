@@ -637,6 +637,28 @@ test("a copied drawing has its strokes also when its line has gone since, or com
   expect(JSON.stringify(outline.notes.rowsOfTable(table._id))).toContain(JSON.stringify(stroke.text));
 });
 
+test("copied lines are answers among answers, and nowhere else", async () => {
+  await zib("a1").setIsCardItem(true);
+  await shown();
+  for (const [id, into] of [
+    ["b", "a1"],
+    ["a1", "c"],
+  ] as const) {
+    const copy = copied([id]);
+    outline.focusOnChild("doc", into);
+    outline.clipboard.paste(copy);
+    await outline.writes.whenIdle();
+  }
+  const answersBelow = (id: string) =>
+    zib(id)
+      .childrenZibLazy()
+      .map((line) => line.getIsCardItem());
+  expect([answersBelow("a"), answersBelow("doc")]).toEqual([
+    [true, true],
+    [false, false, false, false],
+  ]);
+});
+
 test("copies ask, are due and are private as the lines that they were made from", async () => {
   const { TypeInAnswer, Todo } = BuiltInPowerupCode;
   const { DueDate, Recurrence } = PowerupSlotCodes.Todo;

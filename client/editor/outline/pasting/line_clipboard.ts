@@ -106,7 +106,11 @@ export class LineClipboard {
     return true;
   }
 
-  insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
+  insertCopies(target: EditorTreeNode, copied: readonly CopiedLine[]): void {
+    // Copies of answers are some only among answers.
+    const lines = copied.map((line) =>
+      line.kind?.isCardItem ? { ...line, kind: { ...line.kind, isCardItem: false } } : line,
+    );
     const named = takeDocumentName(lines, target, this.parts);
     if (named) this.parts.texts.edit(target.zibId, named.name);
     this.insertAt(target, named?.lines ?? lines);
@@ -131,9 +135,16 @@ export class LineClipboard {
     };
     const { parent, index } = this.placeAfter(target);
     const replaced = !isCleared && target !== tree.root && edits.makesWay(target) ? target : undefined;
+    const { isAnsweredBelow, isCardItem, isPrivate } = notes.look(zibId, target.portalId);
     // In the place of private words they are private, too.
-    const isPrivate = (isCleared || replaced) && parent !== target && notes.look(zibId, target.portalId).isPrivate;
-    const added = isPrivate ? lines.map((line) => ({ ...line, kind: { ...line.kind, isPrivate } })) : lines;
+    const arePrivate = (isCleared || replaced) && parent !== target && isPrivate;
+    const areAnswers = parent === target ? target !== tree.root && isAnsweredBelow : isCardItem;
+    const kindHere = { ...(arePrivate && { isPrivate }), ...(areAnswers && { isCardItem: true }) };
+    const isAside = ({ kind }: CopiedLine) => !arePrivate && (kind?.isDivider || kind?.isExtraDetail);
+    const added =
+      arePrivate || areAnswers
+        ? lines.map((line) => (isAside(line) ? line : { ...line, kind: { ...line.kind, ...kindHere } }))
+        : lines;
     edits.insertLines(parent, index, added, { replaced, into, alongWith });
     this.tellWhereAdded(target, this.parts.focus.focusedZibId);
   }
