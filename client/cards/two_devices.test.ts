@@ -421,3 +421,26 @@ test("a line is in the trash with what another device had written in it, unheard
     expect(JSON.parse(removed!.doc as string).key).toEqual(["Plan: meet at six"]);
   }
 });
+
+test("what one device has drawn on a picture is in the trash when another one writes in its line later, unheard of", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const [home, train] = devices;
+  const picture = { i: "i", url: "u", imgId: "p" } as const;
+  const items = [{ _id: "c", type: "rectangle", occlusionCard: { cId: "atrium" } }];
+  const drawnOn = ["covered", "painted"];
+  const drawings = [{ items }, { itemZibIds: ["strokes"] }];
+  for (const _id of drawnOn) await createZib(home.owner, { _id, [KEY]: ["The heart", picture] });
+  await exchangeAll();
+  for (const [i, id] of drawnOn.entries())
+    await home.notes.update(id, { $set: { [KEY]: ["The heart", { ...picture, drawingData: drawings[i] }] } });
+  await sleep(2);
+  for (const id of drawnOn) await train.notes.update(id, { $set: { [KEY]: ["The heart beats", picture] } });
+  await home.exchange();
+  await train.exchange({ onlyFetches: true });
+  await exchangeAll();
+  const inTrash = "SELECT doc FROM deleted_quanta WHERE doc ->> 'parent' IN ('covered', 'painted')";
+  const trash = await server.query(`kessaro-${train.owner}`, inTrash);
+  const kept = trash.map(({ doc }) => JSON.parse(doc as string).key[1].drawingData);
+  expect(kept).toEqual(expect.arrayContaining(drawings));
+});

@@ -7,6 +7,8 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import type { UnheardText } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toasts } from "../needs.ts";
+import { notesWithStrokes } from "../payloads/copied_drawings.ts";
+import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import { textOfItem } from "../rich_text/elements.ts";
 import { makeNewZibDocument } from "../zib/new_zib.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -61,12 +63,17 @@ function hasOtherWords(text: unknown, than: unknown): boolean {
   return [...wordsOf(text)].some((word) => !words.has(word));
 }
 
-/** What stands among the words, such as a reference or a picture, counts as one. */
+/** What stands among the words, such as a reference or a picture, counts as one; so do clozes, covers, and what is drawn on a picture. */
 function wordsOf(text: unknown): Set<unknown> {
   const items = Array.isArray(text) ? (text as RichText) : [];
   const words = segmenter.segment(items.map((item) => textOfItem(item) ?? " ").join(""));
   const elements = items.flatMap((item) => (textOfItem(item) === undefined ? identityOf(item as object) : []));
-  return new Set([...Array.from(words).flatMap((word) => (word.isWordLike ? word.segment : [])), ...elements]);
+  const marked = [...clozeIdentifiersInText(items), ...notesWithStrokes(items)];
+  return new Set([
+    ...Array.from(words).flatMap((word) => (word.isWordLike ? word.segment : [])),
+    ...elements,
+    ...marked,
+  ]);
 }
 
 const identityOf = ({ _id, url, text }: { _id?: string; url?: string; text?: string }) => _id ?? url ?? text;

@@ -22,8 +22,10 @@ export function changeDrawingIn(item: RichTextItem, change: (drawing: StoredDraw
 export const hasStrokes = (text: RichText): boolean =>
   hasStrokesElsewhere(text) || text.some((item) => drawnOn(item).some((drawn) => !isForCards(drawn)));
 
-export const hasStrokesElsewhere = (text: RichText): boolean =>
-  text.some((item) => (drawingIn(item)?.itemZibIds ?? []).length > 0);
+export const hasStrokesElsewhere = (text: RichText): boolean => notesWithStrokes(text).length > 0;
+
+export const notesWithStrokes = (text: RichText): readonly string[] =>
+  text.flatMap((item) => drawingIn(item)?.itemZibIds ?? []);
 
 /**
  * For a copied text, which may arrive when the notes with its strokes have gone, or where they are not: it has all that is drawn in
