@@ -318,14 +318,16 @@ test.each([
   },
 );
 
-test("a line that one device has deleted and another one corrected comes back with the answers to its card", async () => {
+test("a line that one device has deleted and another one corrected comes back with its strokes and the answers to its card", async () => {
   const { devices, exchangeAll } = await openDevices();
-  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
   const { removeZibs } = await import("#client/model/removal/removal.ts");
   const { updateCardRepetitionStatus } = await import("./card/answers.ts");
   const { ensureCardsExistForZib } = await import("./card_set/ensure_cards.ts");
   const [laptop, phone] = devices;
   const line = await createZib(laptop.owner, { _id: "city", [KEY]: ["Capital of Frence"], [VALUE]: ["Paris"] });
+  const holder = { _id: "strokes", applied_powerups: { [BuiltInPowerupCode.DrawingItems]: { v: true } } } as const;
+  await createChildZib(line, holder);
   await ensureCardsExistForZib(line);
   await updateCardRepetitionStatus((await line.getCards())[0]!, { score: GOOD });
   const { history, nextTime } = (await line.getCards())[0]!;
@@ -338,6 +340,7 @@ test("a line that one device has deleted and another one corrected comes back wi
     const back = (await notes.findOneAsync("city"))!;
     await ensureCardsExistForZib(back);
     expect(await back.getCards()).toMatchObject([{ history, nextTime, activeNextTime: nextTime }]);
+    expect((await notes.findOneAsync("strokes"))?.parent).toBe("city");
   }
 });
 

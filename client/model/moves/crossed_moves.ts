@@ -21,7 +21,7 @@ const {
   PARENT_FRACTIONAL_INDEX,
   TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
 } = ZibFieldKeys;
-const { DailyDocument, SuperPrivate } = BuiltInPowerupCode;
+const { DailyDocument, DrawingItems, SuperPrivate } = BuiltInPowerupCode;
 
 type ZibStore = ClientCollection<ZibObject>;
 
@@ -48,6 +48,7 @@ export async function settleCrossedEdits(collection: ZibStore, taken: TakenChang
  */
 export async function settleReceivedEdits(collection: ZibStore, taken: TakenChanges, since: number): Promise<Edit[]> {
   keepUnheardTexts(collection, taken);
+  keepStrokes(collection, taken);
   const received = [...taken.changed, ...taken.whole].map(({ _id }) => _id);
   const documents = await Promise.all(received.map((id) => collection.findOneRawAsync(id)));
   const named = documents.flatMap((document) => (document ? getZibOutgoingLinkedIds(document) : []));
@@ -68,6 +69,21 @@ function keepUnheardTexts(collection: ZibStore, taken: TakenChanges): void {
   const texts = taken.unheardTexts?.splice(0) ?? [];
   // Now all other writes are held up, and it takes one to insert something.
   if (texts.length > 0) void import("./unheard_texts.ts").then(({ keepInTrash }) => keepInTrash(collection, texts));
+}
+
+/**
+ * Another device has removed a drawing, or a line with a picture, and it stays because somebody has changed it meanwhile. Its strokes lie
+ * on notes below it, which nobody removes alone.
+ */
+function keepStrokes(collection: ZibStore, { removed, before }: TakenChanges): void {
+  for (const { _id } of removed) {
+    const { [APPLIED_POWERUPS]: powerups, [PARENT]: parentId } = (before.get(_id) ?? {}) as Place;
+    if (!powerups?.[DrawingItems]?.v || !parentId) continue;
+    void import("./undone_joins.ts").then(async ({ bringBack }) => {
+      const holder = (await collection.findOneAsync(parentId)) && (await findRemoved(collection, _id));
+      if (holder) await bringBack(collection, holder);
+    });
+  }
 }
 
 /**

@@ -34,3 +34,7 @@ export async function undoJoin(
     });
   });
 }
+
+/** The same for a note that nothing was joined with, and that has its place still. */
+export const bringBack = (collection: ClientCollection<ZibObject>, removed: StoredDocument): Promise<void> =>
+  undoJoin(collection, removed, [], async () => ({}));

@@ -95,7 +95,8 @@ export async function sendOrphansHome(knowledgeBaseId: string): Promise<number> 
 
 /** The graph index only suspects: a note that is in its place must never be moved because the index lags behind. */
 async function isOrphan(zib: ZibObject): Promise<boolean> {
-  if (!zib.parent) return false;
+  // Strokes wait for their drawing, should it come back from the trash: alone they can't be seen.
+  if (!zib.parent || zib.hasPowerup(BuiltInPowerupCode.DrawingItems)) return false;
   const parent = await zib.parentZibAsync();
   if (!parent || parent === zib || (await parent.isDescendantOfAsync(zib))) return true;
   const mayStandInPortal =
