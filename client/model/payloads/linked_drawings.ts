@@ -144,6 +144,8 @@ export function saveLinkedDrawing(
       changedItems: changedItems.filter((item) => !isForCards(item)),
       deletedItemIds: [...deletedItemIds, ...inline.map(({ _id }) => _id)],
     });
+    // Its text may stay as it is, and would go with the template, strokes and all.
+    await zib.markTemplateInstanceAsChangedAfterCreation();
     const gone = new Set([...deletedItemIds, ...changedItems.map(({ _id }) => _id)]);
     const hadInline = drawingOf(picture).items?.some(({ _id }) => gone.has(_id));
     if (newHolders.length === 0 && inline.length === 0 && !hadInline && Object.keys(further).length === 0) return;

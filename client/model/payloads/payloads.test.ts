@@ -121,6 +121,14 @@ test("a drawing that was copied with its words has strokes of its own, also once
   expect([zib("a"), await strokesOf(b), await strokesOf(b, 1)]).toEqual([undefined, "t", "st"]);
 });
 
+test("whoever draws among the strokes of a template has changed the line", async () => {
+  const key = [{ i: RichTextElementKind.DRAWING, imgId: "x", drawing: { itemZibIds: ["axes"] } }];
+  const line = { key, template_source_id: "item" } as object;
+  const zib = await openOutline("copy\n  axes", { copy: line, axes: { applied_powerups: { dr: { v: true } } } });
+  await saveLinkedDrawing(zib("copy"), "x", { changedItems: [stroke("curve")], deletedItemIds: [] });
+  expect(zib("copy")).toMatchObject({ key, template_item_changed_after_creation: true });
+});
+
 test("the oldest drawings, which stand in their text as a whole, can be drawn on", async () => {
   const state = { items: [stroke("old"), stroke("erased")], bounds: { type: "fixed", width: 300, height: 200 } };
   const key = [{ i: RichTextElementKind.DRAWING, imgId: "x", state }];
