@@ -10,7 +10,7 @@ const names = {
   },
   "The host has these calls: each channel has its own function": {
     "client/runtime/window/desktop_host.ts": `
-      ipcClearHttpCache ipcGetDataUrlFromPath ipcMaximize ipcMinimize ipcOpenFile ipcOpenPath ipcPathJoin ipcQuit
+      ipcClearHttpCache ipcGetDataUrlFromPath ipcMaximize ipcMinimize ipcOpenFile ipcPathJoin ipcQuit
       ipcShowFileInFolder`,
   },
   "The phone's shell has these beside its own screens": {

@@ -1,6 +1,7 @@
+import { isFileWithinReach, nameOfStoredFile, pathOfFile } from "#client/model/files/stored_files.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { ipcOpenExternal } from "#client/runtime/window/desktop_host.ts";
+import { ipcOpenExternal, ipcOpenPath } from "#client/runtime/window/desktop_host.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { toastInvalidUrl } from "#client/ui/popups/toast_invalid_url.ts";
 import { isTextItem, textItem } from "../line/items/items.ts";
@@ -8,6 +9,7 @@ import { applyMarkToRange, refusesLink } from "../line/items/marks.ts";
 import { collapse } from "../line/items/transforms.ts";
 import type { LineEditor } from "../line/line_editor.ts";
 import type { LineEditorPlugin } from "../line/line_inputs.ts";
+import { knowledgeBaseAt } from "../line/view/knowledge_base_at.ts";
 import { followToNote, isInControl } from "./follow_reference.ts";
 import { toLinkAddress, toWebAddress } from "./web_address.ts";
 
@@ -35,6 +37,13 @@ function tellWhyNotOpened({ message }: Error): void {
   toast.error(translate("The link could not be opened: {{reason}}", { reason: message }));
 }
 
+/** Such as one that an imported text links to. */
+async function openFile(url: string, knowledgeBaseId: string): Promise<void> {
+  await isFileWithinReach(url, knowledgeBaseId);
+  const problem = await ipcOpenPath(pathOfFile(url, knowledgeBaseId));
+  if (problem) throw new Error(problem);
+}
+
 const LINKS = "[data-link-url], [data-link-zib]";
 const CARD_DELAY_MS = 500;
 
@@ -54,6 +63,7 @@ export function followLinks(): void {
     const address = toLinkAddress(linkUrl);
     if (linkZib) void followToNote(link, () => linkZib, event);
     else if (address) ipcOpenExternal(address).catch(tellWhyNotOpened);
+    else if (linkUrl && nameOfStoredFile(linkUrl)) openFile(linkUrl, knowledgeBaseAt(link)).catch(tellWhyNotOpened);
     else toastInvalidUrl();
   };
   document.addEventListener("click", follow, { capture: true });
