@@ -12,19 +12,20 @@ vi.mock("#client/storage/ids/knowledge_base_folder.ts", () => ({
   getLocalKnowledgeBaseDirectory: (id: string) => (id === "unknown" ? undefined : `/${id}`),
 }));
 
-test("sounds of lines and cells, and photos in drawings, come from another knowledge base, and nothing but its files", async () => {
+test("sounds of lines and cells, linked files and photos in drawings come from another knowledge base, and nothing but its files", async () => {
   const sound = (name: string) => ({ i: "a", url: name });
   const photo = { _id: "p", type: "image", url: "%LOCAL_FILE%photo.webm" };
+  const linked = { i: "m", text: "slides", linkUrl: "%LOCAL_FILE%slides.webm" };
   const table = [{ cells: [[sound("%LOCAL_FILE%cell.webm")]] }];
   const lines = readLines([
     { key: ["a", sound("%LOCAL_FILE%line.webm"), sound("%LOCAL_FILE%known.webm"), sound("https://example.com/a.mp3")] },
-    { key: [], children: [{ key: [sound("%LOCAL_FILE%../notes.db")] }, { key: [], kind: { table } }] },
+    { key: [linked], children: [{ key: [sound("%LOCAL_FILE%../notes.db")] }, { key: [], kind: { table } }] },
     { key: [{ i: "r", imgId: "x", drawing: { items: [photo] } }] },
   ]);
   await bringFiles(lines, { knowledgeBaseId: "old", names: {} }, "new");
   await bringFiles(lines, { knowledgeBaseId: "unknown", names: {} }, "new");
   expect(copied).toEqual(
-    ["line", "cell", "photo"].map((name) => [`/old/files/${name}.webm`, `/new/files/${name}.webm`]),
+    ["line", "cell", "slides", "photo"].map((name) => [`/old/files/${name}.webm`, `/new/files/${name}.webm`]),
   );
 });
 

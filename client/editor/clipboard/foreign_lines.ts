@@ -4,6 +4,7 @@ import {
   createRichTextWithSingleReferenceFromId,
   isRichTextAudioItem,
   isRichTextImageItem,
+  isRichTextTextItem,
   isRichTextZibReferenceItem,
 } from "#client/model/rich_text/elements.ts";
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
@@ -81,7 +82,7 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
   }));
 }
 
-/** Before the lines are there: nobody would look again for a sound that could not be played, or a photo in a drawing. */
+/** Before the lines are there: nobody would look again for a sound that could not be played, a linked file, or a photo in a drawing. */
 export async function bringFiles(
   lines: readonly CopiedLine[],
   origin: LineOrigin,
@@ -89,7 +90,8 @@ export async function bringFiles(
 ): Promise<void> {
   const items = lines.flatMap(itemsIn);
   const sounds = items.flatMap((item) => (isRichTextAudioItem(item) && item.url) || []);
-  const urls = [...sounds, ...photosIn(items.flatMap(drawnOn))];
+  const linked = items.flatMap((item) => (isRichTextTextItem(item) && item[RichTextMark.INLINE_LINK_URL]) || []);
+  const urls = [...sounds, ...linked, ...photosIn(items.flatMap(drawnOn))];
   if (urls.length === 0) return;
   await (await import("./foreign_files.ts")).copyFiles(urls, origin.knowledgeBaseId, knowledgeBaseId);
 }
