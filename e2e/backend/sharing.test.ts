@@ -244,3 +244,23 @@ test("others see the name that a person gives the profile", async () => {
   await page.getByRole("heading", { name: "Ada L." }).waitFor();
   expect(backend.calls("/auth/change_profile")[0]!.body).toEqual({ displayName: "Ada L." });
 });
+
+test("who deletes all notes at once is asked whether others may go on reading", async () => {
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "moss", "it is green");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("[data-test=knowledge-base-menu]").click();
+  await page.getByRole("menuitem", { name: "Settings of this knowledge base…" }).click();
+  await page.getByRole("button", { name: "Delete…" }).first().click();
+  await page.getByRole("button", { name: "Continue" }).click();
+  await page.keyboard.type("delete");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").getByText("“moss”").waitFor();
+  const unshared = page.waitForResponse((response) => response.url().endsWith("/unpublish"));
+  await page.getByRole("button", { name: "Unshare" }).click();
+  await unshared;
+  await page.getByText("are in its trash").waitFor();
+});

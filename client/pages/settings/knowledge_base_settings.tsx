@@ -1,4 +1,5 @@
 import { type FormEvent, type ReactElement, type ReactNode, useEffect, useState } from "react";
+import { settleSharingIn } from "#client/community/sharing/unsharing_question.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sendToHost } from "#client/runtime/window/desktop_host.ts";
@@ -261,6 +262,8 @@ async function deleteKnowledgeBase(record: KnowledgeBaseRecord, name: string): P
   const typed = await askForWord(prompt, { buttonKind: "danger", acceptButtonLabel: translate("Delete") });
   if (typed === undefined) return;
   if (comparable(typed) !== confirmText) return tellOfMismatch(typed, confirmText);
+  // Nobody would find the way to end it afterwards.
+  if (!(await settleSharingIn(record._id))) return;
   await endWith(() => (isLocal ? deleteLocalKnowledgeBase(record) : deleteSyncedKnowledgeBase(record._id)));
 }
 
@@ -272,6 +275,7 @@ async function leave(record: KnowledgeBaseRecord, name: string): Promise<void> {
   const typed = await askForWord(prompt, { buttonKind: "danger", acceptButtonLabel: translate("Leave") });
   if (!typed) return;
   if (typed.toLowerCase() !== confirmText) return tellOfMismatch(typed, confirmText);
+  if (!(await settleSharingIn(record._id))) return;
   await endWith(() => leaveKnowledgeBase(record._id));
 }
 
@@ -297,6 +301,7 @@ async function deleteAllNotes({ _id, name = "", type }: KnowledgeBaseRecord): Pr
   try {
     const hasPassword = type !== KnowledgeBaseKind.LOCAL_ONLY && SignInStore.get()?.user.providers?.includes("email");
     if (!(hasPassword ? await checkPassword() : await confirmByWord("delete", translate("Delete")))) return;
+    if (!(await settleSharingIn(_id))) return;
     await deleteAllZib(_id);
     toast.success(translate("All notes of “{{name}}” are in its trash.", { name }));
   } catch (error) {
