@@ -143,7 +143,8 @@ function forOthers(value: unknown, root: ZibObject, elsewhere: ReadonlySet<strin
   if (Array.isArray(value)) return value.map((part) => forOthers(part, root, elsewhere));
   if (!isRecord(value)) return value;
   // They get its name, unless it is private.
-  if (elsewhere.has(namedNoteOf(value) ?? "")) return textToPublish(root, [value as unknown as RichTextItem]);
+  if (elsewhere.has(namedNoteOf(value) ?? ""))
+    return textToPublish(root, [value as unknown as RichTextItem], { pinsAsSeen: true });
   const fields: Entries = {};
   for (const [key, part] of Object.entries(value)) {
     if (key.endsWith(",u") || key === "uploadDevice") continue;

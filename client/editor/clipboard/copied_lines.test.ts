@@ -71,13 +71,20 @@ test("what is no line in the clipboard is left out", () => {
 test("lines from another knowledge base name the notes that are not here", () => {
   const words = { i: "m", text: "d", b: true } as const;
   const line = {
-    key: ["see ", { i: "q", _id: "a" }, { ...words, qId: "a" }, { i: "q", _id: "a", cId: "c" }],
+    key: [
+      "see ",
+      { i: "q", _id: "a" },
+      { ...words, qId: "a" },
+      { i: "q", _id: "a", cId: "c" },
+      { i: "q", _id: "a", pin: true },
+      { i: "q", _id: "a", aliasId: "x" },
+    ],
     kind: { tags: [{ id: "t", name: "Tag" }] },
   };
-  const origin = { knowledgeBaseId: "other", names: { a: "Cells" } };
+  const origin = { knowledgeBaseId: "other", names: { a: "Cells", "a x": "Cell" } };
   expect(linesFromElsewhere(readLines([line]), origin)).toEqual([
     {
-      key: ["see ", "Cells", words, { i: "m", text: "Cells", cId: "c" }],
+      key: ["see ", "Cells", words, { i: "m", text: "Cells", cId: "c" }, "", "Cell"],
       kind: { tags: [{ name: "Tag" }] },
       children: [],
     },

@@ -31,7 +31,7 @@ function* writtenLines(lines: readonly CopiedLine[], depth = 0): Generator<Writt
   for (const line of lines.flatMap(rowsAsLines)) {
     number = line.kind?.isListItem ? number + 1 : 0;
     const sign = number ? `${number}. ` : line.kind?.hasNoBullet ? "" : "- ";
-    const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true });
+    const text = RichTextStore.toString(wholeTextOf(line), { latexDelimiters: true, pinsAsSeen: true });
     yield { depth, sign, todoSign: todoSignOf(line), rows: text.split("\n") };
     yield* writtenLines(line.children, depth + 1);
   }

@@ -15,6 +15,7 @@ import {
   type RichTextItem,
   RichTextMark,
   type TextElement,
+  type ZibElement,
 } from "#client/records/rich_text.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
 import { marksOnTextItem } from "../line/items/items.ts";
@@ -23,9 +24,12 @@ import type { CopiedLine } from "./copied_lines.ts";
 /** What another knowledge base needs to know of the one that lines were copied in. */
 export interface LineOrigin {
   knowledgeBaseId: string;
-  /** Of the notes that the lines refer to, by their ids. */
+  /** Of the notes that the lines refer to, by `keyOfName`. */
   names: Readonly<Record<string, string>>;
 }
+
+/** The id. The same note may also stand there by another of its names, or as a pin. */
+const keyOfName = ({ _id, aliasId, pin }: ZibElement) => [_id, aliasId, pin && "pin"].filter(Boolean).join(" ");
 
 export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
   const items = lines.flatMap(itemsIn);
@@ -42,7 +46,8 @@ export function originOfDrawing(
     typeof zibId === "string" ? createRichTextWithSingleReferenceFromId(zibId) : [],
   );
   for (const item of [...around, ...drawn.flatMap(({ text }) => text ?? []), ...documents])
-    if (isRichTextZibReferenceItem(item)) names[item._id] = richTextToString([item], { knowledgeBaseId });
+    if (isRichTextZibReferenceItem(item))
+      names[keyOfName(item)] = richTextToString([item], { knowledgeBaseId, pinsAsSeen: true });
   return { knowledgeBaseId, names };
 }
 
@@ -125,7 +130,7 @@ function textFromElsewhere(text: RichText, origin: LineOrigin): RichText {
       items: drawingFromElsewhere(items, origin),
     }));
     if (isRichTextZibReferenceItem(item)) {
-      const text = names[item._id] ?? "";
+      const text = names[keyOfName(item)] ?? "";
       // It may stand in a cloze.
       const marks = text ? marksOnTextItem(item) : {};
       return Object.keys(marks).length > 0 ? { i: RichTextElementKind.TEXT, text, ...marks } : text;

@@ -213,6 +213,8 @@ export async function documentAsFile(zibId: string, knowledgeBaseId: string): Pr
 export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, given: FormatOptions): Promise<string> {
   const options: FormatOptions = {
     ...given,
+    // What is read back refers to them again.
+    pinsAsSeen: !formatter.hasCards,
     addressOfZib: (id) => given.addressOfZib?.(id) ?? addressOfLinkZib(id, given.knowledgeBaseId),
   };
   const hasFile = (id: string) => !given.places?.placeOf(id) && given.addressOfZib?.(id) !== undefined;

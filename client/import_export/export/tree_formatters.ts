@@ -41,6 +41,7 @@ export interface ExportedLine {
 
 export interface FormatOptions {
   knowledgeBaseId: string;
+  pinsAsSeen?: boolean;
   /** The address of another document's file, seen from this one. */
   addressOfZib?(zibId: string): string | undefined;
   places?: Pick<HeadingPlaces, "findIn" | "findLines" | "nameOfLine" | "placeOf">;

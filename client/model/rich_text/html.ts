@@ -49,12 +49,12 @@ const TAGS: [RichTextMark, string][] = [
 ];
 
 function elementHTML(element: RichTextElement, options: HtmlOptions): string {
-  const text = () => escapeHTML(richTextToString([element], { ...options, latexDelimiters: true }));
+  const text = () => escapeHTML(richTextToString([element], { ...options, latexDelimiters: true, pinsAsSeen: true }));
   switch (element.i) {
     case RichTextElementKind.TEXT:
       return textHTML(element, options);
     case RichTextElementKind.ZIB:
-      return linked(text(), options.addressOfZib?.(element._id));
+      return text() && linked(text(), options.addressOfZib?.(element._id));
     case RichTextElementKind.IMAGE:
       return `<img src="${escapeHTML(element.url)}" alt="${escapeHTML(element.title ?? "")}"${options.sizesImages ? imageSize(element) : ""}>`;
     case RichTextElementKind.AUDIO:

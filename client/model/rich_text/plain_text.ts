@@ -23,6 +23,8 @@ export interface ToStringOptions {
   excludeImages?: boolean;
   excludeAudio?: boolean;
   excludePins?: boolean;
+  /** As on screen, where only files and footnotes show a name. A passage would repeat the answer that it is the source of. */
+  pinsAsSeen?: boolean;
   latexDelimiters?: boolean;
   /** Nothing is written for references to these, wherever they stand. */
   hidesZib?(zibId: string): boolean;
@@ -92,7 +94,7 @@ function elementText(element: RichTextElement, options: ToStringOptions): string
     case RichTextElementKind.TEXT:
       return wordsOf(element);
     case RichTextElementKind.ZIB:
-      return element.pin && options.excludePins ? "" : referenceText(element, options);
+      return element.pin ? pinText(element, options) : referenceText(element, options);
     case RichTextElementKind.LATEX: {
       const source = replaceLatexClozes(element.text, ({ answer }) => answer);
       const delimiter = element.block ? "$$" : "$";
@@ -112,6 +114,14 @@ function elementText(element: RichTextElement, options: ToStringOptions): string
     default:
       return "";
   }
+}
+
+function pinText(pin: ZibElement, options: ToStringOptions): string {
+  if (options.excludePins) return "";
+  const name = referenceText(pin, options);
+  const isNamed =
+    !options.pinsAsSeen || zibTexts().find(pin._id, options.knowledgeBaseId || currentKnowledgeBaseId())?.isFile;
+  return isNamed ? name : (/^\[\^[^\]\s]+\](?=: )/.exec(name)?.[0] ?? "");
 }
 
 function referenceText(reference: ZibElement, options: NameOptions): string {

@@ -138,6 +138,12 @@ test.each<[string, RichText, object, string]>([
   expect(RichTextStore.toString(frozen(value), options)).toBe(string);
 });
 
+test("other programs get nothing of the passage that a pin leads to, and the label of a footnote", () => {
+  keys.footnote = ["[^1]: below"];
+  const pins = ["a", ref("cell", { pin: true }), ref("footnote", { pin: true })];
+  expect([RichTextStore.toHTML(pins), RichTextStore.toString(pins, { pinsAsSeen: true })]).toEqual(["a[^1]", "a[^1]"]);
+});
+
 test("the text of notes that all name each other comes to an end", () => {
   const ids = Array.from({ length: 12 }, (_, i) => `web${i}`);
   for (const id of ids) keys[id] = [id, ...ids.map((other) => ref(other))];

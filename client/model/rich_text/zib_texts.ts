@@ -7,6 +7,7 @@ export interface ZibText {
   aliases: readonly ZibAlias[];
   /** The day of a daily document, as "2026-03-01". */
   isoDate?: string;
+  isFile?: boolean;
 }
 
 /** How texts learn what the Zibs that they refer to are called. The collection of Zibs fills this. */

@@ -78,7 +78,8 @@ provide(zibTexts, {
     const zib = getZibCollection(knowledgeBaseId).findOne(id, { fields });
     if (!zib) return undefined;
     const isoDate = zib[ZibFieldKeys.POWERUP_SLOTS]?.[DATE_OF_DAILY_DOCUMENT]?.v?.s;
-    return { key: zib.key ?? [], aliases: zib[ZibFieldKeys.ALIASES] ?? [], isoDate };
+    const isFile = zib[ZibFieldKeys.APPLIED_POWERUPS]?.[BuiltInPowerupCode.UploadedFile]?.v;
+    return { key: zib.key ?? [], aliases: zib[ZibFieldKeys.ALIASES] ?? [], isoDate, isFile };
   },
   load: (ids, knowledgeBaseId) => getZibCollection(knowledgeBaseId).findManyAsync(ids),
 });

@@ -44,7 +44,7 @@ function copySelection(line: LineEditor, event: ClipboardEvent, isCut = false): 
   if (!event.clipboardData || !selection || selection.isCollapsed()) return false;
   const selected = linearEditorTextToRichText(itemsAtRange(line.core, selection));
   const richText = withStrokes(selected, currentKnowledgeBaseId());
-  event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true }));
+  event.clipboardData.setData("text/plain", richTextToString(richText, { latexDelimiters: true, pinsAsSeen: true }));
   const cutFrom = isCut ? line.inputs.place?.text?.noteId() : undefined;
   event.clipboardData.setData("text/html", richTextToClipboardHtml(richText, cutFrom));
   copiedImages().copyAlong(event.clipboardData);
