@@ -97,6 +97,20 @@ test("a table among other lines stays a table, and comes and goes with them", as
   await expect.poll(cells).toEqual(["name", "size", "cell", "10", "name", "size", "cell", "10"]);
 });
 
+test("words of another knowledge base keep their clozes and sounds, and name its notes", async () => {
+  await press(page, "pastes", "Enter", "see ");
+  const reference = { i: "q", _id: "ada" };
+  const words = [{ i: "m", text: "cloze", cId: "c" }, " by ", reference, { i: "a", url: "%LOCAL_FILE%a.webm" }];
+  const holder = `<span data-kessaro-knowledge-base="other" data-kessaro-names='{"ada":"Ada"}'`;
+  const html = `${holder} data-kessaro-rich-text='${JSON.stringify(words)}'>cloze by Ada</span>`;
+  await paste(page, { "text/html": html, "text/plain": "cloze by Ada" });
+  await expect.poll(async () => (await lines())[0]).toMatch(/^see cloze by Ada/);
+  await page.locator(".outline-text .mark-cloze", { hasText: "cloze" }).waitFor();
+  await page.locator(".outline-text .line-audio").waitFor();
+  await press(page, "!", "Control+z", "Control+z");
+  await expect.poll(lines).toEqual(["see "]);
+});
+
 test("what is pasted before a new document is on screen goes into its title", async () => {
   await page.evaluate(() => navigator.clipboard.writeText("Pasted name"));
   await press(page, "Control+n", "Control+v", "Enter", "next");

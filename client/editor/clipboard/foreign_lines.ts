@@ -7,7 +7,7 @@ import {
   isRichTextTextItem,
   isRichTextZibReferenceItem,
 } from "#client/model/rich_text/elements.ts";
-import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { keyOfName, namesOfReferences } from "#client/model/rich_text/plain_text.ts";
 import type { DrawingItem } from "#client/records/drawing_item.ts";
 import {
   type RichText,
@@ -15,7 +15,6 @@ import {
   type RichTextItem,
   RichTextMark,
   type TextElement,
-  type ZibElement,
 } from "#client/records/rich_text.ts";
 import { isRecord } from "../line/input/foreign_text.ts";
 import { marksOnTextItem } from "../line/items/items.ts";
@@ -28,9 +27,6 @@ export interface LineOrigin {
   names: Readonly<Record<string, string>>;
 }
 
-/** The id. The same note may also stand there by another of its names, or as a pin. */
-const keyOfName = ({ _id, aliasId, pin }: ZibElement) => [_id, aliasId, pin && "pin"].filter(Boolean).join(" ");
-
 export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
   const items = lines.flatMap(itemsIn);
   return originOfDrawing(items.flatMap(drawnOn), knowledgeBaseId, items);
@@ -41,14 +37,11 @@ export function originOfDrawing(
   knowledgeBaseId: string,
   around: readonly RichTextItem[] = [],
 ): LineOrigin {
-  const names: Record<string, string> = {};
   const documents = drawn.flatMap(({ zibId }) =>
     typeof zibId === "string" ? createRichTextWithSingleReferenceFromId(zibId) : [],
   );
-  for (const item of [...around, ...drawn.flatMap(({ text }) => text ?? []), ...documents])
-    if (isRichTextZibReferenceItem(item))
-      names[keyOfName(item)] = richTextToString([item], { knowledgeBaseId, pinsAsSeen: true });
-  return { knowledgeBaseId, names };
+  const texts = [...around, ...drawn.flatMap(({ text }) => text ?? []), ...documents];
+  return { knowledgeBaseId, names: namesOfReferences(texts, knowledgeBaseId) };
 }
 
 /** Of its text, its cells, and all that stands below it. */

@@ -101,6 +101,8 @@ export interface LinePaste {
   files: readonly File[];
   /** What another line was copied as, with all its elements. */
   richText?: RichText;
+  /** The same from another knowledge base. Its names are those of `namesOfReferences`. */
+  elsewhere?: { richText: RichText; origin: { knowledgeBaseId: string; names: unknown } };
   /** The note whose text it was cut from. */
   cutFrom?: string;
 }

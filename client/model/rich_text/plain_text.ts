@@ -7,7 +7,7 @@ import {
   type ZibElement,
 } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { wordsOfHint } from "./elements.ts";
+import { isRichTextZibReferenceItem, wordsOfHint } from "./elements.ts";
 import { replaceLatexClozes } from "./latex_clozes.ts";
 import { getZibIdsFromRichText } from "./zib_references.ts";
 import { shownText, zibTexts } from "./zib_texts.ts";
@@ -52,6 +52,17 @@ export function wordsOf(element: TextElement): string {
 
 export const toStringWithoutMedia = (richText: RichText | null | undefined, options: ToStringOptions = {}): string =>
   richTextToString(richText, { ...options, excludeImages: true, excludeAudio: true });
+
+/** The id. The same note may also stand there by another of its names, or as a pin. */
+export const keyOfName = ({ _id, aliasId, pin }: ZibElement): string =>
+  [_id, aliasId, pin && "pin"].filter(Boolean).join(" ");
+
+/** What references show, by `keyOfName`: for where their notes are not there. */
+export function namesOfReferences(text: RichText, knowledgeBaseId: string): Record<string, string> {
+  const options = { knowledgeBaseId, pinsAsSeen: true };
+  const named = text.filter(isRichTextZibReferenceItem);
+  return Object.fromEntries(named.map((item) => [keyOfName(item), richTextToString([item], options)]));
+}
 
 /** The same after loading every Zib that the text needs. */
 export async function toStringAsync(

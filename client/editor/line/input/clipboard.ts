@@ -1,6 +1,6 @@
 import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { toHTML } from "#client/model/rich_text/html.ts";
-import { richTextToString } from "#client/model/rich_text/plain_text.ts";
+import { namesOfReferences, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
@@ -18,6 +18,7 @@ import { isInCode } from "./typing_shortcuts.ts";
 export const RICH_TEXT_ATTRIBUTE = "data-kessaro-rich-text";
 /** References and images are found in their own knowledge base only. */
 const KNOWLEDGE_BASE_ATTRIBUTE = "data-kessaro-knowledge-base";
+const NAMES_ATTRIBUTE = "data-kessaro-names";
 /** Of words that were cut: the note from which. What was learnt of them goes along. */
 const CUT_FROM_ATTRIBUTE = "data-kessaro-cut-from";
 
@@ -89,7 +90,7 @@ const fitsInCloze = (item: LinearItem) =>
   item.i !== RichTextElementKind.CARD_DELIMITER && !isLink(item) && !clozeOf(item);
 
 /** A line has one delimiter, and one half of it has none. */
-function pasteRichText({ commands, core, inputs }: LineEditor, richText: RichText): void {
+export function pasteRichText({ commands, core, inputs }: LineEditor, richText: RichText): void {
   const cloze = clozeAtSelection(core);
   if (core.selection && !core.selection.isCollapsed()) deleteRange(core, core.selection);
   let hasDelimiter = core.delimiterPath >= 0 || inputs.keyOnlyMode || inputs.valueOnlyMode;
@@ -142,25 +143,27 @@ function richTextToClipboardHtml(richText: RichText, cutFrom: string | undefined
   const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
   holder.setAttribute(KNOWLEDGE_BASE_ATTRIBUTE, currentKnowledgeBaseId());
+  holder.setAttribute(NAMES_ATTRIBUTE, JSON.stringify(namesOfReferences(richText, currentKnowledgeBaseId())));
   if (cutFrom) holder.setAttribute(CUT_FROM_ATTRIBUTE, cutFrom);
   holder.innerHTML = toHTML(richText);
   return holder.outerHTML;
 }
 
 /** Any page can write this attribute, so only well-formed elements of known kinds come in. */
-function richTextFromClipboardHtml(html: string): Pick<LinePaste, "cutFrom" | "richText"> | undefined {
+function richTextFromClipboardHtml(html: string): Pick<LinePaste, "cutFrom" | "elsewhere" | "richText"> | undefined {
   if (!html.includes(RICH_TEXT_ATTRIBUTE)) return undefined;
   const parsed = new DOMParser().parseFromString(html, "text/html");
   const holders = Document.prototype.querySelectorAll.call(parsed, `[${RICH_TEXT_ATTRIBUTE}]`);
   // With more than one, or with text around it, the clipboard holds more than one copied line.
   if (holders.length !== 1 || holders[0].textContent.trim() !== parsed.body.textContent.trim()) return undefined;
-  const origin = holders[0].getAttribute(KNOWLEDGE_BASE_ATTRIBUTE);
-  if (origin && origin !== currentKnowledgeBaseId()) return undefined;
+  const knowledgeBaseId = holders[0].getAttribute(KNOWLEDGE_BASE_ATTRIBUTE);
   try {
     const richText: unknown = JSON.parse(holders[0].getAttribute(RICH_TEXT_ATTRIBUTE)!);
-    return isRichText(richText)
-      ? { richText, cutFrom: holders[0].getAttribute(CUT_FROM_ATTRIBUTE) ?? undefined }
-      : undefined;
+    if (!isRichText(richText)) return undefined;
+    if (!knowledgeBaseId || knowledgeBaseId === currentKnowledgeBaseId())
+      return { richText, cutFrom: holders[0].getAttribute(CUT_FROM_ATTRIBUTE) ?? undefined };
+    const names: unknown = JSON.parse(holders[0].getAttribute(NAMES_ATTRIBUTE) ?? "{}");
+    return { elsewhere: { richText, origin: { knowledgeBaseId, names } } };
   } catch {
     return undefined;
   }

@@ -1,4 +1,5 @@
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -6,7 +7,9 @@ import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../.
 import { bringFiles, isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
 import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { withFreeLatexClozes } from "../../formulas/latex_clozes.ts";
+import { pasteRichText } from "../../line/input/clipboard.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
+import type { LineEditor } from "../../line/line_editor.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
 import { lineTextOf, richTextOfLine } from "../../line/line_text.ts";
 import { copiedImages } from "../../line/needs.ts";
@@ -81,6 +84,11 @@ export class LineClipboard {
       // Something else has been copied since, in another program.
       else waitingCut.clear();
       const { editor } = this.parts.focus;
+      if (editor && paste.elsewhere && isOrigin(paste.elsewhere.origin)) {
+        const { origin, richText } = paste.elsewhere;
+        void holdingKeys(() => this.pasteWordsFromElsewhere(richText, origin, editor, target.zibId));
+        return true;
+      }
       if (editor && (paste.richText || isPlainWords(paste))) {
         const { notes, texts } = this.parts;
         const isCard =
@@ -104,6 +112,24 @@ export class LineClipboard {
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
     else this.insertCopies(target, lines.flat());
     return true;
+  }
+
+  /** With their sounds and cards, which other programs get nothing of. */
+  private async pasteWordsFromElsewhere(
+    words: RichText,
+    origin: LineOrigin,
+    editor: LineEditor,
+    zibId: string,
+  ): Promise<void> {
+    const { notes, texts, writes } = this.parts;
+    const lines = [{ key: words, children: [] }];
+    await bringFiles(lines, origin, notes.knowledgeBaseId);
+    if (editor.isDisposed) return;
+    const [line] = linesFromElsewhere(lines, origin);
+    const { key } = withFreeLatexClozes(line, { key: editor.richText }).text;
+    pasteRichText(editor, key);
+    texts.endTyping();
+    void writes.whenIdle().then(() => notes.keepImages(zibId, { key }));
   }
 
   insertCopies(target: EditorTreeNode, copied: readonly CopiedLine[]): void {

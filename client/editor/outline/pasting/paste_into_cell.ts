@@ -5,11 +5,12 @@ import { translate } from "#client/runtime/translate.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CopiedLine, rowsAsLines } from "../../clipboard/copied_lines.ts";
-import { bringFiles, type LineOrigin, linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
+import { bringFiles, isOrigin, type LineOrigin, linesFromElsewhere } from "../../clipboard/foreign_lines.ts";
 import { countLines } from "../../clipboard/line_nesting.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
+import { lineTextOf } from "../../line/line_text.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { listsInCells } from "../needs.ts";
 import { isBelowAny, isWithinAny } from "../tree/editor_tree_node.ts";
@@ -134,9 +135,10 @@ interface PastedIntoCell {
 }
 
 /** Lines of an outline, and rows of tables, which no cell holds. */
-function copiedLinesIn({ entries }: LinePaste, knowledgeBaseId: string): PastedIntoCell | undefined {
-  const { lines, origin } = readCopied(entries[COPIED_LINES]) ?? {};
-  if (!lines || !origin) return undefined;
+function copiedLinesIn({ elsewhere, entries }: LinePaste, knowledgeBaseId: string): PastedIntoCell | undefined {
+  const words = elsewhere && [[{ ...lineTextOf(elsewhere.richText), children: [] }]];
+  const { lines = words, origin = elsewhere?.origin } = readCopied(entries[COPIED_LINES]) ?? {};
+  if (!lines || !isOrigin(origin)) return undefined;
   const selected = lines.map((each) => each.flatMap(rowsAsLines));
   const isFromElsewhere = origin.knowledgeBaseId !== knowledgeBaseId;
   if (isFromElsewhere) return { lines: linesFromElsewhere(selected.flat(), origin), origin };
