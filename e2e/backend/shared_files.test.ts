@@ -114,3 +114,32 @@ test("a backup has the pictures that only another device has so far", async () =
   expect(members).toEqual(expect.arrayContaining(pictures().map((name) => `files/${name}`)));
   rmSync(folder, { recursive: true });
 });
+
+test("a picture of a further knowledge base comes to the other device, too", async () => {
+  const [here, there] = await Promise.all(applications.map((application) => application.window()));
+  const openMenu = (page: Page) => page.locator("[data-test=knowledge-base-menu]").click();
+  const whileItLoads = async (page: Page, run: () => Promise<unknown>) => {
+    const loaded = page.waitForEvent("load");
+    await run();
+    await loaded;
+  };
+  /** Those of the account, its own one first. */
+  const choose = async (page: Page, place: number) => {
+    await openMenu(page);
+    await whileItLoads(page, () => page.getByRole("menuitemradio").nth(place).click());
+    await page.waitForFunction(() => !("earlyKeys" in window));
+  };
+  await openMenu(here);
+  await here.getByRole("menuitem", { name: "New knowledge base" }).click();
+  await here.keyboard.type("Physics");
+  await whileItLoads(here, () => here.keyboard.press("Enter"));
+  await here.getByText("Write your first note").waitFor();
+  await press(here, "Control+n");
+  await press(here, "waves", "Enter", "one ");
+  await pastePicture(here);
+  await expect.poll(() => widths(here)).toEqual([40]);
+  await choose(there, 1);
+  await there.locator("aside").getByText("waves").click({ timeout: 30_000 });
+  await expect.poll(() => widths(there), { timeout: 60_000 }).toEqual([40]);
+  for (const page of [here, there]) await choose(page, 0);
+});

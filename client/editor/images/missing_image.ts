@@ -3,8 +3,8 @@ import { filesElsewhere } from "#client/model/needs.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
-import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 
 /** It may lie on another device of the user's. Answers whether it is here now. */
 export const bringImage = async ({ url }: ImageElement, options?: { mayBeOnItsWay: boolean }): Promise<boolean> =>
@@ -41,7 +41,7 @@ async function whereItWasAdded({ url, uploadDevice }: ImageElement): Promise<str
     rows.push(translate("This image was uploaded on {{date}} on your {{deviceName}} App.", { date, deviceName }));
   }
   const folder = folderOfFiles();
-  if (folder && SignInStore.get()?.user._id !== currentKnowledgeBaseId()) {
+  if (folder && isLocalKnowledgeBase(currentKnowledgeBaseId())) {
     const text =
       "If these notes come from the database of another computer, copy “{{name}}” from the folder “files” beside it into “{{folder}}”.";
     rows.push(translate(text, { name: nameOfStoredFile(url)!, folder }));

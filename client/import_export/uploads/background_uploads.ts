@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { typeOfExtension } from "#client/model/files/file_types.ts";
 import {
@@ -14,7 +15,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
-import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
   addressOfUserFile,
   statusOfFailedUpload,
@@ -23,6 +24,7 @@ import {
   uploadFile,
 } from "#client/storage/backend/file_uploads.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import {
   getIndexedDBKeysWithPrefix,
   removeIndexedDBKeyValue,
@@ -50,7 +52,9 @@ const later = new NamedTimer("uploadFilesInBackground", () => void uploadFilesIn
 export function startBackgroundUploads(): void {
   fileKept.addListener(async ({ url, knowledgeBaseId }) => {
     if (!isOfAccount(knowledgeBaseId)) return;
-    await setIndexedDBKeyValue(waiting() + nameOfStoredFile(url), true);
+    // The account's own one has the same id as the account, and is named by nothing.
+    const place = knowledgeBaseId === accountId() ? "" : `${knowledgeBaseId}/`;
+    await setIndexedDBKeyValue(waiting() + place + nameOfStoredFile(url), true);
     soon.startIfNotRunning();
   });
   Tracker.autorun(() => isBackendInReach() && soon.startIfNotRunning(), "uploadFilesInBackground");
@@ -71,8 +75,8 @@ async function uploadFilesInBackground(): Promise<void> {
     const next = async () => (await getIndexedDBKeysWithPrefix(waiting())).find((key) => !tried.has(key));
     for (let key = lock && (await next()); key; key = await next()) {
       tried.add(key);
-      const name = key.slice(waiting().length);
-      const status = await uploadKeptFile(name);
+      const [name = "", owner = accountId()!] = key.slice(waiting().length).split("/").reverse();
+      const status = await uploadKeptFile(name, owner);
       log("uploadFilesInBackground", { name, status });
       if (isSettled(status)) await removeIndexedDBKeyValue(key);
       else later.startIfNotRunning();
@@ -95,8 +99,7 @@ const isSettled = (status: UploadStatus) =>
   status === UploadStatus.UploadFailedDoesntExistLocally ||
   status === UploadStatus.UploadSkippedTooLarge;
 
-async function uploadKeptFile(name: string): Promise<UploadStatus> {
-  const owner = accountId()!;
+async function uploadKeptFile(name: string, owner: string): Promise<UploadStatus> {
   const url = LOCAL_FILE_PLACEHOLDER + name;
   try {
     if (!(await isFileThere(url, owner))) return UploadStatus.UploadFailedDoesntExistLocally;
@@ -139,8 +142,8 @@ async function fetchNow(
   try {
     // Somebody else may have waited for the same one.
     if (!anew && (await isFileThere(url, knowledgeBaseId))) return true;
-    const response = await fetch(addressOfUserFile(name));
-    if (!response.ok) return false;
+    const response = await findUploaded(name, knowledgeBaseId);
+    if (!response) return false;
     await writeWhole(pathOfFile(url, knowledgeBaseId), await response.blob());
     return true;
   } catch (error) {
@@ -149,9 +152,23 @@ async function fetchNow(
   }
 }
 
-/** Its knowledge base has the same id. */
+const memberList = z.looseObject({ users: z.array(z.looseObject({ userId: z.string() })) });
+
+/** It lies with whoever has added it: in a knowledge base with several members, that may be another one. */
+async function findUploaded(name: string, knowledgeBaseId: string): Promise<Response | undefined> {
+  const own = await fetch(addressOfUserFile(name));
+  if (own.ok || knowledgeBaseId === accountId()) return own.ok ? own : undefined;
+  const members = { method: "POST", data: { knowledgeBaseId }, schema: memberList } as const;
+  for (const { userId } of (await callServerApi("/knowledgebases/members", members)).users) {
+    const response = userId === accountId() ? undefined : await fetch(addressOfUserFile(name, userId));
+    if (response?.ok) return response;
+  }
+  return undefined;
+}
+
 const accountId = () => SignInStore.get()?.user._id;
-const isOfAccount = (knowledgeBaseId: string) => Tracker.nonreactive(() => knowledgeBaseId === accountId());
+const isOfAccount = (knowledgeBaseId: string) =>
+  isUserKnowledgeBase(knowledgeBaseId) && !!Tracker.nonreactive(accountId);
 
 /** Each file that the backend doesn't have yet has a key of its own, which begins with this. */
 const waiting = () => `fileToUpload:${accountId()}:`;

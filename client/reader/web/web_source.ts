@@ -4,6 +4,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { sortPagesOf } from "../sources/websites.ts";
 import { ArticleError } from "./article_errors.ts";
@@ -32,7 +33,7 @@ export function loadArticle(source: ZibObject): Promise<string> {
     if (!url || nameOfStoredFile(url) === undefined) return refreshArticle(source);
     if (await bringArticle(url, source.owner)) return (await readStoredFile(url, source.owner)).text();
     // A copy fetched now would take its place on all devices. Whether it has to, only the user can tell.
-    if (SignInStore.get()?.user._id === source.owner) throw new ArticleError("Elsewhere");
+    if (SignInStore.get() && isUserKnowledgeBase(source.owner)) throw new ArticleError("Elsewhere");
     return refreshArticle(source);
   });
 }

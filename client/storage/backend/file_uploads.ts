@@ -91,9 +91,9 @@ export function getUploadStatusMessage(status: UploadStatus): string {
   }
 }
 
-/** Where a file of the signed-in account lies that was uploaded under this name. */
-export const addressOfUserFile = (fileName: string): string =>
-  joinServerUrl(`/user_files/${SignInStore.get()?.user._id}/${encodeURIComponent(fileName)}`);
+/** Where a file of the account lies that was uploaded under this name. Without an id, of the one that is signed in. */
+export const addressOfUserFile = (fileName: string, userId = SignInStore.get()?.user._id): string =>
+  joinServerUrl(`/user_files/${userId}/${encodeURIComponent(fileName)}`);
 
 /** Without the token: the place is not the backend's own, and its address says enough. */
 export async function putFile(
