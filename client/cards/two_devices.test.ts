@@ -447,3 +447,27 @@ test("what one device has drawn on a picture is in the trash when another one wr
   const kept = trash.map(({ doc }) => JSON.parse(doc as string).key[1].drawingData);
   expect(kept).toEqual(expect.arrayContaining(drawings));
 });
+
+test("a line from the trash and one that was written in its place stand in one order on all devices", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+  const { removeZibs } = await import("#client/model/removal/removal.ts");
+  const { fetchTrashRestoreData } = await import("#client/model/trash/deleted_zibs.ts");
+  const { restoreDeletedZibs } = await import("#client/model/trash/restoring.ts");
+  const [laptop] = devices;
+  const list = await createZib(laptop.owner, { _id: "list", [KEY]: ["list"] });
+  const lines = [];
+  for (const _id of ["one", "old", "three"]) lines.push(await createChildZib(list, { _id, [KEY]: [_id] }));
+  await exchangeAll();
+  await removeZibs([lines[1]!], RemoveReason.EDITOR_REMOVE_SINGLE_LINE);
+  await exchangeAll();
+  await createChildZib(list, { _id: "new", [KEY]: ["new"] }, 1);
+  const { deletedZib } = await fetchTrashRestoreData(laptop.owner, ["old"], false);
+  await restoreDeletedZibs(deletedZib, laptop.owner);
+  await exchangeAll();
+  const keys = await Promise.all(
+    devices.map(async ({ notes }) => (await notes.findOneAsync("list"))!.getChildrenWithFractionalIndicesAsync()),
+  );
+  expect(keys[1]).toEqual(keys[0]);
+  expect(new Set(keys[0]!.map(({ f }) => f)).size).toBe(4);
+});

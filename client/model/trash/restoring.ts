@@ -12,6 +12,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { examPlans } from "../decks/needs.ts";
 import { findZibThisWasMergedInto } from "../merging/merge_history.ts";
+import { keysForOrder } from "../order_keys.ts";
 import { sendOrphansHome } from "../repairs/orphans.ts";
 import {
   getZibIdsFromRichText,
@@ -35,7 +36,7 @@ import {
   withoutRemoval,
 } from "./deleted_zibs.ts";
 
-const { ALIASES, DELETION_REASON, KEY, PARENT, VALUE } = ZibFieldKeys;
+const { ALIASES, DELETION_REASON, KEY, PARENT, PARENT_FRACTIONAL_INDEX, VALUE } = ZibFieldKeys;
 
 /**
  * Brings removed Zibs back under their old ids, with their cards, their drawings and the removed Zibs above them. Lines of
@@ -113,7 +114,24 @@ async function insertZibs(deleted: readonly DeletedZib[], owner: string): Promis
     const home = homesByLostId.get(zib.parent ?? "") ?? zib.parent;
     inserted.push(await collection.insert({ ...withoutRemoval(zib), [PARENT]: home }));
   });
+  await placeApart(inserted, owner);
   return inserted;
+}
+
+/** Others may have come to their places since. Two lines with one order key stand in another order on each device. */
+async function placeApart(restored: readonly ZibObject[], owner: string): Promise<void> {
+  const collection = getZibCollection(owner);
+  const ids = new Set(restored.map(({ _id }) => _id));
+  await inSlices([...new Set(restored.flatMap(({ parent }) => parent ?? []))], async (parentId) => {
+    const lines = (await (await collection.findOneAsync(parentId))?.getChildrenWithFractionalIndicesAsync()) ?? [];
+    const isTaken = lines.some(({ i, f }, at) => {
+      const before = lines[at - 1];
+      return before?.f === f && (ids.has(i) || ids.has(before.i));
+    });
+    if (!isTaken) return;
+    const updates = keysForOrder(lines).map(([_id, key]) => ({ _id, set: { [PARENT_FRACTIONAL_INDEX]: key } }));
+    await collection.updateMany(updates);
+  });
 }
 
 /** Their texts refer to what has taken in a Zib that was merged since, and hold the last names of others that are gone. */
