@@ -308,15 +308,20 @@ test("what was learnt elsewhere with notes that are here comes in, and an older 
   expect(await learnt()).toEqual(all);
 });
 
-test("what became private on another computer does so here, unless somebody has taken that back", async () => {
-  const own = (_id: string, fields = {}) => note(_id, { owner, ...fields });
-  await backups.replaceWithBackup(await backupOf({ zib: [own(country)] }), owner);
+test.each([
+  ["whose copy this is", owner],
+  ["from which the notes came", "another"],
+])("what became private on a computer %s does so here, unless somebody has taken that back", async (_, source) => {
+  const own = (_id: string, fields = {}) => note(_id, { owner: source, ...fields });
+  await backups.replaceWithBackup(await backupOf({ zib: [own(idOf("z"))] }), owner);
+  await backups.mergeBackup(await backupOf({ zib: [own(country)] }), owner);
   const applied_powerups = { [BuiltInPowerupCode.SuperPrivate]: { v: true } };
   const elsewhere = await backupOf({ zib: [own(country, { applied_powerups }), own(city, { parent: country })] });
-  const isHidden = async () => (await zibs().findOneAsync(city))!.getHasAncestorWithPrivatePowerup();
+  const cityHere = async () => (await zibs().findOneAsync(city)) ?? (await zibs().findOneAsync({ srcZibId: city }))!;
+  const isHidden = async () => (await cityHere()).getHasAncestorWithPrivatePowerup();
   await backups.mergeBackup(elsewhere, owner);
   expect(await isHidden()).toBe(true);
-  await (await zibs().findOneAsync(country))!.setIsPrivate(false);
+  await (await cityHere()).parentZib()!.setIsPrivate(false);
   await backups.mergeBackup(elsewhere, owner);
   expect(await isHidden()).toBe(false);
 });

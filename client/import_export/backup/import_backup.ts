@@ -216,7 +216,7 @@ async function merge(
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
       );
       const own = (batch as ZibDocument[]).filter(({ _id }) => isOwn(_id));
-      await keepPrivate(knowledgeBaseId, own);
+      await keepPrivate(knowledgeBaseId, batch as ZibDocument[], matched);
       await addUnheardLearning(knowledgeBaseId, own.map(translated));
       missing.lookIn(made);
       for (const { _id } of made) newIds.add(_id);
@@ -435,8 +435,13 @@ async function removeAll(collection: Pick<ClientCollection, "remove">, kept?: Re
 }
 
 /** What became private on another computer does so here, unless that was taken back here: lines that come along stand below it. */
-async function keepPrivate(knowledgeBaseId: string, notes: readonly ZibDocument[]): Promise<void> {
-  const hidden = notes.flatMap((note) => (note[APPLIED_POWERUPS]?.[SuperPrivate]?.v ? note._id : []));
+async function keepPrivate(
+  knowledgeBaseId: string,
+  notes: readonly ZibDocument[],
+  matched: ReadonlyMap<string, string>,
+): Promise<void> {
+  const isHidden = (note: ZibDocument) => note[APPLIED_POWERUPS]?.[SuperPrivate]?.v;
+  const hidden = notes.flatMap((note) => (isHidden(note) && matched.get(note._id)) || []);
   for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(hidden))
     if (!zib[APPLIED_POWERUPS]?.[SuperPrivate]) await zib.setIsPrivate(true);
 }
