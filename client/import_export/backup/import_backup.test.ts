@@ -326,6 +326,25 @@ test.each([
   expect(await isHidden()).toBe(false);
 });
 
+test("a line that was written on a page after that had moved into something private elsewhere is private here too", async () => {
+  const [page, open] = ["p", "q"].map(idOf) as [string, string];
+  await backups.replaceWithBackup(await backupOf({ zib: [note(page), note(open)] }), owner);
+  const applied_powerups = { [BuiltInPowerupCode.SuperPrivate]: { v: true } };
+  const elsewhere = [
+    note(country, { applied_powerups }),
+    note(page, { parent: country }),
+    note(city, { parent: page }),
+    note(card, { parent: open }),
+  ];
+  await backups.mergeBackup(await backupOf({ zib: elsewhere.map((each) => ({ ...each, owner })) }), owner);
+  const here = await zibs().findManyAsync([page, city, card]);
+  expect(here.map((zib) => [zib._id, zib.getHasAncestorWithPrivatePowerup()])).toEqual([
+    [page, false],
+    [city, true],
+    [card, false],
+  ]);
+});
+
 test("answers whose times an older version wrote as texts have them as numbers", async () => {
   const h = [{ date: "2021-03-04T05:06:07.000Z", score: RepetitionScore.GOOD }];
   const backup = await backupOf({

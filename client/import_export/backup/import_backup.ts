@@ -74,6 +74,8 @@ const GLOBAL_SCHEDULER = "spacedRepetitionSchedulerIdKb";
 
 interface Contents {
   notes: ListedNote[];
+  /** Those that are private themselves. */
+  hidden: ReadonlySet<string>;
   source: string;
   /** To be opened afterwards. */
   firstDocument?: string;
@@ -108,6 +110,7 @@ async function untilEnd<T>(id: string, run: (throwIfCancelled: () => void) => Pr
 /** Reads the backup to its end, so that a damaged one changes nothing. */
 async function readContents(backup: Backup): Promise<Contents> {
   const notes: Contents["notes"] = [];
+  const hidden = new Set<string>();
   let source = "";
   let firstDocument: string | undefined;
   for await (const batch of backup.documents("zib.json")) {
@@ -116,6 +119,7 @@ async function readContents(backup: Backup): Promise<Contents> {
       source ||= document.owner ?? "";
       const { _id, srcZibId, rcrt, singleton_key, parent } = document;
       notes.push({ _id, srcZibId, rcrt, singleton_key, parent });
+      if (document[APPLIED_POWERUPS]?.[SuperPrivate]?.v) hidden.add(_id);
       const isDocument = document.applied_powerups?.[BuiltInPowerupCode.Document]?.v;
       if (isDocument && !document.parent && !rcrt) firstDocument ??= _id;
     }
@@ -124,7 +128,7 @@ async function readContents(backup: Backup): Promise<Contents> {
     throw new Error("This Kessaro backup contains no bullets or cards.");
   }
   for await (const _ of backup.documents("cards.json"));
-  return { notes, source, firstDocument: backup.exportedDocumentId ?? firstDocument };
+  return { notes, hidden, source, firstDocument: backup.exportedDocumentId ?? firstDocument };
 }
 
 /** Brings the notes of a backup in beside those that are here. Those that came before stay as they are. */
@@ -144,7 +148,7 @@ async function merge(
   throwIfCancelled: () => void,
 ): Promise<BackupImportResult> {
   const backup = new ReadableRecords(await openBackup(file));
-  const { notes, source, firstDocument } = await readContents(backup);
+  const { notes, hidden, source, firstDocument } = await readContents(backup);
   const isLarge = notes.length > LARGE_IMPORT;
   const missing = new MissingFiles(comesWithItsFiles(source, knowledgeBaseId) ? undefined : filesHere);
   const settings = await backup.allDocuments("knowledge_base_data.json");
@@ -189,6 +193,16 @@ async function merge(
     cardIds.add(id);
     return id;
   };
+  const parents = new Map(hidden.size > 0 ? notes.map(({ _id, parent }) => [_id, parent]) : []);
+  const stoodInHidden = (id: string) => {
+    const met = new Set<string>();
+    // Damaged notes may stand below themselves.
+    for (let at: string | null | undefined = id; at && !met.has(at); at = parents.get(at)) {
+      if (hidden.has(at)) return true;
+      met.add(at);
+    }
+    return false;
+  };
   let hasStylesOff = false;
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
@@ -199,6 +213,7 @@ async function merge(
     let done = 0;
     const older: string[] = [];
     const styles: string[] = [];
+    const cameFromHidden: string[] = [];
     const pagesOfStyles = notes.flatMap(({ _id, rcrt }) => (rcrt === CustomCSS ? ids.get(_id)! : []));
     const ownStyles = await findExistingZibForPowerup(CustomCSS, knowledgeBaseId);
     const stylePages = new Set(ownStyles ? [ownStyles._id, ...pagesOfStyles] : pagesOfStyles);
@@ -216,17 +231,21 @@ async function merge(
         (batch as ZibDocument[]).filter(({ _id }) => onlyNamed.has(_id)).map(translated),
       );
       const own = (batch as ZibDocument[]).filter(({ _id }) => isOwn(_id));
-      await keepPrivate(knowledgeBaseId, batch as ZibDocument[], matched);
+      const known = (batch as ZibDocument[]).flatMap(({ _id }) => (hidden.has(_id) && matched.get(_id)) || []);
+      await keepPrivate(knowledgeBaseId, known);
       await addUnheardLearning(knowledgeBaseId, own.map(translated));
       missing.lookIn(made);
       for (const { _id } of made) newIds.add(_id);
       older.push(...made.filter(isOfOlderVersion).map(({ _id }) => _id));
       styles.push(...made.flatMap(({ _id, parent }) => (parent && stylePages.has(parent) ? _id : [])));
       await writer.add({ notes: made });
+      const besideKnown = fresh.filter(({ parent }) => parent && matched.has(parent) && stoodInHidden(parent));
+      cameFromHidden.push(...besideKnown.map(({ _id }) => ids.get(_id)!));
       done += batch.length;
       setImportProgress("writing", done / notes.length);
       throwIfCancelled();
     }
+    await hideInOpenPlaces(knowledgeBaseId, cameFromHidden);
     for await (const batch of backup.documents("cards.json")) {
       // New ones take over the whole card.
       const here = await Cards(knowledgeBaseId).findManyAsync(answeredOf(batch).map(({ _id }) => _id));
@@ -435,15 +454,19 @@ async function removeAll(collection: Pick<ClientCollection, "remove">, kept?: Re
 }
 
 /** What became private on another computer does so here, unless that was taken back here: lines that come along stand below it. */
-async function keepPrivate(
-  knowledgeBaseId: string,
-  notes: readonly ZibDocument[],
-  matched: ReadonlyMap<string, string>,
-): Promise<void> {
-  const isHidden = (note: ZibDocument) => note[APPLIED_POWERUPS]?.[SuperPrivate]?.v;
-  const hidden = notes.flatMap((note) => (isHidden(note) && matched.get(note._id)) || []);
-  for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(hidden))
+async function keepPrivate(knowledgeBaseId: string, ids: string[]): Promise<void> {
+  for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids))
     if (!zib[APPLIED_POWERUPS]?.[SuperPrivate]) await zib.setIsPrivate(true);
+}
+
+/** What they stood in may have moved into something private there, and be open here. */
+async function hideInOpenPlaces(knowledgeBaseId: string, ids: string[]): Promise<void> {
+  for (let at = 0; at < ids.length; at += GROUP) {
+    for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids.slice(at, at + GROUP))) {
+      await zib.getAncestorsAsync();
+      if (!zib.getHasAncestorWithPrivatePowerup()) await zib.setIsPrivate(true);
+    }
+  }
 }
 
 async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Promise<void> {
