@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
 
+vi.mock("#libs/shared/env.ts", async (original) => ({ ...(await original()), backendBaseUrl: "http://backend" }));
+
 let server: TestServer;
 beforeAll(async () => {
   server = await TestServer.start();
@@ -44,6 +46,19 @@ test("steps run once each, a failed one again at the next start, and only newer 
   await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(true, { owner: "made earlier" });
   expect(await start("made earlier")).toEqual([130]);
   expect(ran).toEqual([19, 20, 49, 130, 130]);
+});
+
+test("what a device has written with an earlier version is brought up to date where another one has done the steps", async () => {
+  const { createZib, flush } = await openModel(server);
+  const { UserDataStore } = await import("#client/settings/user_data_store.ts");
+  const { GLOBAL_UPGRADE_VERSION, runUpgradeMigration } = await import("./upgrade_runner.ts");
+  const todo = await createZib("userB", { rcrt: "t" });
+  const tagged = { type_parents: { [todo._id]: { t: true } }, crt: { t: { s: { s: "Finished" } } } };
+  const zib = await createZib("userB", { v: 4, ...tagged });
+  await flush();
+  await UserDataStore.hasRunGlobalMigrationUpToVersion(GLOBAL_UPGRADE_VERSION).set(true, { owner: "userB" });
+  await runUpgradeMigration("userB");
+  expect(zib.getTodoStatus()).toBe("Finished");
 });
 
 test("the newest step is the one that says that all are done", async () => {

@@ -3,8 +3,9 @@ import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { UserDataStore, UserDataStoreUtils } from "#client/settings/user_data_store.ts";
 import { getZibCollection } from "#client/storage/documents/collection_accessors.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
-import { execQuery } from "#client/storage/sqlite/databases.ts";
+import { execQuery, readAside } from "#client/storage/sqlite/databases.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
+import { backendBaseUrl } from "#libs/shared/env.ts";
 import { RECORD_VERSION } from "../zib/new_zib.ts";
 import { type GlobalUpgrade, linksToName } from "./upgrade_step.ts";
 
@@ -59,7 +60,7 @@ async function runMissingIfOlder(
     // What other devices have done and written is still arriving after the first sign-in.
     await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: knowledgeBaseId, strictFirstSignup: true });
     await getZibCollection(knowledgeBaseId).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
-    if (isDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId)) return;
+    if (isDone(GLOBAL_UPGRADE_VERSION, knowledgeBaseId)) return await upgradeNotesOfThisDevice(knowledgeBaseId);
     const madeBy = versionThatMade(knowledgeBaseId);
     if (!madeBy) {
       if (!isDone(BEGUN, knowledgeBaseId) && !(await holdsOlderRecords(knowledgeBaseId))) {
@@ -97,6 +98,15 @@ async function runMissing(
   }
 }
 
+/** Another device has done the steps. This one may have notes that it wrote offline with an earlier version. */
+async function upgradeNotesOfThisDevice(knowledgeBaseId: string): Promise<void> {
+  const isDoneHere = UserDataStore.may2026CriticalPowerupMigrationDoneOnDevice;
+  const options = { owner: knowledgeBaseId };
+  if (!backendBaseUrl || (await isDoneHere.getFromDb(options))) return;
+  if (await holdsOlderRecords(knowledgeBaseId, readAside)) await changePowerupFormat(knowledgeBaseId);
+  else await isDoneHere.set(true, options);
+}
+
 async function changePowerupFormat(knowledgeBaseId: string): Promise<void> {
   const { runMay2026CriticalPowerupMigrationOnDeviceIfNeeded } = await import("./powerup_format.ts");
   try {
@@ -111,7 +121,7 @@ const isDone = (version: number, owner: string) =>
 const markDone = (version: number, owner: string) =>
   UserDataStore.hasRunGlobalMigrationUpToVersion(version).set(true, { owner });
 
-async function holdsOlderRecords(knowledgeBaseId: string): Promise<boolean> {
+async function holdsOlderRecords(knowledgeBaseId: string, read = execQuery): Promise<boolean> {
   const text = "SELECT 1 FROM quanta WHERE coalesce(doc ->> 'v', 0) < ? LIMIT 1";
-  return (await execQuery(knowledgeBaseId, { text, values: [RECORD_VERSION] })).length > 0;
+  return (await read(knowledgeBaseId, { text, values: [RECORD_VERSION] })).length > 0;
 }
