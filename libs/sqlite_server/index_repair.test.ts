@@ -70,12 +70,14 @@ test("a damaged index of ids costs no note, nor what was written while it missed
   rmSync(folder, { recursive: true });
 });
 
-test("notes around damaged pages are kept, and so is the damaged file", () => {
+test("notes around damaged pages are kept, and so is the damaged file; the stored graph, which knows the others, isn't", () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), "kessaro-repair-"));
   const file = path.join(folder, "kessaro.db");
   const open = new Database(file);
   open.pragma("journal_mode = WAL");
-  open.exec("CREATE TABLE quanta (_id TEXT PRIMARY KEY NOT NULL, doc TEXT NOT NULL)");
+  open.exec(`CREATE TABLE quanta (_id TEXT PRIMARY KEY NOT NULL, doc TEXT NOT NULL);
+    CREATE TABLE tiny_graph_metadata (key TEXT PRIMARY KEY NOT NULL, value);
+    INSERT INTO tiny_graph_metadata VALUES ('storageID', '1'), ('migrated', 'true')`);
   const write = open.prepare("INSERT INTO quanta VALUES (?, ?)");
   open.transaction(() => {
     for (let index = 0; index < 5000; index++) write.run(`note${index}`, `{"key":"${"x".repeat(index % 500)}"}`);
@@ -98,6 +100,7 @@ test("notes around damaged pages are kept, and so is the damaged file", () => {
   const perPage = 5000 / pages.length;
   expect(kept).toBeGreaterThan(5000 - 8 * perPage);
   expect(kept).toBeLessThan(5000);
+  expect(repaired.prepare("SELECT key FROM tiny_graph_metadata").pluck().all()).toEqual(["migrated"]);
   repaired.close();
   rmSync(folder, { recursive: true });
 });

@@ -12,17 +12,23 @@ const LONGEST_GAP = 300_000;
  * now, for something is missing then.
  */
 export function repairDatabase(file: string, { mayMissRows = false } = {}): string | undefined {
+  const damagedFile = makeAnew(file, mayMissRows);
+  giveBackPages(file);
+  return damagedFile;
+}
+
+function makeAnew(file: string, mayMissRows: boolean): string | undefined {
   try {
     rebuildIndexes(file);
     return undefined;
   } catch (error) {
     if (!mayMissRows || !isDamage(error)) throw error;
     const damagedFile = nameAside(file);
-    copyFileSync(file, damagedFile);
     try {
+      copyFileSync(file, damagedFile);
       rebuildIndexes(file, damagedFile);
     } catch (reason) {
-      rmSync(damagedFile);
+      rmSync(damagedFile, { force: true });
       throw reason;
     }
     return damagedFile;
@@ -49,9 +55,27 @@ function rebuildIndexes(file: string, damagedCopy?: string): void {
     copyTablesWithDamagedKeys(connection, damagedCopy);
     putUnreadableRowsAside(connection);
     for (const text of texts) connection.exec(text);
+    forgetStoredGraph(connection);
     connection.exec("COMMIT");
-    connection.unsafeMode(false);
+  } finally {
+    connection.close();
+  }
+}
+
+/** It may still know notes that are missing now, and whatever stands below them would be seen nowhere. It is made anew from the notes. */
+function forgetStoredGraph(connection: Database.Database): void {
+  const table = connection.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'tiny_graph_metadata'");
+  if (table.get()) connection.exec("DELETE FROM tiny_graph_metadata WHERE key = 'storageID'");
+}
+
+/** On a full disk the file only stays larger. */
+function giveBackPages(file: string): void {
+  const connection = new Database(file, { fileMustExist: true });
+  try {
     connection.exec("VACUUM");
+  } catch (error) {
+    if (isDamage(error)) throw error;
+    console.warn("The repaired database keeps its unused pages", error);
   } finally {
     connection.close();
   }
