@@ -46,6 +46,7 @@ test("a link means the file that is nearest to where it stands", () => {
     "C #1.png",
   ]);
   expect([find("C#"), find("C#part"), find("C%23.md")]).toEqual(["C#.md", "C.md", "C#.md"]);
+  expect([find("../C#"), find("C##part"), find("C #1.png")]).toEqual(["C#.md", "C#.md", "C #1.png"]);
   expect([find("b/README", "a/c/y.md"), find("../gone/README.md"), find("img/Other page")]).toEqual([
     "b/README.md",
     undefined,

@@ -105,11 +105,16 @@ export class FolderPaths {
 
   /** The file that a link in another one means; some programs write its name alone, and leave the ending out. */
   find(target: string, from: string): string | undefined {
-    // A name may have the sign too: "[[C#]]", or "%23" in an address.
-    const [whole] = target.includes("#") ? (this.byName.get(compared(`${target}.md`)) ?? []) : [];
-    if (whole) return whole;
-    const path = decodeUri(target.split("#")[0]!);
-    if (!path || /^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
+    // Behind a "#" stands a place in the file, but names may have the sign too: "[[C#]]", or "%23" in an address.
+    for (let end = target.length; end > 0; end = target.lastIndexOf("#", end - 1)) {
+      const found = this.findFile(decodeUri(target.slice(0, end)), from);
+      if (found) return found;
+    }
+    return undefined;
+  }
+
+  private findFile(path: string, from: string): string | undefined {
+    if (/^[a-z][a-z\d+.-]+:/i.test(path)) return undefined;
     for (const candidate of [path, `${path}.md`]) {
       const found = this.byPath.get(compared(resolved(candidate, from))) ?? this.byPath.get(compared(candidate));
       if (found) return found;
