@@ -16,3 +16,7 @@ test("films and sounds come along, also those that a page would play", () => {
   expect(media.map(({ kind, name }) => `${kind} ${name}`)).toEqual(["sound a b.mp4", "sound c.mp3", "sound d.mp3"]);
   expect(html).not.toContain("src");
 });
+
+test("players without an end take no time", () => {
+  expect(prepareField(`<video src='`.repeat(3000)).media).toEqual([]);
+});
