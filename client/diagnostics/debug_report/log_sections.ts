@@ -42,8 +42,8 @@ async function readDesktopLog(): Promise<string> {
   }
 }
 
-/** What the user has saved a picture or a document as, and files that notes name: their names may say as much as the notes. */
-const namedFile = /(?<=download file: \w+|Refused a local file:|\] +Rename) .*/;
+/** What the user has saved or chosen, and files that notes name: their names may say as much as the notes. */
+const namedFile = /(?<=download file: \w+|Refused a local file:|\] +(?:Rename|showOpenDialog)) .*/;
 
 export function latestLines(text: string): string {
   if (!text.trim()) return "Desktop debug log: (empty)";

@@ -48,6 +48,10 @@ describe("logs", () => {
       "[2026-01-31 09:00:00.000] [info]   Rename /home/a/My diary.md.unfinished /home/a/My diary.md",
       "Showing 1 most recent lines from debug.log\n[2026-01-31 09:00:00.000] [info]   Rename",
     ],
+    [
+      '[2026-01-31 09:00:00.000] [info]   showOpenDialog [{},{"filePaths":["/home/a/My diary.md"]}]',
+      "Showing 1 most recent lines from debug.log\n[2026-01-31 09:00:00.000] [info]   showOpenDialog",
+    ],
   ])("of the main process: %j", (text, shown) => expect(latestLines(text)).toBe(shown));
 
   test("what the ring has dropped is told", () => {

@@ -82,7 +82,8 @@ export function registerFileOperations({ ipc, shell, policy }: FileOperationsOpt
   ipc.handle("DOWNLOAD_FILE", ({ window }, address) => download(address, { shell, policy, window }));
   ipc.handle("SHOW_OPEN_DIALOG", async ({ window }, { title, properties }) => {
     const result = await shell.dialogs.open({ title, properties }, window);
-    console.log("showOpenDialog", { title, properties }, result);
+    // In one line, which debug reports leave out.
+    console.log("showOpenDialog", JSON.stringify([{ title, properties }, result]));
     policy.allowPickedPaths(result.filePaths, properties?.includes("openDirectory"));
     return result;
   });
