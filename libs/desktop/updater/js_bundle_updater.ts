@@ -88,7 +88,12 @@ export class JsBundleUpdater {
 
   /** Installs what is waiting. Pages reload by themselves, once all that was written in them is safe. */
   async quitAndInstall(): Promise<void> {
-    if (this.nativeInstallRequested) return;
+    if (this.nativeInstallRequested) {
+      const { app } = this.options.shell;
+      // Somebody has kept a window then, and is ready now.
+      if (!app.isQuitting) app.restart();
+      return;
+    }
     await this.quitAndInstallLock.runIfNotTrue(async () => {
       const { shell, settings, windows, native } = this.options;
       await this.tellingOfFailure(shell.session.clearHttpCache());

@@ -137,4 +137,9 @@ test("an installation that fails is told and can be tried again; one that succee
   await updater.quitAndInstall();
   await updater.quitAndInstall();
   expect([install.mock.calls.length, shell.app.ended]).toEqual([2, "restart"]);
+  // Somebody has kept a window, and asks again.
+  shell.app.cancelQuit();
+  const restart = vi.spyOn(shell.app, "restart");
+  for (const _ of ["once", "twice"]) await updater.quitAndInstall();
+  expect([install.mock.calls.length, restart.mock.calls.length]).toEqual([2, 1]);
 });
