@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
+  IPC_CHANNEL,
   NOTIFICATION_CHANNEL,
   ONE_WAY_CHANNEL,
   READ_FILE_ORIGIN_MIGRATION_DATA_CHANNEL,
@@ -117,6 +118,17 @@ test("a further window is of the same build as those that are there, until they 
   expect([shell.windows.all().length, await servedPage()]).toEqual([2, "old"]);
   window.page.send(ONE_WAY_CHANNEL.requestQuitAndInstall);
   await vi.waitFor(async () => expect(await servedPage()).toBe("new"));
+});
+
+test("a window that closes after it has stored leaves the others time to do so while the application quits", async () => {
+  const { shell, window } = await open();
+  window.page.send(ONE_WAY_CHANNEL.openNewAppWindow);
+  const other = shell.windows.all()[1];
+  shell.app.isQuitting = true;
+  await window.page.invoke(IPC_CHANNEL.CLOSE);
+  expect([window.destroyed, other.destroyed, shell.app.ended]).toEqual([true, false, undefined]);
+  await other.page.invoke(IPC_CHANNEL.CLOSE);
+  expect(shell.app.ended).toBe("quit");
 });
 
 test("settings that cannot be stored keep no window from opening or closing", async () => {

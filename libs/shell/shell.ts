@@ -58,7 +58,7 @@ export interface ShellApp extends Listens<AppEvents> {
   stop(): Promise<void>;
   /**
    * Every window is closed, then `quit`, then the process ends. A page that prevents its unloading
-   * (it still has something to write) interrupts this; it resumes by calling `quit` again.
+   * (it still has something to write) interrupts this, until its window is closed.
    */
   quit(): void;
   /** As `quit`, and starts the application again at the end, which gets the lock. */

@@ -24,8 +24,8 @@ export function registerWindowOperations(options: WindowOperationsOptions): void
   ipc.handle("RUN_SUPPORT_SCRIPT", ({ window }, script) => window.runScript(script));
   ipc.handle("MINIMIZE", ({ window }) => window.minimize());
   ipc.handle("MAXIMIZE", ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()));
-  // A page that had something to write has interrupted the quitting; its own closing resumes it.
-  ipc.handle("CLOSE", ({ window }) => (shell.app.isQuitting ? shell.app.quit() : window.resumeLeaving()));
+  // The application ends with its last window. Those that still store or ask are not to be closed again: the browser would ask there.
+  ipc.handle("CLOSE", ({ window }) => (shell.app.isQuitting ? window.close() : window.resumeLeaving()));
   ipc.on("closeAppWindow", ({ window }) => window.close());
   ipc.on("reportStaying", ({ window }) => {
     window.stay();
