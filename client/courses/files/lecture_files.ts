@@ -1,4 +1,5 @@
 import { undoHistory } from "#client/model/undo/undo_history.ts";
+import { isShared } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -58,8 +59,8 @@ export async function addLectureFiles(
       if (target)
         await asPartOfMaking(source, async () => {
           await moveFileToLecture(source, undefined, target.zib);
-          // It lies beside the lecture, not in it: what is private there would go to AI at once.
-          if (target.zib.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
+          // It lies beside the lecture, not in it: what is private there would go to AI at once. In a private course it is so already.
+          if (!isShared(target.zib) && isShared(source)) await source.setIsPrivate(true);
         });
       extractClassTodosIfEnabled(zib);
       added++;
