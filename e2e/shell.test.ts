@@ -320,7 +320,7 @@ test("a page that has something to write interrupts a restart, which then goes o
   const main = await MainProcess.open();
   const page = await main.page();
   await main.run((shell) => {
-    shell.ipc.on("written", () => shell.app.quit());
+    shell.ipc.on("written", () => kept.window.close());
   });
   // Without a listener, the test's own driver would answer the browser's question.
   page.on("dialog", () => {});
