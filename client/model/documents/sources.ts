@@ -60,7 +60,7 @@ export function ofSourceKind<Values extends Readonly<Record<SourceKind, unknown>
  * when it is over, and a homework that was found in a file is deleted when it is done.
  */
 export const takesNoNotes = (document: ZibObject): boolean =>
-  document.getIsTodo() ||
+  (document.getIsTodo() && !document.isTaggedAsDocument()) ||
   document.hasPowerup(AIPracticeExam) ||
   document.isExamCollectionOfDocuments() ||
   (document.hasPowerup(Deck) && document.childrenZibNumberIds().length === 0);

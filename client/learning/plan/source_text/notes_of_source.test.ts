@@ -25,4 +25,9 @@ test("what is new on a file goes to its notes: not into an exam or a quiz on it,
   expect(await placeOf()).toBe("pdf");
   await zib("notes").setSources([zib("pdf")]);
   expect(await placeOf()).toBe("notes");
+  // They are to be read again. A homework that the file names is no document.
+  await zib("notes").setIsTodo(true);
+  expect(await placeOf()).toBe("pdf");
+  await zib("notes").setIsDocument(true);
+  expect(await placeOf()).toBe("notes");
 });
