@@ -103,6 +103,7 @@ export class TableBlock implements OutlineBlock {
     this.clipboard.listen(signal);
     this.stopFollowing = [
       outline.controller.focus.moved.addListener(() => this.follow(true)),
+      outline.controller.texts.edited.addListener((zibId) => this.live?.takeEditedText(zibId)),
       waitingCut.changed.addListener(() => this.view.markCut()),
     ];
     element.append(this.view.element);

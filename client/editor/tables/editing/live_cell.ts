@@ -64,6 +64,15 @@ export class LiveCell {
   takeStoredText(): void {
     this.followNote();
     this.outline.texts.cacheOf(this.zibId).takeStored();
+    this.takeText();
+  }
+
+  /** Code has changed a text. The next key must not bring the one before back. */
+  takeEditedText(zibId: string): void {
+    if (zibId === this.zibId) this.takeText();
+  }
+
+  private takeText(): void {
     this.version++;
     this.editor.update(this.inputs());
   }

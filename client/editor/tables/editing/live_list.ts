@@ -123,6 +123,8 @@ export class LiveList {
 
   takeStoredText(): void {}
 
+  takeEditedText(): void {}
+
   /** Answers nothing when all of its edits are written. */
   get writing(): Promise<void> | undefined {
     const { writes } = this.mounted.controller;
