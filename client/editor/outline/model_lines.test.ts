@@ -130,6 +130,15 @@ test("answers that are moved out of their card by mistake, and back, are its ans
     states.push(zib("a1").getIsMultiChoiceCardItem());
   }
   expect([zib("a1").parent, ...states]).toEqual(["a", false, true, false, false, false, false]);
+
+  // Once out of its card and once further, before either is written: what it leaves then is no card.
+  const deep = await createChildZib(zib("a1"), { key: ["deep"] });
+  await deep.setIsCardItem(true);
+  await shown();
+  const [node] = outline.tree.nodesOf(deep._id);
+  await Promise.all([out(node), out(node)]);
+  await back(node);
+  expect([zib(deep._id).parent, zib(deep._id).getIsCardItem()]).toEqual(["a", false]);
 });
 
 test("answers below a card stay right when it becomes one with options, and new options are wrong", async () => {

@@ -32,7 +32,7 @@ export class LineMoves {
   /** The last of the lines that were moved out, and those that had followed it and stay with their parent. */
   private lastOutdent: { last: EditorTreeNode; following: readonly EditorTreeNode[] } | undefined;
   /** Answers that the last move has taken out of their card. Whoever moves them back has slipped, and wants it as it was. */
-  private takenOut?: { questionId: string; hasOptions?: boolean; answerIds: readonly string[] };
+  private takenOut?: { questionId: string; hasOptions?: boolean; answerIds: ReadonlySet<string> };
 
   constructor(private readonly parts: OutlineParts) {}
 
@@ -202,16 +202,20 @@ export class LineMoves {
     const { caretLine: caret, selectedNodes, props } = focus;
     const opens = this.isClosed(parent);
     const twins = ids.flatMap((id) => tree.getNodeForZibAndPortal(id, contextBelow(parent)) ?? []);
-    const left = [nodes[0].parentNode];
-    const { takenOut } = this;
-    const comeBack = takenOut?.questionId === parent.zibId && ids.every((id) => takenOut.answerIds.includes(id));
-    this.takenOut = parent === nodes[0].parentNode ? undefined : this.answersAmong(nodes);
+    const from = nodes[0].parentNode!;
+    const left: (EditorTreeNode | undefined)[] = [from];
+    const mayBeAnswered = parent !== from && !texts.textOf(parent.zibId).value;
     let moved = nodes;
     // Begun before the caret goes along: undo is to bring it back here.
     const written = writes.add(name, async () => {
+      const { takenOut } = this;
+      // The moves before this one have made of the lines what they are now.
+      this.takenOut = parent === from ? undefined : this.answersTakenOut(ids, from);
       await notes.move(ids, { portalId }, place);
-      if (comeBack && takenOut.hasOptions) await notes.applyKind(parent.zibId, { hasChoices: true });
-      if (comeBack) for (const id of ids) await notes.applyKind(id, { isCardItem: true });
+      if (mayBeAnswered && takenOut?.questionId === parent.zibId && ids.every((id) => takenOut.answerIds.has(id))) {
+        if (takenOut.hasOptions) await notes.applyKind(parent.zibId, { hasChoices: true });
+        for (const id of ids) await notes.applyKind(id, { isCardItem: true });
+      }
       if (opens) await this.open(parent);
       await alongWith?.();
     });
@@ -240,12 +244,14 @@ export class LineMoves {
     if (focus.node) this.parts.bringIntoView(focus.node);
   }
 
-  private answersAmong(nodes: readonly EditorTreeNode[]): typeof this.takenOut {
+  private answersTakenOut(
+    ids: readonly string[],
+    { zibId: questionId, portalId }: EditorTreeNode,
+  ): typeof this.takenOut {
     const { notes } = this.parts;
-    const { portalId, zibId: questionId } = nodes[0].parentNode!;
-    const answerIds = nodes.map(({ zibId }) => zibId);
-    if (!answerIds.every((id) => notes.look(id, nodes[0].portalId).isCardItem)) return undefined;
-    return { questionId, hasOptions: notes.look(questionId, portalId).hasOptions, answerIds };
+    if (!ids.every((id) => notes.format(id).isCardItem)) return undefined;
+    const { hasOptions, isAnsweredBelow } = notes.look(questionId, portalId);
+    return isAnsweredBelow ? { questionId, hasOptions, answerIds: new Set(ids) } : undefined;
   }
 
   /** Closes or opens lines, as one edit; without a direction each the one or the other. `deep` means everything below them too. */
