@@ -749,7 +749,9 @@ export class ZibNotes implements NotesPort {
 
   async moveCards(fromId: string, toId: string, withBack?: boolean, clozeIds?: readonly string[]): Promise<void> {
     const to = this.find(toId);
-    if (to) await cardUpkeep().moveCards(this.find(fromId) ?? fromId, to, withBack, clozeIds);
+    // Another window may have cut the words: this one needn't have read their line.
+    if (to)
+      await cardUpkeep().moveCards((await this.collection.findOneAsync(fromId)) ?? fromId, to, withBack, clozeIds);
   }
 
   async takeSection(zibId: string): Promise<void> {
