@@ -132,11 +132,7 @@ export class LineClipboard {
     void writes.whenIdle().then(() => notes.keepImages(zibId, { key }));
   }
 
-  insertCopies(target: EditorTreeNode, copied: readonly CopiedLine[]): void {
-    // Copies of answers are some only among answers.
-    const lines = copied.map((line) =>
-      line.kind?.isCardItem ? { ...line, kind: { ...line.kind, isCardItem: false } } : line,
-    );
+  insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {
     const named = takeDocumentName(lines, target, this.parts);
     if (named) this.parts.texts.edit(target.zibId, named.name);
     this.insertAt(target, named?.lines ?? lines);
@@ -308,10 +304,14 @@ export function isPlainWords({ text, html }: LinePaste): boolean {
   return text !== "" && !html && !/[\n\\`*_~^{}[\]$#:;<>]|==|\(\(/.test(text);
 }
 
+/** Answers are some only among answers, wherever they are pasted. */
 export function readCopied(json: string | undefined): CopiedLines | undefined {
+  const withoutCard = (line: CopiedLine): CopiedLine =>
+    line.kind?.isCardItem ? { ...line, kind: { ...line.kind, isCardItem: false } } : line;
   try {
     const { lines, origin } = JSON.parse(json ?? "{}");
-    return Array.isArray(lines) && isOrigin(origin) ? { lines: lines.map(readLines), origin } : undefined;
+    if (!Array.isArray(lines) || !isOrigin(origin)) return undefined;
+    return { lines: lines.map((each) => readLines(each).map(withoutCard)), origin };
   } catch {
     return undefined;
   }
