@@ -344,29 +344,36 @@ test("a line that one device has deleted and another one corrected comes back wi
   }
 });
 
-test("a value that is written for a note which another device has deleted brings that back", async () => {
-  const { devices, exchangeAll } = await openDevices();
-  const { createZib } = await import("#client/model/zib/new_zib.ts");
-  const { removeZibs } = await import("#client/model/removal/removal.ts");
-  const [laptop, phone] = devices;
-  const book = await createZib(laptop.owner, { _id: "book", [KEY]: ["Book"] });
-  const status = await book.createSlotForTag();
-  const emma = await createZib(laptop.owner, { _id: "emma", [KEY]: ["Emma"], parent: "book" });
-  await emma.addTypeParent(book);
-  await exchangeAll();
-  await (await phone.notes.findOneAsync("emma"))!.setSlotValue(status._id, ["read"]);
-  await sleep(2);
-  await removeZibs([emma], RemoveReason.DELETE_ROW);
-  await exchangeAll();
-  for (const { notes } of devices) {
-    const back = (await notes.findOneAsync("emma"))!;
-    expect([back.parent, back.typeParentIds(), await back.getSlotValueAsync(status._id)]).toEqual([
-      "book",
-      ["book"],
-      ["read"],
-    ]);
-  }
-});
+test.each([false, true])(
+  "a value that is written for a note which another device has deleted brings that back, in a list: %s",
+  async (isInList) => {
+    const { devices, exchangeAll } = await openDevices();
+    const { createZib } = await import("#client/model/zib/new_zib.ts");
+    const { removeZibs } = await import("#client/model/removal/removal.ts");
+    const [laptop, phone] = devices;
+    const book = await createZib(laptop.owner, { _id: "book", [KEY]: ["Book"] });
+    const status = await book.createSlotForTag();
+    const emma = await createZib(laptop.owner, { _id: "emma", [KEY]: ["Emma"], parent: "book" });
+    await emma.addTypeParent(book);
+    const quotes = await book.createSlotForTag();
+    await emma.setSlotValue(quotes._id, []);
+    const list = (await emma.getSlotChildAsync(quotes._id))!;
+    await createZib(laptop.owner, { _id: "first", [KEY]: ["first"], parent: list._id });
+    await exchangeAll();
+    if (isInList) await createZib(phone.owner, { _id: "second", [KEY]: ["second"], parent: list._id });
+    else await (await phone.notes.findOneAsync("emma"))!.setSlotValue(status._id, ["read"]);
+    await sleep(2);
+    await removeZibs([emma], RemoveReason.DELETE_ROW);
+    await exchangeAll();
+    for (const { notes } of devices) {
+      const back = (await notes.findOneAsync("emma"))!;
+      expect([back.parent, back.typeParentIds()]).toEqual(["book", ["book"]]);
+      if (isInList)
+        expect((await (await back.getSlotChildAsync(quotes._id))!.childrenZibAsync())[0]!._id).toBe("second");
+      else expect(await back.getSlotValueAsync(status._id)).toEqual(["read"]);
+    }
+  },
+);
 
 test("the page of a day that one device has deleted is back with what another one has written there", async () => {
   const { devices, exchangeAll } = await openDevices();
@@ -376,13 +383,16 @@ test("the page of a day that one device has deleted is back with what another on
   const [laptop, phone] = devices;
   const openDay = ({ owner }: (typeof devices)[number]) => getOrCreateDailyDocument(new Date(2027, 2, 9), owner);
   const day = (await openDay(laptop))!;
+  await createChildZib(day, { _id: "shops", [KEY]: ["Shops"] });
   await exchangeAll();
-  await createChildZib((await phone.notes.findOneAsync(day._id))!, { _id: "bread", [KEY]: ["Buy bread"] });
+  await createChildZib((await phone.notes.findOneAsync("shops"))!, { _id: "bread", [KEY]: ["Buy bread"] });
+  await createChildZib((await phone.notes.findOneAsync(day._id))!, { _id: "milk", [KEY]: ["Buy milk"] });
   await sleep(2);
   await removeZibs([day], RemoveReason.TEST, { skipLargeDeletionConfirmation: true });
   await exchangeAll();
   for (const device of devices)
-    expect((await device.notes.findOneAsync("bread"))!.parent).toBe((await openDay(device))!._id);
+    for (const id of ["bread", "milk"])
+      expect(await (await device.notes.findOneAsync(id))!.isDescendantOfAsync(await openDay(device))).toBe(true);
 });
 
 test("a card that is forgotten on one device comes back soon, also when another one finds its time anew before it hears of that", async () => {

@@ -9,6 +9,7 @@ import { getZibOutgoingLinkedIds } from "#client/storage/tinygraph/zib_document.
 import { findSurvivor, settleCrossedMerges } from "../merging/crossed_merges.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysBetween } from "../order_keys.ts";
+import { namedByKey } from "../properties/property_reading.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
@@ -20,6 +21,7 @@ const {
   PARENT,
   PARENT_FRACTIONAL_INDEX,
   TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL: TRANSIENT,
+  TYPE_PARENT_DICT,
 } = ZibFieldKeys;
 const { DailyDocument, DrawingItems, SuperPrivate } = BuiltInPowerupCode;
 
@@ -155,33 +157,50 @@ async function settleCrossedMoves(
   const joins = joinsWithRemoved(collection, taken);
   for (const [lostId, ids] of idsByLostParent) {
     const lines = (await collection.findManyAsync([...ids])).filter((zib) => isLineOfItsOwn(zib) && !zib[TRANSIENT]);
-    const isMissed =
-      (await wouldBeOutOfSight(lines, await findRemoved(collection, lostId))) &&
-      !(await findSurvivor(collection, graph, lostId));
-    if (isMissed) joins.push({ zibId: lostId, intoId: lostId, childIds: [] });
+    const returning = await returningWith(collection, graph, lines, lostId);
+    if (returning.length > 0) joins.push(...returning.map((id) => ({ zibId: id, intoId: id, childIds: [] })));
     else if (lines.length > 0) edits.push(...(await inPlaceOf(collection, graph, lostId, lines, edits)));
     for (const join of joins) if (join.intoId === lostId) join.childIds = lines.map(({ _id }) => _id);
   }
-  for (const { zibId, childIds } of joins) {
-    const removed = await findRemoved(collection, zibId);
-    // Now all other writes are held up, and it takes one to insert something.
+  const lost = await Promise.all(joins.map(({ zibId }) => findRemoved(collection, zibId)));
+  const undoJoins = async () => {
+    const { undoJoin } = await import("./undone_joins.ts");
     const settle = (line: ZibObject) => settleReturning(collection, line);
-    if (removed)
-      void import("./undone_joins.ts").then(({ undoJoin }) => undoJoin(collection, removed, childIds, settle));
-  }
+    // One after the other: what comes first holds the next one.
+    for (const [i, { childIds }] of joins.entries()) if (lost[i]) await undoJoin(collection, lost[i], childIds, settle);
+  };
+  // Now all other writes are held up, and it takes one to insert something.
+  if (joins.length > 0) void undoJoins();
   return edits.length > 0 ? edits : settleCrossedMerges(collection, graph, taken);
 }
 
 /**
- * Without the note that they stood in, which comes back then: no table shows the value of a property elsewhere, and nobody looks for
- * lines among the days.
+ * What comes back with the lines, from the top, as they would be out of sight without it: no table shows the value of a property
+ * elsewhere, or a line among its rows, and nobody looks for lines among the days.
  */
-async function wouldBeOutOfSight(lines: readonly ZibObject[], lost?: Partial<ZibFields>): Promise<boolean> {
-  // It was so large that the trash has let go of it.
-  if (!lost) return false;
-  if (lost[APPLIED_POWERUPS]?.[DailyDocument]?.v) return lines.some((line) => !line.isEmpty());
-  const filled = lines.filter((line) => line.value?.length || line.hasChildren());
-  return (await Promise.all(filled.map((line) => line.getSlotThisRepresentsAsync()))).some((slot) => slot);
+async function returningWith(
+  collection: ZibStore,
+  graph: TinyGraph,
+  lines: readonly ZibObject[],
+  lostId: string,
+): Promise<string[]> {
+  const slots = await Promise.all(lines.map((line) => line.getSlotThisRepresentsAsync()));
+  const written = lines.filter((line, i) => (slots[i] ? line.value?.length || line.hasChildren() : !line.isEmpty()));
+  let holdsValue = written.some((line) => slots[lines.indexOf(line)]);
+  const above: string[] = [];
+  let returning: string[] = [];
+  let id = written.length > 0 ? lostId : undefined;
+  while (id && collection.isStagedForDeletion(id) && !above.includes(id)) {
+    const lost: Partial<ZibFields> | undefined = await findRemoved(collection, id);
+    // It was so large that the trash has let go of it, or another one has taken it in.
+    if (!lost || (await findSurvivor(collection, graph, id))) break;
+    above.unshift(id);
+    const isRow = lost[TYPE_PARENT_DICT]?.[lost[PARENT] ?? ""]?.t;
+    if (holdsValue || isRow || lost[APPLIED_POWERUPS]?.[DailyDocument]?.v) returning = [...above];
+    holdsValue = !!(await collection.findOneAsync(namedByKey(lost)))?.getIsSlot();
+    id = lost[PARENT] ?? undefined;
+  }
+  return returning;
 }
 
 interface LostJoin {

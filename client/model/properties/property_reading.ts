@@ -73,7 +73,7 @@ defineZibMethods<PropertyReading>(
 );
 
 /** The Zib that makes up the whole key of this one. */
-export function namedByKey(zib: ZibObject): string | undefined {
+export function namedByKey(zib: Pick<Partial<ZibObject>, "key" | "parent">): string | undefined {
   const [reference, ...rest] = zib.key ?? [];
   // Other versions have left blanks behind it.
   const isAlone = rest.every((item) => typeof item === "string" && item.trim() === "");
