@@ -23,7 +23,7 @@ export async function textOfSource(source: ZibObject): Promise<string> {
 
 /** Without what is private, and without its name: the text is read by AI, and may be shared. */
 async function linesOf(zib: ZibObject): Promise<string[]> {
-  const children = (await zib.childrenZibAsync()).filter((child) => !child.getDirectlyHasPrivatePowerup());
+  const children = (await zib.childrenZibAsync()).filter((child) => !child.getHasAncestorWithPrivatePowerup());
   const below = await Promise.all(
     children.map(async (child) => {
       await loadReferencedZibs(child.getText(), child.owner);

@@ -54,7 +54,7 @@ export function openPracticeExamPopup({ coverageLabel, examZib, materialIds }: E
 async function answerOf(zib: ZibObject): Promise<string> {
   const back = sharedText(zib, zib.value);
   if (back) return back;
-  const below = (await zib.childrenZibAsync()).filter((child) => !child.getDirectlyHasPrivatePowerup());
+  const below = (await zib.childrenZibAsync()).filter((child) => !child.getHasAncestorWithPrivatePowerup());
   return below.map((child) => sharedText(child, child.key)).join("; ");
 }
 
