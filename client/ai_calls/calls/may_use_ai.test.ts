@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { isAnyPrivate } from "./may_use_ai.ts";
 
 const { AIPracticeExam, SuperPrivate } = BuiltInPowerupCode;
@@ -26,7 +27,11 @@ test("what notes hold for a private property is private, with the lines in it, a
   const [value] = zib("ann").childrenZibLazy();
   const line = await createChildZib(value!, { key: ["more"] });
   expect([value!, line].map((each) => isAnyPrivate([each]))).toEqual([false, false]);
+  const seen: boolean[] = [];
+  const view = Tracker.autorun(() => void seen.push(value!.getHasAncestorWithPrivatePowerup()), "isPrivate");
   await zib("salary").setIsPrivate(true);
+  await vi.waitFor(() => expect(seen).toEqual([false, true]));
+  view.stop();
   expect([value!, line, zib("ann")].map((each) => isAnyPrivate([each]))).toEqual([true, true, false]);
   // Before the note is published.
   expect(await zib("ann").getNumberOfPrivateChildrenAsync()).toBe(1);

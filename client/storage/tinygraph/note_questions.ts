@@ -1,4 +1,5 @@
 import { generateKeyBetween } from "fractional-indexing";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import type { KindTest } from "./core/zib_kinds.ts";
 import { LinkType } from "./graph_codes.ts";
@@ -280,7 +281,9 @@ export class NoteQuestions extends GraphUpdates {
     return ancestors.some((ancestor) => hasPowerup(this.graph.kind(ancestor), code));
   }
 
+  /** Its reader is woken when any Zib becomes private or open. */
   isInPrivateProperty(zib: number): boolean {
+    this.powerupReaders.depend(BuiltInPowerupCode.SuperPrivate);
     return isInPrivateProperty(this.graph, zib);
   }
 
