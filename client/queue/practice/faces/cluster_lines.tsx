@@ -1,11 +1,10 @@
 import { type ReactElement, useEffect, useRef } from "react";
 import { cardTypesInZib } from "#client/cards/card_set/card_types.ts";
+import { isConcealedZib } from "#client/editor/note_views/note_texts.ts";
 import { listItemPositions } from "#client/model/zib/list_items.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { FORWARD_CARD_TYPE } from "#client/records/card_fields.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
-import { FastSession } from "#client/settings/fast_session.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { getQueueContentMode } from "../../display_mode.ts";
 import type { CardCluster } from "../../queue_items.ts";
@@ -22,8 +21,6 @@ import { CardText } from "./card_text_view.tsx";
 import { ExtraSlots } from "./extra_slots.tsx";
 import { HiddenCloze } from "./fill_in_the_blank.tsx";
 import { TypedAnswerResult } from "./typed_answer_result.tsx";
-
-const { SuperPrivate } = BuiltInPowerupCode;
 
 interface ClusterLinesProps {
   /** The one that is asked now. */
@@ -93,9 +90,7 @@ function lineIn(cluster: CardCluster, card: SpacedRepetitionBase, zib: ZibObject
     return { hasBlank: false, isAsked, look: "", text: plainLine(current.key), below: [] };
   }
   const isShown = (line: ZibObject) =>
-    isDrawnInCluster(line) &&
-    (FastSession.shouldDisplayPrivateZib.get() || !line.hasPowerup(SuperPrivate)) &&
-    !(isAsked && isAnswerOf(card, line));
+    isDrawnInCluster(line) && (!isConcealedZib(line) || isConcealedZib(zib)) && !(isAsked && isAnswerOf(card, line));
   const below = zib.childrenZibAsyncReactive().flatMap((child) => child.reactOnUpdates() ?? []);
   const isAskedFromBelow = hiddenAncestorOf(item)?._id === zib._id;
   const text = isAskedFromBelow

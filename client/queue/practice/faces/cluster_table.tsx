@@ -146,9 +146,9 @@ function headerOf(column: ZibObject, { tag }: Table, isSimple: boolean): RichTex
 }
 
 /** Reactive. */
-const isSeen = (row: ZibObject) =>
-  row.reactOnUpdates() !== undefined &&
-  (FastSession.shouldDisplayPrivateZib.get() || !row.getHasAncestorWithPrivatePowerup());
+const isSeen = (zib: ZibObject) =>
+  zib.reactOnUpdates() !== undefined &&
+  (FastSession.shouldDisplayPrivateZib.get() || !zib.getHasAncestorWithPrivatePowerup());
 
 interface CellProps {
   /** Nothing for an empty cell. */
@@ -195,7 +195,7 @@ const covered: CellContent = { ...nothing, text: [{ kind: "hiddenCloze", text: [
 /** Reactive. */
 function cellContent({ asked, column, isName, laterCards, zib }: CellProps): CellContent {
   const current = zib?.reactOnUpdates();
-  if (!zib || !current) return nothing;
+  if (!zib || !current || !isSeen(zib)) return nothing;
   if (isName) return { ...nothing, text: [{ kind: "text", text: plainLine(current.key) }] };
   const { cardType, q } = asked?.card.item ?? {};
   const tested = asked?.table.cellByZibId.get(q!._id);
