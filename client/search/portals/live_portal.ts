@@ -214,10 +214,10 @@ export class LivePortal {
 
   private async write(found: readonly string[]): Promise<void> {
     const { portal } = this;
+    // Of a table that is being taken back, the rows go first: it would make another one by itself.
+    if (this.waitsForUndo()) return;
     const rowIds = await rowsOfSimpleTable(portal, found);
-    const settled = undoHistory.whenSettled();
-    // Never waited for here: the step may wait for whoever has asked for this run.
-    if (settled) return void settled.then(() => this.rewrite()).catch(reportFailure);
+    if (this.waitsForUndo()) return;
     const changes = () => {
       const keepsPlaces = !RichTextStore.empty(portal.getPowerupPropertyAsRichText(SearchPortal, Filter));
       return changesForRows(portal, rowIds, {
@@ -234,6 +234,13 @@ export class LivePortal {
     await Promise.all(zibs.map((zib) => zib.getAncestorsAsync()));
     // The user may have dragged a row meanwhile.
     await portal.update(changes(), OF_A_RUN);
+  }
+
+  /** It is written again behind an undo or redo. That is never waited for here: it may wait for whoever has asked for this run. */
+  private waitsForUndo(): boolean {
+    const settled = undoHistory.whenSettled();
+    settled?.then(() => this.rewrite()).catch(reportFailure);
+    return settled !== undefined;
   }
 
   /**

@@ -11,6 +11,7 @@ import {
   SortDirection,
 } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { openSearch } from "../test_search.ts";
@@ -145,6 +146,23 @@ test("removed rows that come back by undo stand at their places", async () => {
   await expectRows(portal, "one", "three");
   await app.undoHistory.undo();
   await expectRows(portal, "one", "two", "three");
+});
+
+test("a copy of the columns of a simple table comes and goes whole with undo and redo", async () => {
+  const { createBlankTable } = await import("#client/model/tables/new_tables.ts");
+  const { duplicateTable } = await import("#client/model/tables/table_copies.ts");
+  const page = await make("Page");
+  const copy = await duplicateTable(await createBlankTable(page, 0, true), "structure");
+  app.watchSearchPortalQuery(copy);
+  await copy.runSearchPortalQuery({ forceRun: true });
+  const rowIds = copy.directlyIncludedZibIds();
+  await sleep(300);
+  await app.undoHistory.undo();
+  expect(page.numChildren()).toBe(1);
+  // A row that it made by itself while it went would bar the way back.
+  await sleep(300);
+  await app.undoHistory.redo();
+  expect([rowIds.length, copy.refind()?.directlyIncludedZibIds()]).toEqual([1, rowIds]);
 });
 
 test("the table that an older version has put below a tag waits for new rows when its last one goes", async () => {
