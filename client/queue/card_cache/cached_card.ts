@@ -7,7 +7,7 @@ import { hiddenAncestorOf, subjectOf } from "../practice/card/card_hierarchy.ts"
 import { type CardFace, textDirectionOf } from "../practice/card/card_text.ts";
 import type { CardCacheOptions, NativeQueueCardCacheInfo } from "../practice/needs.ts";
 
-const { CardCluster, SuperPrivate, UploadedFile } = BuiltInPowerupCode;
+const { CardCluster, UploadedFile } = BuiltInPowerupCode;
 
 /** Nothing for a card that needs more than its own texts, or that must not leave the page. */
 export async function cachedCard(
@@ -21,7 +21,8 @@ export async function cachedCard(
   const isOfTable = options.isBeautifulQueue && above.some((zib) => zib.hasPowerup(CardCluster) && zib.isTableView());
   const isApart =
     (q.hasRecursivePowerup(CardCluster) && !isOfTable) ||
-    [SuperPrivate, UploadedFile].some((code) => q.hasRecursivePowerup(code));
+    q.hasRecursivePowerup(UploadedFile) ||
+    q.getHasAncestorWithPrivatePowerup();
   const face = askedFaceOf(item);
   const asked = hiddenAncestorOf(item);
   const hasPicture = face.question.some(({ kind }) => kind === "picture");

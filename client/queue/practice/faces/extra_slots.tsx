@@ -1,4 +1,5 @@
 import type { ReactElement } from "react";
+import { isConcealedZib } from "#client/editor/note_views/note_texts.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { plainLine } from "../card/card_text.ts";
@@ -47,6 +48,8 @@ function propertiesDeclaredBy(slotsOrTags: ZibObject[], taggedZib: ZibObject, si
   if (wanted.length === 0) return [];
   return taggedZib.childrenZibAsyncReactive().filter((property) => {
     const isEmpty = !property.reactOnUpdates()?.value?.length && !property.hasChildren();
-    return wanted.includes(property.getSlotThisRepresentsId() ?? "") && !isEmpty;
+    if (isEmpty || !wanted.includes(property.getSlotThisRepresentsId() ?? "")) return false;
+    // Below a note that is private itself all is shown.
+    return !isConcealedZib(property) || isConcealedZib(taggedZib);
   });
 }
