@@ -157,7 +157,7 @@ function forOthers(value: unknown, root: ZibObject, elsewhere: ReadonlySet<strin
   const file = typeof url === "string" ? nameOfStoredFile(url) : undefined;
   if (file) fields.url = addressOfUserFile(file);
   // The value of a property as plain text.
-  if (s && Array.isArray(v) && v.some(isRecord)) fields.s = textToPublish(root, v);
+  if (s && Array.isArray(v) && v.some(isRecord)) fields.s = textToPublish(root, v, { pinsAsSeen: true });
   return fields;
 }
 

@@ -202,7 +202,7 @@ export class TableClipboard {
 
   private plainOf(place: CellPlace): string {
     const { knowledgeBaseId } = this.block.outline.notes;
-    return RichTextStore.toString(this.textAt(place), { knowledgeBaseId });
+    return RichTextStore.toString(this.textAt(place), { knowledgeBaseId, pinsAsSeen: true });
   }
 
   /** With its lines. */
