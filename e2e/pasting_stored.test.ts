@@ -109,6 +109,15 @@ test("words of another knowledge base keep their clozes and sounds, and name its
   await page.locator(".outline-text .line-audio").waitFor();
   await press(page, "!", "Control+z", "Control+z");
   await expect.poll(lines).toEqual(["see "]);
+  await press(page, "Control+Shift+z");
+  await page.locator(".outline-text .line-audio").waitFor();
+  // In place of a selected card they bring their own delimiter.
+  await press(page, "Control+a", "front >> back");
+  await press(page, "Control+a");
+  const card = html.replace(/data-kessaro-rich-text='.*'>/, `data-kessaro-rich-text='["a ",{"i":"s"}," b"]'>`);
+  await paste(page, { "text/html": card, "text/plain": "cloze by Ada" });
+  await expect.poll(async () => (await lines())[0]).toMatch(/^a\W+b$/);
+  expect(await page.locator(".outline-text .card-delimiter").count()).toBe(1);
 });
 
 test("what is pasted before a new document is on screen goes into its title", async () => {

@@ -327,6 +327,19 @@ test("a card stays one in a cell of texts, and is words in one of numbers", asyn
   await shown("Name|Column 1|Column 2", "|France →Paris!|", "||France → Paris*", "||");
 });
 
+test("words of another knowledge base stand among those of a cell, with their cloze, and are one step for undo", async () => {
+  await beginTable("Foreign");
+  await press(page, "ArrowRight", "see ");
+  const words = `<span data-kessaro-knowledge-base="other" data-kessaro-rich-text='[{"i":"m","text":"moss","cId":"c"}]'>moss</span>`;
+  await paste(page, { "text/html": words, "text/plain": "moss" });
+  await page.locator(".outline-table-cell .mark-cloze", { hasText: "moss" }).waitFor();
+  await expect.poll(async () => (await cells())[1]).toBe("|see moss*|");
+  await press(page, "Control+z");
+  await expect.poll(async () => (await cells())[1]).toBe("|see *|");
+  await press(page, "Control+Shift+z", "Escape");
+  await expect.poll(async () => (await cells())[1]).toBe("|see moss*|");
+});
+
 test("a to-do in a cell has its box, and is ticked without going into its list", async () => {
   await writeDocument(page, "To-dos", "buy milk", "/todo");
   await page.getByRole("option", { name: "To-do" }).first().waitFor();

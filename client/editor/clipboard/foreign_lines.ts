@@ -1,7 +1,6 @@
 import { hostAddressOfFile } from "#client/model/files/stored_files.ts";
-import { changeDrawingIn, drawnOn } from "#client/model/payloads/copied_drawings.ts";
+import { changeDrawingIn, drawnOn, textsOn } from "#client/model/payloads/copied_drawings.ts";
 import {
-  createRichTextWithSingleReferenceFromId,
   isRichTextAudioItem,
   isRichTextImageItem,
   isRichTextTextItem,
@@ -37,11 +36,7 @@ export function originOfDrawing(
   knowledgeBaseId: string,
   around: readonly RichTextItem[] = [],
 ): LineOrigin {
-  const documents = drawn.flatMap(({ zibId }) =>
-    typeof zibId === "string" ? createRichTextWithSingleReferenceFromId(zibId) : [],
-  );
-  const texts = [...around, ...drawn.flatMap(({ text }) => text ?? []), ...documents];
-  return { knowledgeBaseId, names: namesOfReferences(texts, knowledgeBaseId) };
+  return { knowledgeBaseId, names: namesOfReferences([...around, ...textsOn(drawn)], knowledgeBaseId) };
 }
 
 /** Of its text, its cells, and all that stands below it. */

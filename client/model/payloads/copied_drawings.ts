@@ -1,12 +1,23 @@
 import { type DrawingItem, isForCards } from "#client/records/drawing_item.ts";
 import type { DrawingElement, ImageElement, RichText, RichTextItem, StoredDrawing } from "#client/records/rich_text.ts";
-import { isRichTextDrawingItem, isRichTextImageItem } from "../rich_text/elements.ts";
+import {
+  createRichTextWithSingleReferenceFromId,
+  isRichTextDrawingItem,
+  isRichTextImageItem,
+} from "../rich_text/elements.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { picturesOf } from "./pictures.ts";
 
 /** What is drawn on an image or makes up a drawing, as far as it stands in the text. */
 export const drawnOn = (item: RichTextItem): readonly DrawingItem[] => drawingIn(item)?.items ?? [];
+
+/** The words on a drawing, and references to the documents on it. */
+export const textsOn = (drawn: readonly DrawingItem[]): RichText =>
+  drawn.flatMap(({ text, zibId }) => [
+    ...(text ?? []),
+    ...(typeof zibId === "string" ? createRichTextWithSingleReferenceFromId(zibId) : []),
+  ]);
 
 const drawingIn = (item: RichTextItem): StoredDrawing | undefined =>
   isRichTextImageItem(item) ? item.drawingData : isRichTextDrawingItem(item) ? item.drawing : undefined;

@@ -1,4 +1,4 @@
-import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
+import { drawnOn, textsOn, withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { toHTML } from "#client/model/rich_text/html.ts";
 import { namesOfReferences, richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
@@ -69,7 +69,7 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   } else if (takesWordsOnly(line, pasted) && pasted.text.trim()) {
     replaceSelection(core, pastedWords().take(pasted).trim().replace(/\s+/g, " "));
   } else if (!line.offer((plugin) => plugin.pasteData?.(pasted)) && !line.inputs.onPaste?.(pasted)) {
-    if (pasted.richText) pasteRichText(line, pasted.richText);
+    if (pasted.richText) line.commands.insertNodes(fittingItems(line, pasted.richText));
     else if (pasted.text) replaceSelection(core, pastedWords().take(pasted));
   }
   requestAnimationFrame(() => line.scrollIfFocusPointCovered());
@@ -89,19 +89,20 @@ function takesWordsOnly({ core }: LineEditor, { richText }: LinePaste): boolean 
 const fitsInCloze = (item: LinearItem) =>
   item.i !== RichTextElementKind.CARD_DELIMITER && !isLink(item) && !clozeOf(item);
 
-/** A line has one delimiter, and one half of it has none. */
-export function pasteRichText({ commands, core, inputs }: LineEditor, richText: RichText): void {
+/** What may come in the place of the selected words. A line has one delimiter, and one half of it has none. */
+export function fittingItems({ core, inputs }: LineEditor, richText: RichText): LinearItem[] {
   const cloze = clozeAtSelection(core);
-  if (core.selection && !core.selection.isCollapsed()) deleteRange(core, core.selection);
-  let hasDelimiter = core.delimiterPath >= 0 || inputs.keyOnlyMode || inputs.valueOnlyMode;
-  const items = richTextToLinearEditorText(richText).map((item) => {
+  const isDelimiter = ({ i }: LinearItem) => i === RichTextElementKind.CARD_DELIMITER;
+  const selected = core.selection ? itemsAtRange(core, core.selection) : [];
+  const staysCard = core.delimiterPath >= 0 && !selected.some(isDelimiter);
+  let hasDelimiter = staysCard || inputs.keyOnlyMode || inputs.valueOnlyMode;
+  return richTextToLinearEditorText(richText).map((item) => {
     if (cloze && fitsInCloze(item)) return { ...item, [RichTextMark.CLOZE]: cloze };
-    if (item.i !== RichTextElementKind.CARD_DELIMITER) return item;
+    if (!isDelimiter(item)) return item;
     if (hasDelimiter) return textItem(richTextToString([item]));
     hasDelimiter = true;
     return item;
   });
-  commands.insertNodes(items);
 }
 
 /** Text dragged here from elsewhere. Files are the owner's. */
@@ -143,7 +144,8 @@ function richTextToClipboardHtml(richText: RichText, cutFrom: string | undefined
   const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
   holder.setAttribute(KNOWLEDGE_BASE_ATTRIBUTE, currentKnowledgeBaseId());
-  holder.setAttribute(NAMES_ATTRIBUTE, JSON.stringify(namesOfReferences(richText, currentKnowledgeBaseId())));
+  const named = [...richText, ...textsOn(richText.flatMap(drawnOn))];
+  holder.setAttribute(NAMES_ATTRIBUTE, JSON.stringify(namesOfReferences(named, currentKnowledgeBaseId())));
   if (cutFrom) holder.setAttribute(CUT_FROM_ATTRIBUTE, cutFrom);
   holder.innerHTML = toHTML(richText);
   return holder.outerHTML;

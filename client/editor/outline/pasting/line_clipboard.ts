@@ -7,7 +7,8 @@ import { type CopiedLine, copiedLinesToHtml, linesToText, readLines } from "../.
 import { bringFiles, isOrigin, type LineOrigin, linesFromElsewhere, originOf } from "../../clipboard/foreign_lines.ts";
 import { hasLinkedDrawings } from "../../clipboard/unsettled_text.ts";
 import { withFreeLatexClozes } from "../../formulas/latex_clozes.ts";
-import { pasteRichText } from "../../line/input/clipboard.ts";
+import { fittingItems } from "../../line/input/clipboard.ts";
+import { linearEditorTextToRichText } from "../../line/items/conversion.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LinePaste } from "../../line/line_inputs.ts";
@@ -84,9 +85,10 @@ export class LineClipboard {
       // Something else has been copied since, in another program.
       else waitingCut.clear();
       const { editor } = this.parts.focus;
-      if (editor && paste.elsewhere && isOrigin(paste.elsewhere.origin)) {
+      if (paste.elsewhere && isOrigin(paste.elsewhere.origin)) {
         const { origin, richText } = paste.elsewhere;
-        void holdingKeys(() => this.pasteWordsFromElsewhere(richText, origin, editor, target.zibId));
+        if (editor) void holdingKeys(() => this.pasteWordsFromElsewhere(richText, origin, editor));
+        else this.insertFromElsewhere(target, [{ ...lineTextOf(richText), children: [] }], origin);
         return true;
       }
       if (editor && (paste.richText || isPlainWords(paste))) {
@@ -103,10 +105,7 @@ export class LineClipboard {
     const { lines, origin } = copied;
     // In another knowledge base they become copies.
     if (origin.knowledgeBaseId !== this.parts.notes.knowledgeBaseId) {
-      void holdingKeys(async () => {
-        await bringFiles(lines.flat(), origin, this.parts.notes.knowledgeBaseId);
-        this.insertCopies(target, linesFromElsewhere(lines.flat(), origin));
-      });
+      this.insertFromElsewhere(target, lines.flat(), origin);
       if (cut) void leaveCut(cut);
     } else if (cut && "zibIds" in cut)
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
@@ -115,21 +114,24 @@ export class LineClipboard {
   }
 
   /** With their sounds and cards, which other programs get nothing of. */
-  private async pasteWordsFromElsewhere(
-    words: RichText,
-    origin: LineOrigin,
-    editor: LineEditor,
-    zibId: string,
-  ): Promise<void> {
+  private async pasteWordsFromElsewhere(words: RichText, origin: LineOrigin, editor: LineEditor): Promise<void> {
     const { notes, texts, writes } = this.parts;
     const lines = [{ key: words, children: [] }];
-    await bringFiles(lines, origin, notes.knowledgeBaseId);
-    if (editor.isDisposed) return;
     const [line] = linesFromElsewhere(lines, origin);
     const { key } = withFreeLatexClozes(line, { key: editor.richText }).text;
-    pasteRichText(editor, key);
+    const fitting = linearEditorTextToRichText(fittingItems(editor, key));
+    const place = new KeptPlace(editor);
+    await bringFiles(lines, origin, notes.knowledgeBaseId);
+    await place.insert(fitting);
     texts.endTyping();
-    void writes.whenIdle().then(() => notes.keepImages(zibId, { key }));
+    void writes.whenIdle().then(() => notes.keepImages(place.zibId, { key }));
+  }
+
+  private insertFromElsewhere(target: EditorTreeNode, lines: readonly CopiedLine[], origin: LineOrigin): void {
+    void holdingKeys(async () => {
+      await bringFiles(lines, origin, this.parts.notes.knowledgeBaseId);
+      this.insertCopies(target, linesFromElsewhere(lines, origin));
+    });
   }
 
   insertCopies(target: EditorTreeNode, lines: readonly CopiedLine[]): void {

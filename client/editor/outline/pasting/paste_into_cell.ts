@@ -44,7 +44,7 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
     if (!first) return undefined;
     const isOne = countLines(lines) === 1;
     // Other programs make a heading or code of what is a few words here.
-    const isLine = own && holds.has("lines") && ((cut && !own.origin) || !isOnlyWords(first));
+    const isLine = own && !paste.elsewhere && holds.has("lines") && ((cut && !own.origin) || !isOnlyWords(first));
     const add = async () => {
       const added = { ...own, lines, cut: own && cut };
       await (isOne && !isLine ? insertWords(added, outline, place) : addLinesToCell(added, outline, place));
