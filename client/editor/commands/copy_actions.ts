@@ -1,3 +1,4 @@
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { keysToText } from "#client/ui/controls/key_hint.tsx";
@@ -10,7 +11,10 @@ import type { CommandAction, CommandActions } from "./command_action.ts";
 /** Puts a note on the clipboard for what it is to become where it is pasted. */
 export const copyActions: CommandActions = {
   copyReference: copy(
-    (zib) => ({ text: zib.getKeyAsString(), html: noteAsHtml(zib._id, zib.getKeyAsString()) }),
+    (zib) => {
+      const text = richTextToString(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true, pinsAsSeen: true });
+      return { text, html: noteAsHtml(zib._id, text) };
+    },
     () => translate("Copied Reference."),
   ),
   copyReferenceWithContent: copy(

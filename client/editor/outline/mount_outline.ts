@@ -534,7 +534,11 @@ export class MountedOutline implements OutlineDisplay {
     if (selected.length > 0 || (focus.node && !isCut)) event.preventDefault();
     if (selected.length === 0) {
       if (focus.node && !isCut)
-        copyZib(focus.node.zibId, richTextToString(texts.richTextOf(focus.node.zibId)), event.clipboardData);
+        copyZib(
+          focus.node.zibId,
+          richTextToString(texts.richTextOf(focus.node.zibId), { pinsAsSeen: true }),
+          event.clipboardData,
+        );
       return;
     }
     const [first, ...others] = selected.filter((node) => !this.controller.edits.isEmpty(node));
