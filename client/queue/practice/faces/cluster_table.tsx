@@ -211,7 +211,8 @@ function cellContent({ asked, column, isName, laterCards, zib }: CellProps): Cel
   const isForBack = tested && !isBeingTested && !isRevealed && isShownWithAnswer(asked!.table, tested.columnId, column);
   if (isForBack) return covered;
   const type = isAsked ? cardType : undefined;
-  const lines = isOfRow || !asked ? [] : zib.childrenZibAsyncReactive().filter(isDrawnInCluster);
+  const lines =
+    isOfRow || !asked ? [] : zib.childrenZibAsyncReactive().filter((line) => isDrawnInCluster(line) && isSeen(line));
   return {
     text: clusterCell(current, {
       ...{ asked: type, step: isAsked ? asked?.card.testedType : undefined, later },
