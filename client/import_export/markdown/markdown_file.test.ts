@@ -47,6 +47,7 @@ test("a link means the file that is nearest to where it stands", () => {
   ]);
   expect([find("C#"), find("C#part"), find("C%23.md")]).toEqual(["C#.md", "C.md", "C#.md"]);
   expect([find("../C#"), find("C##part"), find("C #1.png")]).toEqual(["C#.md", "C#.md", "C #1.png"]);
+  expect(find("Other page#B/C")).toBe("Other page.md");
   expect([find("b/README", "a/c/y.md"), find("../gone/README.md"), find("img/Other page")]).toEqual([
     "b/README.md",
     undefined,

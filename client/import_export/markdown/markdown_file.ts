@@ -123,7 +123,9 @@ export class FolderPaths {
     // Some write the way from the folder that was chosen, which is a part of all paths here.
     const end = `/${compared(path).replace(/^[./]*\//, "")}`;
     const meant = named.find((each) => [end, `${end}.md`].some((way) => `/${compared(each)}`.endsWith(way)));
-    return meant ?? (named.length === 1 || !path.includes("/") ? named[0] : undefined);
+    if (meant || !path.includes("/")) return meant ?? named[0];
+    // A heading may have a "/" too, and what stands behind that is no file.
+    return named.length === 1 && !path.includes("#") ? named[0] : undefined;
   }
 }
 
