@@ -29,7 +29,7 @@ const marker = new RegExp(`([${CLOZE}${MEDIA}])(\\d+)${NUMBER_END}|${HINT}|${END
 export const clozeIdOf = (number: number | string) => `c${number}`;
 
 /** Some fields play their files without Anki's sign for it. */
-const players = /<(audio|video)\b[^<>]*?(?:>\s*<source\b[^<>]*?)?\ssrc\s*=\s*(["'])((?:(?!\2).)*)\2.*?<\/\1>/gis;
+const players = /<(audio|video)\b[^<>]*?(?:>\s*<source\b[^<>]*?)?\ssrc\s*=\s*(["'])((?:(?!\2).)*?)\2.*?<\/\1>/gis;
 
 /** `signs`: what stands around the field in the cards of its notes. */
 export function prepareField(field: string, signs?: FormulaSigns): PreparedField {
