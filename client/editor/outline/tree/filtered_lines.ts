@@ -51,9 +51,11 @@ export class LineFilter implements FilteredView {
 
   /** What has left the document is seen there no longer, until undo brings it back. */
   followMove(zibId: string): void {
+    const met = new Set<string>();
     let above = this.parentOf(zibId);
-    while (above && above !== this.rootId) above = this.parentOf(above);
-    if (!above) this.included.delete(zibId);
+    // Where moves of two devices cross, lines stand below each other until that is settled.
+    for (; above && above !== this.rootId && !met.has(above); above = this.parentOf(above)) met.add(above);
+    if (above !== this.rootId) this.included.delete(zibId);
     else if (this.hiddenState(zibId) === EXPLICITLY_INCLUDED) this.included.add(zibId);
   }
 
