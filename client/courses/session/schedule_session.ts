@@ -1,21 +1,25 @@
 import { createCalendarEvent } from "#client/model/daily/calendar_events.ts";
+import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import { createTodoZib } from "#client/model/todos/tasks.ts";
 import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 
-interface PlannedSession {
+export interface PlannedSession {
   /** "YYYY-MM-DD". */
   date: string;
   /** "HH:mm". */
   time: string;
   minutes: number;
   course?: ZibObject;
+  /** What was typed for it, and is no to-do yet. */
+  homework?: string;
 }
 
-/** Puts a learning session into the calendar. */
-export function scheduleLearningSession({ course, date, minutes, time }: PlannedSession): Promise<ZibObject> {
+/** Puts a learning session into the calendar, with its homework on the same day. */
+export function scheduleLearningSession({ course, date, homework, minutes, time }: PlannedSession): Promise<ZibObject> {
   const { Calendar } = BuiltInPowerupCode;
   return writeGuarantee("scheduleLearningSession", async () => {
     const event = await createCalendarEvent({
@@ -31,6 +35,7 @@ export function scheduleLearningSession({ course, date, minutes, time }: Planned
       reminderOffsetMinutes: 0,
     });
     await event.setPowerupPropertyAsEnum(Calendar, PowerupSlotCodes.Calendar.LearningSession, "true");
+    if (homework) await createTodoZib(homework, { parent: course, dueDate: { date: parseDayText(date)! } });
     return event;
   });
 }

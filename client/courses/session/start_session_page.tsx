@@ -18,7 +18,7 @@ import { listCourses } from "../record/all_courses.ts";
 import { createCourseTask } from "../record/course_writes.ts";
 import { statusOf } from "../timer/timer_record.ts";
 import { prepareAlarm, studyTimer } from "../timer/timer_store.ts";
-import { scheduleLearningSession } from "./schedule_session.ts";
+import { type PlannedSession, scheduleLearningSession } from "./schedule_session.ts";
 import { LearningSessionFrame } from "./session_frame.tsx";
 import { learningSession } from "./session_store.ts";
 
@@ -86,7 +86,14 @@ export function StartLearningSessionPage({ courseId: firstCourseId = "" }: { cou
         )}
       </div>
       {isPlanning ? (
-        <PlanSession course={chosen?.course ?? course} onDone={() => setPlanning(false)} />
+        <PlanSession
+          course={chosen?.course ?? course}
+          homework={chosen ? "" : ownHomework.trim()}
+          onDone={() => {
+            if (!chosen) setOwnHomework("");
+            setPlanning(false);
+          }}
+        />
       ) : (
         <div className="flex justify-end gap-2">
           <Button onClick={() => setPlanning(true)}>{translate("Plan it for later")}</Button>
@@ -104,14 +111,18 @@ const createHomework = (title: string, course?: ZibObject): Promise<ZibObject> =
 
 const lengths = [25, 50, 90];
 
-function PlanSession({ course, onDone }: { course?: ZibObject; onDone(): void }): ReactElement {
+interface PlanSessionProps extends Pick<PlannedSession, "course" | "homework"> {
+  onDone(): void;
+}
+
+function PlanSession({ course, homework, onDone }: PlanSessionProps): ReactElement {
   const [date, setDate] = useState(() => toDayText(addDays(new Date(currentTimeMs()), 1)));
   const [time, setTime] = useState("16:00");
   const [minutes, setMinutes] = useState(lengths[1]!);
   const [isBusy, setBusy] = useState(false);
   const plan = async () => {
     setBusy(true);
-    await scheduleLearningSession({ course, date, time, minutes });
+    await scheduleLearningSession({ course, date, time, minutes, homework });
     toast.success(translate("It is in your calendar"));
     onDone();
   };
