@@ -5,7 +5,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { Env } from "#libs/shared/env.ts";
-import { confirmLosing, countNotes } from "../highlights/highlight_popup_actions.ts";
+import { confirmLosing, countLost } from "../highlights/highlight_popup_actions.ts";
 import { openReadingTools } from "../highlights/reading_tools.ts";
 import type { OpenedPdf, ReadingTools } from "./opened_pdf.ts";
 import { PdfLinks } from "./pdf_links.ts";
@@ -92,7 +92,7 @@ export function openPdfPages(canvas: PageCanvas, pdfZibId: string): PdfPages | u
     hasNotes: (zibId) => tools.hasNotes(zibId),
     async areasToKeep(zibIds) {
       const areas = await Promise.all(zibIds.map((zibId) => collection.findOneAsync(zibId)));
-      const counts = await Promise.all(areas.map((area) => (area ? countNotes(area) : 0)));
+      const counts = await Promise.all(areas.map((area) => (area ? countLost(area) : 0)));
       const notesCount = counts.reduce((sum, count) => sum + count, 0);
       return (await confirmLosing(notesCount)) ? [] : zibIds.filter((_, i) => counts[i]! > 0);
     },

@@ -42,3 +42,27 @@ test("marked words become a concept of their own, which the notes of their sourc
     ["diagnosis", true],
   ]);
 });
+
+test("a picture below a highlight, and what was made of a marked area itself, go only after a question", async () => {
+  await openModel(server);
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const { countLost } = await import("./highlight_popup_actions.ts");
+  const { createHighlightOnPDFZib } = await import("./highlight_zibs.ts");
+  const pdf = await createZib(currentKnowledgeBaseId(), { key: ["The heart"] });
+  const rect = { x1: 0, y1: 0, x2: 10, y2: 10, width: 600, height: 800 };
+  const position = { boundingRect: rect, rects: [], pageNumber: 1 };
+  const [area, words] = [
+    await createHighlightOnPDFZib(pdf, { content: { imageUrl: "%LOCAL_FILE%a.png" }, position }),
+    await createHighlightOnPDFZib(pdf, { content: { text: "valve" }, position }),
+  ];
+  const lost = async () => [await countLost(area), await countLost(words)];
+  expect(await lost()).toEqual([0, 0]);
+
+  const cover = { _id: "c", type: "shape", occlusionCard: { cId: "cloze" } };
+  await area.update({
+    key: area.key!.map((item) => ({ ...(item as object), drawingData: { items: [cover] } }) as never),
+  });
+  await createChildZib(words, { key: [{ i: "i", url: "%LOCAL_FILE%b.png" }] });
+  expect(await lost()).toEqual([1, 1]);
+});

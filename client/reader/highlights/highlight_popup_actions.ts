@@ -1,5 +1,7 @@
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { drawnOn } from "#client/model/merging/known_duplicates.ts";
+import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -11,6 +13,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { notesBeside } from "../needs.ts";
 import { automaticallyCapitalizeNewZib } from "../reader_settings.ts";
+import { isAreaHighlight, readPdfHighlight } from "./pdf_highlight.ts";
 
 /* What can be done with a highlight of a PDF, an article or a recording. */
 
@@ -49,14 +52,23 @@ const withCapitals = (text: string) => text.replace(/(?<!\S)\S/gu, (letter) => l
 /** Those with something in them. The last words may still be on their way into one. */
 export async function countNotes(highlight: ZibObject): Promise<number> {
   await flushAllTextCaches();
-  return (await highlight.childrenZibAsync()).filter(
-    (note) => note.getKeyAsString().trim() !== "" || note.hasChildren(),
-  ).length;
+  return (await highlight.childrenZibAsync()).filter((note) => !note.isTextEmpty() || note.hasChildren()).length;
 }
 
-/** False when the person wants to keep what is written below it. */
+/** Words beside the picture of a marked area, strokes on it, or covers with their cards. */
+export const isWrittenOn = (area: ZibObject): boolean =>
+  toStringWithoutMedia(area.getText()).trim() !== "" || area.getText().some((item) => drawnOn(item).length > 0);
+
+/** What would go with it. */
+export async function countLost(highlight: ZibObject): Promise<number> {
+  const notes = await countNotes(highlight);
+  const stored = readPdfHighlight(highlight);
+  return stored && isAreaHighlight(stored) && isWrittenOn(highlight) ? notes + 1 : notes;
+}
+
+/** False when the person wants to keep what has been made of it. */
 export const confirmDeletion = async (highlight: ZibObject): Promise<boolean> =>
-  confirmLosing(await countNotes(highlight));
+  confirmLosing(await countLost(highlight));
 
 export async function confirmLosing(notesCount: number): Promise<boolean> {
   if (notesCount === 0) return true;

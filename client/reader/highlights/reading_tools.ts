@@ -5,7 +5,6 @@ import type { ShortcutActionId } from "#client/editor/keys/default_keys.ts";
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
@@ -26,7 +25,7 @@ import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import type { PdfSentenceLookup, SentenceSearcher } from "../text/shared_lookup.ts";
 import { type PdfTextSelection, PdfTextSelectionMode } from "../text/text_selection_mode.ts";
 import { PdfAreaMode } from "./area_mode.ts";
-import { openHighlightNotes } from "./highlight_popup_actions.ts";
+import { isWrittenOn, openHighlightNotes } from "./highlight_popup_actions.ts";
 import { PdfHighlightsSubmodule } from "./highlights_module.ts";
 import { type PdfHighlight, positionOfTextRects } from "./pdf_highlight.ts";
 import "./highlights.css";
@@ -132,7 +131,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
   /** An import or a long sync may have taken the note out of the memory: the index keeps it. */
   hasNotes(zibId: string): boolean {
     const zib = this.highlights.index.ofZib(zibId)?.zib;
-    return zib !== undefined && (zib.hasChildren() || toStringWithoutMedia(zib.getText()).trim() !== "");
+    return zib !== undefined && (zib.hasChildren() || isWrittenOn(zib));
   }
 
   removeAreaHighlights(zibIds: readonly string[]): Promise<void> {
