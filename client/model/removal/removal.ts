@@ -15,6 +15,7 @@ import { groupsInSlices } from "#client/runtime/waiting/time_slices.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { cardUpkeep } from "../card_settings/needs.ts";
 import { removalDialogs, toasts } from "../needs.ts";
+import { richTextToString } from "../rich_text/plain_text.ts";
 import { undoHistory } from "../undo/undo_history.ts";
 import { isSettledByWorker } from "../zib/new_zib.ts";
 import { propertiesChanged } from "../zib/zib_events.ts";
@@ -168,7 +169,9 @@ function runRemoval(zibs: readonly ZibObject[], reason: string, options: RemoveO
       if (askers.has(parent)) await cardUpkeep().ensureCardsExistForZib(parent);
       if (holders.has(parent)) propertiesChanged.dispatchEvent({ owner: parent.owner, zibId: parent._id });
       const isEmptyPage = pages.has(parent) && parent.hasPowerup(PDFPageNumber) && !parent.hasChildren();
-      if (isEmptyPage) await runRemoval([parent], `${reason}${REMOVED_ALONG}`, options);
+      // Somebody may have written behind its number what the page is about.
+      if (isEmptyPage && /^Page \d+$/.test(richTextToString(parent.getText()).trim()))
+        await runRemoval([parent], `${reason}${REMOVED_ALONG}`, options);
     }
     if (removed.some((each) => each.getIsSlot())) propertiesChanged.dispatchEvent({ owner: first.owner });
   });

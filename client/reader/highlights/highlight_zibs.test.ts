@@ -39,4 +39,9 @@ test("highlights stand below the notes of their pages, in the order of the file"
   const first = (await highlightZibsOf(pdf)).find((zib) => zib.getKeyAsString() === "first")!;
   await removeHighlightZib(first, RemoveReason.HIGHLIGHT_POPUP);
   expect(await texts()).toEqual(["Page 12", "second", "third"]);
+
+  const [page] = await pdf.childrenZibAsync();
+  await page!.update({ key: ["Page 12: the valves"] });
+  for (const zib of await highlightZibsOf(pdf)) await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP);
+  expect(await texts()).toEqual(["Page 12: the valves"]);
 });
