@@ -9,6 +9,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   cellsOfRow,
   getTableData,
+  loadTableData,
   loadTableTexts,
   rowsOfTable,
   textsOfTable,
@@ -28,7 +29,7 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
-import { SearchPortalViewType } from "#client/records/stored_codes.ts";
+import { SearchPortalQueryType, SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -144,26 +145,49 @@ async function collect(zib: ZibObject, folders: string[], found: Map<string, Fou
 
 /**
  * Rows stand below the tag within their table, where no line shows them. Those that are documents, or in which somebody has written
- * more than the table shows, have files in the folder of their document.
+ * more than the table shows, have files in the folder of their document. A table can also be shown as a list.
  */
 async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocument>): Promise<void> {
-  const tables = await storedZibs(knowledgeBaseId, ZibFieldKeys.VIEW_TYPE, SearchPortalViewType.TABLE);
-  const paths = await Promise.all(tables.map((table) => table.getAncestorsAsync()));
+  const { VIEW_QUERY_TYPE, VIEW_TYPE } = ZibFieldKeys;
+  const tables = new Set([
+    ...(await storedZibs(knowledgeBaseId, VIEW_TYPE, SearchPortalViewType.TABLE)),
+    ...(await storedZibs(knowledgeBaseId, VIEW_QUERY_TYPE, SearchPortalQueryType.QUERY)),
+  ]);
+  const paths = await Promise.all([...tables].map((table) => table.getAncestorsAsync()));
   // There may be tables in rows.
   for (const path of paths.sort((a, b) => a.length - b.length)) {
     const table = path.at(-1)!;
     const document = found.get(path.findLast(({ _id }) => found.has(_id))?._id ?? "");
     const tag = document && (await table.getTagForSearchPortalAsync());
     if (tag?.[ZibFieldKeys.PARENT] !== table._id) continue;
+    await findRows(table);
+    await loadTableData(table);
+    const columns = (table.isTableView() && getTableData(table)?.visible) || [tag];
+    const columnIds = new Set(columns.map(({ _id }) => _id));
+    const rowIds = new Set(rowsOfTable(table));
+    const saysMore = (row: ZibObject) =>
+      holdsMore(row, (columnId) => rowIds.has(row._id) && columnIds.has(columnId ?? tag._id));
     for (const row of await tag.childrenZibAsync())
-      if (!row.getIsSlot() && !row.isPortal() && (row.isTaggedAsDocument() || (await hasOwnLines(row))))
+      if (!row.getIsSlot() && !row.isPortal() && (row.isTaggedAsDocument() || (await saysMore(row))))
         await collect(row, [...document!.folders, document!.title], found);
   }
 }
 
-async function hasOwnLines(row: ZibObject): Promise<boolean> {
-  for (const line of await row.childrenZibAsync())
-    if (!line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !(await line.getSlotThisRepresentsAsync())) return true;
+/** That of an imported deck gets its rows only when it is shown. Where its query can't be read, it has none. */
+async function findRows(table: ZibObject): Promise<void> {
+  if (table.directlyIncludedZibIds().length === 0)
+    await table.runSearchPortalQuery({ forceRun: true }).catch((error) => console.warn("A table without rows", error));
+  await table.directlyIncludedZibAsync();
+}
+
+/** A filter leaves rows out, and columns can be hidden. `isSeen` is asked for the name of the row, too. */
+async function holdsMore(row: ZibObject, isSeen: (columnId?: string) => boolean): Promise<boolean> {
+  if (!row.isTextEmpty() && !isSeen()) return true;
+  for (const line of await row.childrenZibAsync()) {
+    if (line[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) continue;
+    const column = await line.getSlotThisRepresentsAsync();
+    if (!column || (!isSeen(column._id) && (line.value?.length || line.hasChildren()))) return true;
+  }
   return false;
 }
 
@@ -235,11 +259,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     path.add(zib._id);
     await slices.pause();
     if (zib.isTableView()) {
-      // That of an imported deck gets its rows only when it is shown. Where its query can't be read, it has none.
-      if (zib.directlyIncludedZibIds().length === 0)
-        await zib
-          .runSearchPortalQuery({ forceRun: true })
-          .catch((error) => console.warn("A table without rows", error));
+      await findRows(zib);
       await loadTableTexts(zib);
       path.delete(zib._id);
       // Read back, its rows would be there twice.
