@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { registerBuiltInPowerups } from "#client/model/powerups/registry.ts";
+import { makeZibATask, taskOfZib } from "#client/model/todos/tasks.ts";
 import type { TodoStatus } from "#client/model/todos/todo_status.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -37,4 +38,12 @@ test("the empty to-do that Enter has begun is not done yet", async () => {
   await zib.setTodoStatus(open);
   await toggle([zib]);
   expect(zib.getTodoStatus()).toBe(open);
+});
+
+test("who takes a tick back with the key, past a plain line, finds the dates as they were", async () => {
+  const zib = (await openOutline("line"))("line");
+  await makeZibATask(zib, { dueDate: { date: new Date(2027, 2, 9), time: "14:30" }, priority: 2 });
+  const before = taskOfZib(zib);
+  for (let press = 0; press < 3; press++) await toggle([zib]);
+  expect([zib.getTodoStatus(), taskOfZib(zib)]).toEqual([open, before]);
 });

@@ -1,5 +1,10 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { applySettings, settingsOf } from "../clipboard/copied_settings.ts";
+import type { LineSettings } from "../clipboard/line_kind.ts";
 import type { CommandLookup } from "./command_lookup.ts";
+
+/** Dates and the like of lines that were to-dos a moment ago. Who only wants to take a tick back comes past "no to-do". */
+const formerTasks = new Map<string, LineSettings["task"]>();
 
 /**
  * One line goes from no to-do to open, done and back. Of several, those that are no to-dos become open ones while the open
@@ -17,9 +22,16 @@ async function advanceTodos(zibs: ZibObject[]): Promise<void> {
   // Enter behind a to-do has begun the next one, and who writes "/todo" there has something to do.
   if (open.length === 1 && lines.length === 1 && open[0].isTextEmpty()) return;
   if (plain.length === 0 && !isMixed) {
-    for (const zib of lines) await zib.cycleTodoStatus();
+    for (const zib of lines) {
+      if (zib.getTodoStatus() === "Finished") formerTasks.set(zib._id, settingsOf(zib).task);
+      await zib.cycleTodoStatus();
+    }
     return;
   }
-  for (const zib of plain) await zib.setIsTodo(true);
+  for (const zib of plain) {
+    await zib.setIsTodo(true);
+    await applySettings(zib, { task: formerTasks.get(zib._id) });
+    formerTasks.delete(zib._id);
+  }
   for (const zib of open) await zib.toggleTodoStatus();
 }
