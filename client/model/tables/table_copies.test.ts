@@ -10,7 +10,7 @@ import { convertPre119TagTableToStandalone, linesBesideTable, standsInItsTag } f
 import { writeCells } from "./row_writing.ts";
 import { duplicateTable } from "./table_copies.ts";
 import { cellsOfRow, getTableData, loadTableData, rowsOfTable } from "./table_data.ts";
-import { cellsOfColumn, orderColumns, resizeSimpleTable, setColumnType } from "./table_edits.ts";
+import { cellsOfColumn, duplicateTableColumn, orderColumns, resizeSimpleTable, setColumnType } from "./table_edits.ts";
 
 beforeEach(() => {
   registerBuiltInPowerups([]);
@@ -65,6 +65,23 @@ test("rows of other documents are copied once, with their values for the new col
   expect([...cellsOfRow(copied).cells.keys()]).toEqual([getTableData(copy)!.columns[1]!._id]);
   expect(await cellsOfColumn(zib(columns[1]!._id))).toHaveLength(1);
   expect(rowsOfTable(table.refind()!)).toHaveLength(count);
+});
+
+test("a row that stands in something private is private in the copy, and so is a private column", async () => {
+  const { zib, table, tag, columns } = await openDocument(false);
+  const secret = await createChildZib(zib("doc"), { key: ["secret"] });
+  await secret.setIsPrivate(true);
+  const [emma] = (await firstRow(table)).filter(({ key }) => key?.[0] === "Emma");
+  await emma!.setParent(secret);
+  const copy = await duplicateTable(table.refind()!, "contents");
+  const rows = await firstRow(copy);
+  const isPrivate = (row: ZibObject) => row.getHasAncestorWithPrivatePowerup();
+  expect(rows.filter(isPrivate).map(({ key }) => key)).toEqual([["Emma"]]);
+
+  await columns[1]!.setIsPrivate(true);
+  await loadTableData(table);
+  expect((await duplicateTableColumn(table, columns[1]!)).getDirectlyHasPrivatePowerup()).toBe(true);
+  expect(isPrivate(tag)).toBe(false);
 });
 
 test("a copy has the columns in the order of the original, and names its own template", async () => {

@@ -41,6 +41,7 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
   const mapId = await copySubtree(tag, newTag, { instances: withRows ? "copied" : "leftOut", copyIds });
   // It names its columns and templates, which have their copies only now.
   await newTag.update(fieldsOfCopy(tag, mapId));
+  await keepPrivate(newTag, tag);
   if (withRows) await table.directlyIncludedZibAsync();
   const rows = withRows ? await getZibCollection(table.owner).findManyAsync(rowsOfTable(table)) : [];
   // Rows that live in other documents come too, but to the new table, with values for its columns.
@@ -48,6 +49,7 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
     // It may have come with another row.
     if (copyIds.has(row._id)) continue;
     const newRow = await createChildZib(newTag, fieldsOfCopy(row, mapId));
+    await keepPrivate(newRow, row);
     await copySubtree(row, newRow, { copyIds });
     await keepCopiedDrawings(newRow);
   }
@@ -56,6 +58,12 @@ async function copyTag(table: ZibObject, tag: ZibObject, copy: ZibObject, withRo
   // It would make its first row by itself, and undo would leave the table for the sake of that.
   if (!withRows && isSimpleTable(table)) await createRows(newTag, 1, (ids) => orderRows(copy, ids, ids));
   return newTag;
+}
+
+/** It may have stood in something private, and the new table need not. */
+async function keepPrivate(copy: ZibObject, original: ZibObject): Promise<void> {
+  const isOpen = !copy.getHasAncestorWithPrivatePowerup();
+  if (isOpen && original.getHasAncestorWithPrivatePowerup()) await copy.setIsPrivate(true);
 }
 
 async function fromAbove(zibs: readonly ZibObject[]): Promise<ZibObject[]> {

@@ -154,6 +154,7 @@ export function duplicateTableColumn(table: ZibObject, column: ZibObject): Promi
     const at = getTableData(table)!.columns.findIndex(({ _id }) => _id === column._id);
     const copy = await addTableColumn(table, at + 1, column.key ?? []);
     await copy.update(valuesOf(column, [FIELD_TYPE, GENERATE_CARDS_FOR_COLUMN, SELECT_SOURCE_TYPE]));
+    if (column.getDirectlyHasPrivatePowerup()) await copy.setIsPrivate(true);
     if (isDefinition(column)) {
       await copy.update({ [FIELD_TYPE]: FieldType.TEXT });
       const rows = await getTableData(table)!.tag.typeChildrenZibAsync();
