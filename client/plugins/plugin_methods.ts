@@ -195,13 +195,19 @@ const methods: Record<string, PluginMethod> = {
   getZib: method(z.object({ zibId: id }), async ({ zibId }, instance) => {
     await demandAccess(instance, zibId, "read");
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
-    return zib && { zibId, text: await nameFor(instance, zib) };
+    if (!zib) return zib;
+    const text = await nameFor(instance, zib);
+    instance.wordsRead.set(zibId, text);
+    return { zibId, text };
   }),
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
     await demandAccess(instance, zibId, "write");
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (zib?.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-    if (zib) await lineWords().change(zib, { shown: await nameFor(instance, zib), sent: text });
+    if (!zib) return;
+    const shown = instance.wordsRead.get(zibId) ?? (await nameFor(instance, zib));
+    instance.wordsRead.delete(zibId);
+    await lineWords().change(zib, { shown, sent: text });
   }),
   createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {
     const scopes = scopesOf(instance).filter(({ level }) => level === "write");

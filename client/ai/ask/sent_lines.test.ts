@@ -95,4 +95,8 @@ test("a plugin changes words only, whether it may read the names in the line or 
   const plain = await createZib("userA", { key: ["one two"] });
   await changeWords(plain, { shown: "one two", sent: "one\ntwo" });
   expect(plain.key).toEqual(["one\ntwo"]);
+  // Somebody has typed on since the plugin has read it.
+  const typed = await createZib("userA", { key: ["teh heart beats"] });
+  await changeWords(typed, { shown: "teh hea", sent: "the hea" });
+  expect(typed.key).toEqual(["the heart beats"]);
 });

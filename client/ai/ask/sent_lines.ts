@@ -123,7 +123,8 @@ export async function writeSentLine(name: string, zib: ZibObject, line: SentText
 /** For a plugin, which is shown nothing but the words of a line. The user may be typing there. */
 export const changeWords = (zib: ZibObject, { sent, shown }: { shown: string; sent: string }): Promise<void> =>
   openLines().rewrite(zib, ({ key, ...back }) => {
-    if (key.every((item) => typeof item === "string")) return { ...back, key: sent ? [sent] : [] };
+    const isAsShown = key.every((item) => typeof item === "string") && key.join("") === shown;
+    if (isAsShown) return { ...back, key: sent ? [sent] : [] };
     const options = { knowledgeBaseId: zib.owner, readsCards: false };
     return { ...back, ...changedLine({ key }, changesOfLine({ key }, { shown: [shown], sent: [sent] }, options)) };
   });
