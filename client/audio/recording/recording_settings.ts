@@ -1,8 +1,8 @@
 import { getAiGenerationLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { createSetting } from "#client/settings/setting_definition.ts";
-import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 
 /** When the words of a recording are written down. */
@@ -51,8 +51,8 @@ export const recordingSettings = {
 export function getLectureTranscriptionMode(): TranscriptionMode {
   if (!backendBaseUrl) return "none";
   // Nothing leaves a knowledge base that is only on this computer before somebody has chosen so.
-  const isOfAccount = SignInStore.get()?.user._id === currentKnowledgeBaseId();
-  const chosen = recordingSettings.lectureTranscriptionMode.get(isOfAccount ? {} : { default: "none" });
+  const isOnlyHere = isLocalKnowledgeBase(currentKnowledgeBaseId());
+  const chosen = recordingSettings.lectureTranscriptionMode.get(isOnlyHere ? { default: "none" } : {});
   return chosen === "live" && Env.mobile.mode.isPhone ? "post" : chosen;
 }
 

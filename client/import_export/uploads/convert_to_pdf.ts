@@ -11,6 +11,7 @@ import {
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -23,7 +24,7 @@ export async function makeConvertedSource(
   file: File,
   owner = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
-  if (owner !== SignInStore.get()?.user._id && !(await confirmTemporaryPdfUpload())) return undefined;
+  if (isLocalKnowledgeBase(owner) && !(await confirmTemporaryPdfUpload())) return undefined;
   const pdf = await convertToPdf(file, owner);
   return importedFileKinds.of(pdf)?.makeSource(pdf, owner);
 }
