@@ -6,6 +6,7 @@ import { paste } from "./paste.ts";
 import { press } from "./press.ts";
 import { storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
+import { writtenPdf } from "./written_pdf.ts";
 
 let application: Application;
 afterEach(() => application?.stop());
@@ -70,6 +71,25 @@ test("a window that was loaded anew or kept a moment ago still stores the last w
   await page.getByRole("button", { name: "Close window" }).click();
   await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
   expect([...storedTexts(application.homeFolder).values()]).toContain("Lecture on plants");
+});
+
+test("PDFs that were dropped on the sidebar a moment before the window closes are there at the next start", async () => {
+  application = await Application.start();
+  const page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  const bytes = (await writtenPdf(["One"])).toString("base64");
+  await page.evaluate((bytes) => {
+    const dataTransfer = new DataTransfer();
+    const pdf = Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0));
+    for (const name of ["Roots.pdf", "Leaves.pdf"])
+      dataTransfer.items.add(new File([pdf, name], name, { type: "application/pdf" }));
+    const drop = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+    document.querySelector("aside")!.dispatchEvent(drop);
+  }, bytes);
+  page.on("dialog", () => {});
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+  expect([...storedTexts(application.homeFolder).values()]).toEqual(expect.arrayContaining(["Roots", "Leaves"]));
 });
 
 test("a long document is read on where it was left, at every width and after a start", async () => {
