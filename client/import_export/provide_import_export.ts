@@ -3,6 +3,7 @@ import { soundQuestion } from "#client/editor/tables/needs.ts";
 import { filesElsewhere } from "#client/model/needs.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
@@ -91,6 +92,14 @@ export function provideImportExport(): void {
   if (globalThis.document && SignInStore.get())
     void backgroundUploads().then((uploads) => uploads.startBackgroundUploads());
   showImportsOfOtherWindows();
+  unwrittenWork.add({
+    has: () => false,
+    write: async () => {},
+    question: () =>
+      importRunsHere.get()
+        ? translate("An import is running. Do you want to end it? Nothing is added then.")
+        : undefined,
+  });
   // Else all other windows would wait for ever for one that was closed, or loads anew.
   globalThis.addEventListener?.("pagehide", () => {
     if (!importRunsHere.getNonReactive()) return;
