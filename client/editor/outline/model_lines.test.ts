@@ -288,20 +288,21 @@ test("a text that a heading or a finished to-do is joined with stays what it is"
   expect([outline.texts.richTextOf("b"), headingLevel, todo]).toEqual([["b", "c"], undefined, "open"]);
 });
 
-test("a question that goes into the line above takes its answers along, but not into another card", async () => {
+test("a question that goes into the line above takes its answers along, as it was asked, but not into another card", async () => {
   registerBuiltInPowerups([]);
   await zib("a1").setIsCardItem(true);
+  await zib("a").setForgetForFrontBack(true);
   const joinedInto = async (upper: string, lower: string) => {
     await outline.notes.move([upper], { portalId: "doc" }, { portalId: "doc", parentId: "doc" });
     await shown();
     outline.focusOnChild("doc", lower, 0);
     outline.mergeOnBackspace(-1);
     await outline.writes.whenIdle();
-    return [zib("a1").parent, zib("a1").getIsCardItem()];
+    return [zib("a1").parent, zib("a1").getIsCardItem(), zib(upper).getFlashcardDirection()];
   };
-  expect(await joinedInto("b", "a")).toEqual(["b", true]);
+  expect(await joinedInto("b", "a")).toEqual(["b", true, "none"]);
   await zib("c").updateZibProperties({ key: ["c"], value: ["back"] });
-  expect(await joinedInto("c", "b")).toEqual(["c", false]);
+  expect(await joinedInto("c", "b")).toEqual(["c", false, "front"]);
 });
 
 test("a filter shows lines with what they stand in, and leaves what is stored", async () => {

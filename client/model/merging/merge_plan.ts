@@ -12,6 +12,8 @@ export interface MergeOptions {
   allowMergingPowerups?: boolean;
   /** The survivor's text without those of the others, which it has taken in already. */
   textBefore?: LineText;
+  /** The answers below the survivor are those of the others, and have come before. */
+  hasTakenAnswers?: boolean;
 }
 
 /** What was found out, and asked, before the first write. */
@@ -22,13 +24,14 @@ export interface MergePlan {
   valueSource: ZibObject;
   allowMergingPowerups: boolean;
   textBefore?: LineText;
+  hasTakenAnswers?: boolean;
 }
 
 /** Nothing when the merge makes no sense, which the user is told, or when the user gives it up. */
 export async function planMerge(
   survivor: ZibObject,
   others: readonly ZibObject[],
-  { askAboutValues = true, allowMergingPowerups = false, textBefore }: MergeOptions,
+  { askAboutValues = true, allowMergingPowerups = false, textBefore, hasTakenAnswers }: MergeOptions,
 ): Promise<MergePlan | undefined> {
   const existing = others.flatMap((zib) => zib.refind({ reactive: false }) ?? []);
   const distinct = [...new Set(existing)].filter((zib) => zib._id !== survivor._id);
@@ -50,11 +53,12 @@ export async function planMerge(
     if (isChoice && !chosen) return undefined;
     if (unshare && !(await unshare())) return undefined;
     // Other windows have gone on while the user chose.
-    const plan = await planMerge(survivor, merged, { askAboutValues: false, allowMergingPowerups, textBefore });
+    const options = { askAboutValues: false, allowMergingPowerups, textBefore, hasTakenAnswers };
+    const plan = await planMerge(survivor, merged, options);
     return plan && { ...plan, ...(chosen && { valueSource: chosen }) };
   }
   const valueSource = merged[0]![ZibFieldKeys.AUTO_IMPORT] ? survivor : (withValues[0] ?? survivor);
-  return { survivor, merged, valueSource, allowMergingPowerups, textBefore };
+  return { survivor, merged, valueSource, allowMergingPowerups, textBefore, hasTakenAnswers };
 }
 
 export function childrenCannotMove(zib: ZibObject): string {

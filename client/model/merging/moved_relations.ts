@@ -131,11 +131,11 @@ export async function movePictures(
 }
 
 /** What was on stays on, and what was off stays off. To be asked before anything moves. */
-export function cardSettingsOf({ survivor, merged, textBefore }: MergePlan): ChangeSet {
+export function cardSettingsOf({ survivor, merged, textBefore, hasTakenAnswers }: MergePlan): ChangeSet {
   const all = [survivor, ...merged];
   const hasBack = (zib: ZibObject) => {
     const { value } = (zib === survivor && textBefore) || zib;
-    return !!value?.length || zib.anyChildHasPowerup(MultiLineCard);
+    return !!value?.length || (hasTakenAnswers ? zib !== survivor : zib.anyChildHasPowerup(MultiLineCard));
   };
   const own = textBefore && clozeIdentifiersInText([...textBefore.key, ...(textBefore.value ?? [])]);
   const takenIn = own && merged.flatMap(clozeIdsOfZib).filter((id) => !own.includes(id));

@@ -381,13 +381,14 @@ export class LineEdits {
     const isHidden = notes.isClosed(upper.zibId, upper.portalId) && children.length > 0;
     const withQuestion = !textBefore.value && !notes.look(upper.zibId, upper.portalId).isAnsweredBelow;
     const place = { ...placeBelow(upper, index), isLast: isHidden, withQuestion };
+    const takesAnswers = withQuestion && notes.look(lower.zibId, lower.portalId).isAnsweredBelow;
     const childIds = children.map((child) => child.zibId);
     const written = writes.add("mergeOnBackspace", async () => {
       await writeText();
       await notes.move(childIds, lower, place);
       if (isHidden) await notes.setCollapsed([upper.zibId], upper.portalId, false);
       if (newIds.size > 0) await notes.renameClozes(lower.zibId, added, newIds);
-      await notes.merge(lower.zibId, upper.zibId, textBefore);
+      await notes.merge(lower.zibId, upper.zibId, textBefore, takesAnswers);
       await this.parts.afterTaking?.();
     });
     focus.focusOn(upper, joint);

@@ -253,8 +253,11 @@ export interface NotesPort {
   remove(zibIds: readonly string[], portalId: string, reason?: RemoveReason): Promise<void>;
   /** They stay at home. A portal that is left empty goes. */
   removeFromPortal(zibIds: readonly string[], portalId: string): Promise<void>;
-  /** Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. */
-  merge(zibId: string, intoId: string, textBefore?: LineText): Promise<void>;
+  /**
+   * Moves to the second Zib what hangs on the first (children, tags, references, cards), and removes the first. `hasTakenAnswers`: the
+   * answers of the first stand below the second already.
+   */
+  merge(zibId: string, intoId: string, textBefore?: LineText, hasTakenAnswers?: boolean): Promise<void>;
   /** The text with other ids for some clozes, whose cards follow. */
   renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void>;
   /** Words have gone from the first line to the second, which both have their texts. See `cardUpkeep`. */

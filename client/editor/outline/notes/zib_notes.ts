@@ -730,13 +730,13 @@ export class ZibNotes implements NotesPort {
   }
 
   /** The line that stays also stays what it is: text does not become a heading, and an open to-do is not done. */
-  async merge(zibId: string, intoId: string, textBefore?: LineText): Promise<void> {
+  async merge(zibId: string, intoId: string, textBefore?: LineText, hasTakenAnswers?: boolean): Promise<void> {
     const [zib, into] = await this.collection.findManyAsync([zibId, intoId]);
     if (!zib || !into) return;
     // A question is no answer to itself.
     const codes = zib.parent === intoId ? [...formatPowerups, MultiLineCard] : formatPowerups;
     for (const code of codes) if (zib.hasPowerup(code)) await zib.removePowerupByCode(code);
-    await into.mergeAll([zib], { askAboutValues: false, textBefore });
+    await into.mergeAll([zib], { askAboutValues: false, textBefore, hasTakenAnswers });
   }
 
   async renameClozes(zibId: string, text: LineText, newIds: ReadonlyMap<string, string>): Promise<void> {

@@ -71,12 +71,12 @@ export async function pasteCutLines(
 async function nameDocumentAfter(zibId: string, { notes, tree }: Pick<OutlineParts, "notes" | "tree">): Promise<void> {
   // It may have been written on since the cut.
   const { key, value } = notes.text(zibId);
-  const isDocument = notes.look(zibId, tree.rootId).isDocument === true;
+  const { isAnsweredBelow, isDocument } = notes.look(zibId, tree.rootId);
   if (value || key.length === 0 || isDocument || !notes.canMerge(zibId, tree.rootId)) return;
   const document = { portalId: tree.rootId, parentId: tree.rootId };
   await notes.move(notes.allChildren(zibId).zibIds, document, { ...document, afterId: zibId, withQuestion: true });
   await notes.writeText(tree.rootId, { key });
-  await notes.merge(zibId, tree.rootId, { key: [] });
+  await notes.merge(zibId, tree.rootId, { key: [] }, isAnsweredBelow);
 }
 
 /** Answers what moves them, in a write. Those that were deleted since the cut come back between the others, as copies. */
