@@ -2,6 +2,7 @@
 const idField = /^(id|ids|(?:\w+_)?(?:zib|document|doc|bullet)_ids?)$/;
 const tagged = /<ZibId>([^<]+)<\/ZibId>/g;
 const agentReference = /<(zib(?:[-_]pin)?)>\s*\$?(\d+)\s*<\/\1>/gi;
+const citation = /\s?<citation>[^<]*<\/citation>/gi;
 const namedReference = /\[\[([^\]\n]*)\]\]\(\/doc\/\$?(\d+)\)/g;
 
 /**
@@ -60,7 +61,10 @@ export class AgentZibIds {
     });
   }
 
-  /** Of the arguments of a call. A number that nobody gave leads to no note, and in a text leaves its label. */
+  /**
+   * Of the arguments of a call. A number that nobody gave leads to no note, and in a text leaves its label. Those of sentences mean
+   * something in the chat alone: the model repeats them with what it has read.
+   */
   mapAgentIdsToZibIds(value: unknown, field = ""): unknown {
     if (Array.isArray(value)) return value.map((each) => this.mapAgentIdsToZibIds(each, field));
     if (typeof value === "object" && value !== null) {
@@ -69,7 +73,7 @@ export class AgentZibIds {
     if (typeof value !== "string" && typeof value !== "number") return value;
     if (!idField.test(field)) {
       if (typeof value === "number") return value;
-      return this.readReferences(value, (zibId, label) => `[[${label}]](/doc/${zibId})`);
+      return this.readReferences(value.replace(citation, ""), (zibId, label) => `[[${label}]](/doc/${zibId})`);
     }
     const number = /\d+/.exec(String(value))?.[0];
     return (number && this.zibIdOf(number)) ?? "";

@@ -41,7 +41,7 @@ test("notes have numbers for the model, which lead back to them and to nothing e
     title: "seventh",
     nested: { ids: ["$9"] },
   });
-  const text = "See [[Cells]](/doc/$8), <zib-pin>$7</zib-pin> and [[Gone]](/doc/$99).";
+  const text = "See [[Cells]](/doc/$8) <citation>12</citation>, <zib-pin>$7</zib-pin> and [[Gone]](/doc/$99).";
   expect(ids.mapAgentIdsToZibIds({ id: "$7", ids: [8, "<zib>$9</zib>", "$99", "seventh"], count: 7, text })).toEqual({
     id: "seventh",
     ids: ["other", "a", "", ""],
