@@ -74,7 +74,7 @@ test("a new question keeps the answer of its card, and a text of several lines t
   const zib = await createZib(knowledgeBaseId, { key: ["Capital of France"], value: ["Paris"] });
   const save = (markdownText: string) =>
     writeCard({ kind: "replace_zib", zibId: zib._id, markdownText, images: [], knowledgeBaseId, state: "pending" });
-  await save("Where is the Louvre?");
+  await save(`Where is the Louvre? [[]](/doc/${zib._id})`);
   expect([zib.key, zib.value]).toEqual([["Where is the Louvre?"], ["Paris"]]);
   await save("Largest city of France >> Paris, too");
   expect([zib.key, zib.value]).toEqual([["Largest city of France"], ["Paris, too"]]);

@@ -194,7 +194,9 @@ export const readChangedLine = (
   zib: ZibObject,
   markdownText: string,
   images: readonly string[],
-): Promise<SentText | undefined> => readSentLine(zib, markdownText, (text) => readyLines(text, images, zib.owner));
+): Promise<SentText | undefined> =>
+  // The model was shown the line with a mark that names it, and may repeat that.
+  readSentLine(zib, markdownText, (text) => readyLines(text, images, zib.owner, zib._id));
 
 /** What a press would write, also in the place of a present text. */
 export async function linesOfCard(
@@ -210,8 +212,13 @@ export async function linesOfCard(
 }
 
 /** What the lines name is looked up before the write begins. */
-async function readyLines(markdownText: string, images: readonly string[], owner: string): Promise<CopiedLine[]> {
-  const isNote = async (zibId: string) => (await findSharedNote(zibId, owner)) !== undefined;
+async function readyLines(
+  markdownText: string,
+  images: readonly string[],
+  owner: string,
+  ownId?: string,
+): Promise<CopiedLine[]> {
+  const isNote = async (zibId: string) => zibId !== ownId && (await findSharedNote(zibId, owner)) !== undefined;
   const lines = await linesOfDraft(markdownText, { images, isNote });
   await findNamedNotes(namesIn(lines), owner);
   return lines;
