@@ -1,3 +1,4 @@
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { createSimpleTableFromRows, linkSearchPortalToTag } from "#client/model/tables/new_tables.ts";
 import { createRows, orderRows, writeCellsOfTag } from "#client/model/tables/row_writing.ts";
 import { addSuggestedColumns } from "#client/model/tables/suggested_columns.ts";
@@ -16,7 +17,10 @@ type TableCard = Extract<AgentCard, { kind: "simple_table" | "tag_table" }>;
 /** At the top level, for the caller to move. In a write. */
 export function createTable(card: TableCard, fields: Partial<ZibDocument>): Promise<ZibObject> {
   if (card.kind === "tag_table") return createTagTable(card, fields);
-  const rows = card.rows.map((cells, index) => ({ cells: cells.map((text) => [text]), isHeader: index === 0 }));
+  const rows = card.rows.map((cells, index) => ({
+    cells: cells.map((text) => richTextOfReply(text)),
+    isHeader: index === 0,
+  }));
   return createSimpleTableFromRows(rows, card.knowledgeBaseId, fields);
 }
 
@@ -48,7 +52,11 @@ async function createTagTable(
     if (column.shouldEnableCards) await table.setCardsOfTableColumn(zib, directionOf(column));
   }
   const lines = await createRows(tag, rows.length, (ids) => orderRows(table, ids, ids));
-  const cells = rows.map(({ name }, row) => ({ rowId: lines[row]!._id, columnId: tag._id, text: [name] }));
+  const cells = rows.map(({ name }, row) => ({
+    rowId: lines[row]!._id,
+    columnId: tag._id,
+    text: richTextOfReply(name),
+  }));
   for (const { column, zib } of made) {
     for (const [row, { cells: given }] of rows.entries()) {
       const values = [given[column.name] ?? []]
@@ -56,8 +64,10 @@ async function createTagTable(
         .map((value) => value.trim())
         .filter(Boolean);
       const text = column.type === "single_select" ? values[0] : values.join(", ");
-      if (text)
-        cells.push({ rowId: lines[row]!._id, columnId: zib._id, text: (await valueFromText(text, zib)) as string[] });
+      if (!text) continue;
+      const isChoice = column.type !== undefined && column.type !== "text";
+      const value = isChoice ? await valueFromText(text, zib) : richTextOfReply(text);
+      cells.push({ rowId: lines[row]!._id, columnId: zib._id, text: value });
     }
   }
   await writeCellsOfTag(tag, cells, new Set(lines.map(({ _id }) => _id)));

@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useState } from "react";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
@@ -221,7 +222,8 @@ function BothSides({ line }: { line: { key?: RichText | null; value?: RichText |
 
 function TableText({ rows }: { rows: readonly (readonly string[])[] }): ReactElement {
   const [head = [], ...others] = rows;
-  const placed = (cells: readonly string[]) => cells.map((text, i) => ({ id: `${i}`, text }));
+  const placed = (cells: readonly string[]) =>
+    cells.map((text, i) => ({ id: `${i}`, text: <RichTextViewer richText={richTextOfReply(text)} /> }));
   return (
     <div className="max-h-96 overflow-auto">
       <table className="text-ui">
