@@ -1,6 +1,8 @@
 import { z } from "zod";
+import { cardSources } from "#client/ai/needs.ts";
 import { findTagNamed } from "#client/model/tags/all_tags.ts";
-import { findSharedNote, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
+import { findSharedNote, isShared, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { addressesIn } from "../controller/url_sources.ts";
 import { readChangedLine } from "../drafts/write_card.ts";
 import { namedRowsOfTable, rowsOfTable, tableArguments } from "./table_arguments.ts";
@@ -10,6 +12,13 @@ const WAITS_FOR_USER =
   "The user sees a preview with a button. Nothing has been written yet: do not say that it has. They decide.";
 
 const knownImages = (text: string, { isKnownUrl }: AIAgentRuntimeContext) => addressesIn(text).filter(isKnownUrl);
+
+/** What is new on a file stands with the notes on it: below the file, nobody would see it beside them. */
+async function findPlaceForLines(zibId: string): Promise<ZibObject | undefined> {
+  const zib = await findSharedNote(zibId);
+  const notes = zib && (await cardSources().notesOn(zib));
+  return notes && isShared(notes) ? notes : zib;
+}
 
 /** What the model proposes. Each answers with a card, and only a press on its button writes (`write_card.ts`). */
 export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
@@ -30,13 +39,13 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
   append_doc: {
     args: z.object({ id: z.string(), text: z.string(), pos: z.enum(["top", "bottom"]).catch("bottom") }),
     async execute({ id, text, pos }, context) {
-      const zib = await findSharedNote(id);
+      const zib = await findPlaceForLines(id);
       if (!zib) return makeToolErrorResult("Document not found.");
       return {
-        result: { ok: true, document_id: id, document_name: sharedName(zib), position: pos, note: WAITS_FOR_USER },
+        result: { ok: true, document_id: zib._id, document_name: sharedName(zib), position: pos, note: WAITS_FOR_USER },
         proposal: {
           kind: "append_to_document",
-          zibId: id,
+          zibId: zib._id,
           markdownText: text,
           position: pos,
           images: knownImages(text, context),
@@ -119,7 +128,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
   insert_simple_table: {
     args: tableArguments,
     async execute({ id, title = "", columns, rows }) {
-      const target = id ? await findSharedNote(id) : undefined;
+      const target = id ? await findPlaceForLines(id) : undefined;
       if (id && !target) return makeToolErrorResult("Document not found.");
       return {
         result: { ok: true, note: WAITS_FOR_USER },
@@ -131,7 +140,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
   insert_advanced_table: {
     args: tableArguments,
     async execute({ id, title = "", columns, rows }) {
-      const target = id ? await findSharedNote(id) : undefined;
+      const target = id ? await findPlaceForLines(id) : undefined;
       if (id && !target) return makeToolErrorResult("Document not found.");
       const named = namedRowsOfTable(columns, rows);
       return {
