@@ -29,6 +29,8 @@ test.each<[string, RichText, string, RichText]>([
     ["It has ", cloze("four"), " parts"],
   ],
   ["words behind a picture away", ["Fig. ", image, " of mice"], "Fig.", ["Fig. ", image]],
+  ["a cloze before a last blank", ["It has ", cloze("foor"), " "], "It has four", ["It has ", cloze("four"), " "]],
+  ["a cloze before a picture", [cloze("foor"), " ", image], "four", [cloze("four"), " ", image]],
   ["a word into a cloze", [cloze("big cell")], "big red cell", [cloze("big red cell")]],
   ["a typo in a link", ["see ", link("Wikpedia")], "see Wikipedia", ["see ", link("Wikipedia")]],
   ["words between breaks", ["one\n  two\nthre"], "one two three", ["one\n  two\nthree"]],

@@ -257,13 +257,16 @@ function changesOfText(text: RichText, line: SentLine, options: SentOptions): Co
     }
     next = Math.max(next, end);
   };
+  /** What takes the place of words stands before what follows them, also before what was never shown, such as a blank at the end. */
+  const addInPlaceOfGone = (place: number) => {
+    if (parts.at(-1)?.change !== "removed") return;
+    const following = present.words.find((word) => word.from >= place && kept.get(word)?.sent.length);
+    addUpTo(following ? kept.get(following)!.sent[0]!.at : sent.words.length, {});
+  };
   const begun = new Set<Word>();
   for (const { item, from, to } of present.items) {
     if (from === to) {
-      // What takes the place of the words before it stands there, too.
-      const following = present.words.find((word) => word.from >= to && kept.get(word)?.sent.length);
-      const end = following ? kept.get(following)!.sent[0]!.at : sent.words.length;
-      if (parts.at(-1)?.change === "removed") addUpTo(end, {});
+      addInPlaceOfGone(to);
       keepBlankBefore(parts);
       add(item);
     }
@@ -276,7 +279,7 @@ function changesOfText(text: RichText, line: SentLine, options: SentOptions): Co
       if (isFirst && first) {
         addUpTo(first.at, marksOf(item));
         next = Math.max(next, stays!.sent.at(-1)!.at + 1);
-      }
+      } else if (isFirst && stays) addInPlaceOfGone(word.to);
       if (word.element) {
         // With the first of its words.
         if (word.from === from) add(item, stays ? undefined : "removed");
