@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { Application } from "./application.ts";
 import { startRecording, withMicrophone } from "./microphone.ts";
-import { paste } from "./paste.ts";
+import { paste, pastePicture } from "./paste.ts";
 import { press } from "./press.ts";
 import { storedTexts } from "./stored_notes.ts";
 import { writeDocument } from "./written_notes.ts";
@@ -71,6 +71,19 @@ test("a window that was loaded anew or kept a moment ago still stores the last w
   await page.getByRole("button", { name: "Close window" }).click();
   await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
   expect([...storedTexts(application.homeFolder).values()]).toContain("Lecture on plants");
+});
+
+test("a photo that was pasted a moment before the window closes is there at the next start", async () => {
+  application = await Application.start();
+  let page = await application.window();
+  await page.getByText("Write your first note").waitFor();
+  await writeDocument(page, "Cell biology", "Photo ");
+  await pastePicture(page, { isPhoto: true });
+  await closeWindow(page);
+  await application.restart();
+  page = await application.window();
+  await page.locator("main .outline-text img").waitFor();
+  expect(application.pageErrors).toEqual([]);
 });
 
 test("PDFs that were dropped on the sidebar a moment before the window closes are there at the next start", async () => {

@@ -3,6 +3,7 @@ import { dropOnLine } from "../../line/input/clipboard.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
 import { outlineAt } from "../outlines_on_screen.ts";
 import type { OutlineView } from "../view/outline_view.ts";
+import { addFiles } from "./image_paste.ts";
 
 /**
  * What is dragged here from other programs. Images become lines where they fall: first, last, or behind the nearest line.
@@ -26,7 +27,7 @@ export function listenToDrops(outline: HierarchyEditorTreeController, view: Outl
     const files = [...event.dataTransfer!.files];
     if (files.length > 0) {
       void recordUsage("dragImageIntoEditor");
-      void import("./image_pasting.ts").then(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, target));
+      addFiles(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, target));
       return;
     }
     if (target === root) outline.edits.insertZibAtBeginning();

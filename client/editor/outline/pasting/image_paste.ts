@@ -1,3 +1,4 @@
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { KeptPlace } from "../../line/kept_place.ts";
 import type { LineEditor } from "../../line/line_editor.ts";
 import type { LineEditorPlugin, LinePaste } from "../../line/line_inputs.ts";
@@ -13,7 +14,7 @@ export function imagePasting(
     pasteData(paste) {
       if (!isImagePaste(paste) || !line.inputs.place?.holds.has("picture")) return false;
       const place = new KeptPlace(line);
-      void import("./image_pasting.ts").then(({ pasteImages }) => pasteImages(outline, place, paste.files, node));
+      addFiles(({ pasteImages }) => pasteImages(outline, place, paste.files, node));
       return true;
     },
   });
@@ -21,8 +22,13 @@ export function imagePasting(
 
 export function pasteImagesBehindSelection(outline: HierarchyEditorTreeController, { files }: LinePaste): void {
   const last = outline.focus.selectedNodes.at(-1);
-  if (last)
-    void import("./image_pasting.ts").then(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, last));
+  if (last) addFiles(({ uploadFilesIntoZibs }) => uploadFilesIntoZibs(outline, files, last));
+}
+
+/** Large ones take a moment. A window that closes meanwhile waits for them. */
+export function addFiles(add: (pasting: typeof import("./image_pasting.ts")) => Promise<void>): void {
+  const adding = import("./image_pasting.ts").then(add);
+  void adding.finally(unwrittenWork.add({ has: () => true, write: () => adding }));
 }
 
 /** A table is copied with a picture of itself, and is wanted as text. An image of a page is copied with its address. */
