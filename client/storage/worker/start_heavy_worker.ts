@@ -58,13 +58,7 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
   void wasGivenUp().then((isNeededNoLonger) => {
     if (isNeededNoLonger) globalThis.close();
     else
-      void standForElection(
-        () => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }),
-        () =>
-          void getDatabaseCache()
-            .flushToDatabaseStore("neededNoLonger")
-            .then(() => globalThis.close()),
-      );
+      void standForElection(() => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }));
   });
 }
 
