@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
@@ -44,4 +44,26 @@ test("highlights stand below the notes of their pages, in the order of the file"
   await page!.update({ key: ["Page 12: the valves"] });
   for (const zib of await highlightZibsOf(pdf)) await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP);
   expect(await texts()).toEqual(["Page 12: the valves"]);
+});
+
+test("a marked area that is moved gets a new picture in the notes, unless there are covers on the one before", async () => {
+  await openModel(server);
+  let count = 0;
+  vi.doMock("#client/model/files/stored_images.ts", async (original) => ({
+    ...(await original<object>()),
+    saveImage: async () => `%LOCAL_FILE%${++count}.png`,
+  }));
+  const { UploadedPDFPowerup } = await import("#client/model/files/uploaded_pdf.ts");
+  const { createHighlightOnPDFZib, updateImageHighlightZib } = await import("./highlight_zibs.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%b.pdf", currentKnowledgeBaseId(), "B.pdf");
+  const { position } = at(1, 5, "");
+  const area = await createHighlightOnPDFZib(pdf, { content: { imageUrl: "%LOCAL_FILE%area.png" }, position });
+  const shown = () => (area.key![0] as { url: string }).url;
+  const move = () => updateImageHighlightZib(area, position, { imageBlob: new Blob() });
+  await move();
+  expect(shown()).toBe("%LOCAL_FILE%1.png");
+  await area.update({ key: [{ i: "i", url: shown(), blocks: [{ x: 1, y: 1, width: 5, height: 5, cId: "cover" }] }] });
+  await move();
+  expect(shown()).toBe("%LOCAL_FILE%1.png");
 });

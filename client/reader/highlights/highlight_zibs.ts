@@ -1,4 +1,5 @@
 import { saveImage } from "#client/model/files/stored_images.ts";
+import { drawnOn } from "#client/model/merging/known_duplicates.ts";
 import { createRichTextWithSingleImage, isRichTextImageItem } from "#client/model/rich_text/rich_text_store.ts";
 import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -89,7 +90,8 @@ export async function updateImageHighlightZib(
 function withPicture(text: RichText, before: string | undefined, url: string): RichText {
   // Somebody may have put another one in its place. Older highlights don't name theirs.
   const old = text.filter(isRichTextImageItem).find(({ url: shown }) => before === undefined || shown === before);
-  if (!old) return text;
+  // Covers and strokes belong to what they lie on: cards would ask for other words.
+  if (!old || drawnOn(old).length > 0) return text;
   // The size was that of the other picture.
   const { width: _width, height: _height, ...fields } = old;
   return text.flatMap((item) => (item === old ? createRichTextWithSingleImage(url, fields) : [item]));
