@@ -86,24 +86,32 @@ test("a photo that was pasted a moment before the window closes is there at the 
   expect(application.pageErrors).toEqual([]);
 });
 
-test("PDFs that were dropped on the sidebar a moment before the window closes are there at the next start", async () => {
-  application = await Application.start();
-  const page = await application.window();
-  await page.getByText("Write your first note").waitFor();
-  const bytes = (await writtenPdf(["One"])).toString("base64");
-  await page.evaluate((bytes) => {
-    const dataTransfer = new DataTransfer();
-    const pdf = Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0));
-    for (const name of ["Roots.pdf", "Leaves.pdf"])
-      dataTransfer.items.add(new File([pdf, name], name, { type: "application/pdf" }));
-    const drop = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
-    document.querySelector("aside")!.dispatchEvent(drop);
-  }, bytes);
-  page.on("dialog", () => {});
-  await page.close({ runBeforeUnload: true });
-  await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
-  expect([...storedTexts(application.homeFolder).values()]).toEqual(expect.arrayContaining(["Roots", "Leaves"]));
-});
+test.each([
+  { place: "the sidebar", selector: "aside" },
+  { place: "a document", selector: ".outline-title" },
+])(
+  "PDFs that were dropped on $place a moment before the window closes are there at the next start",
+  async ({ selector }) => {
+    application = await Application.start();
+    const page = await application.window();
+    await page.getByText("Write your first note").waitFor();
+    await writeDocument(page, "Botany");
+    const bytes = (await writtenPdf(["One"])).toString("base64");
+    await page.locator(selector).evaluate((element, bytes) => {
+      const dataTransfer = new DataTransfer();
+      const pdf = Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0));
+      for (const name of ["Roots.pdf", "Leaves.pdf"])
+        dataTransfer.items.add(new File([pdf, name], name, { type: "application/pdf" }));
+      const { x, y } = element.getBoundingClientRect();
+      const at = { clientX: x + 5, clientY: y + 5 };
+      element.dispatchEvent(new DragEvent("drop", { ...at, dataTransfer, bubbles: true, cancelable: true }));
+    }, bytes);
+    page.on("dialog", () => {});
+    await page.close({ runBeforeUnload: true });
+    await expect.poll(() => application.processes(), { timeout: 20_000 }).toEqual([]);
+    expect([...storedTexts(application.homeFolder).values()]).toEqual(expect.arrayContaining(["Roots", "Leaves"]));
+  },
+);
 
 test("a long document is read on where it was left, at every width and after a start", async () => {
   application = await Application.start();

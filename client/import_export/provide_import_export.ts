@@ -81,7 +81,11 @@ export function provideImportExport(): void {
   });
   provide(soundQuestion, { ask: async (sound) => (await import("./uploads/sound_popup.tsx")).askForSound(sound) });
   provide(fileImport, {
-    uploadFiles: async (files, place, entries) => (await dialog()).importFiles(files, { place }, entries),
+    uploadFiles(files, place, entries) {
+      const adding = dialog().then(({ importFiles }) => importFiles(files, { place }, entries));
+      // Nobody waits for an answer to what others ask first.
+      return files.every(importedFileKinds.of) ? unwrittenWork.during(adding) : adding;
+    },
     getDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).getDefaultUploadFolder(id),
     findDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).findDefaultUploadFolder(id),
   });

@@ -282,7 +282,5 @@ function settleExams(course: ZibObject, exams: readonly DatedExam[]): Promise<vo
     await syncCourseExamLectureRanges(course);
   });
   // Only with its plan does a moved exam get its date, and no later import would see that it is missing.
-  return exams.some(isMoved)
-    ? settling.finally(unwrittenWork.add({ has: () => true, write: () => settling }))
-    : settling;
+  return exams.some(isMoved) ? unwrittenWork.during(settling) : settling;
 }

@@ -17,6 +17,11 @@ export const unwrittenWork = {
     return () => void works.delete(work);
   },
 
+  /** For work that ends by itself: a window that closes meanwhile waits for it. */
+  during<T>(work: Promise<T>): Promise<T> {
+    return work.finally(unwrittenWork.add({ has: () => true, write: async () => void (await work) }));
+  },
+
   has: (): boolean => [...works].some((work) => work.has()),
 
   /** All of it: one that fails does not keep the others from the disk. */

@@ -1,11 +1,9 @@
 import { type DragEvent, type HTMLAttributes, useState } from "react";
-import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { runJob } from "#client/storage/jobs/run_job.ts";
 import { fileImport } from "#client/ui/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { messageOf } from "../errors/error_kinds.ts";
 
 /** Files that are dropped on the sidebar become documents. */
@@ -23,12 +21,9 @@ export function useFileDrop(): { isDraggingFilesOverSidebar: boolean; listeners:
     if (!take(event) || files.length === 0) return;
     const entries = [...event.dataTransfer.items].map((item) => item.webkitGetAsEntry());
     void recordUsage(Trackables.createPDFFromSidebarUploadSurface);
-    const adding = runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, async () => {
-      await uploadFiles?.(files, { context: "global" }, entries);
-    }).catch((error) => void toast.error(messageOf(error)));
-    // A window that closes meanwhile waits for them, but not for an answer to what others ask first.
-    if (files.every(importedFileKinds.of))
-      void adding.finally(unwrittenWork.add({ has: () => true, write: () => adding }));
+    runJob("import", "uploadFiles", { dontSetDatabaseErrors: true }, () =>
+      uploadFiles?.(files, { context: "global" }, entries),
+    ).catch((error) => toast.error(messageOf(error)));
   };
   return {
     isDraggingFilesOverSidebar,

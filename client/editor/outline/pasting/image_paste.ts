@@ -27,8 +27,7 @@ export function pasteImagesBehindSelection(outline: HierarchyEditorTreeControlle
 
 /** Large ones take a moment. A window that closes meanwhile waits for them. */
 export function addFiles(add: (pasting: typeof import("./image_pasting.ts")) => Promise<void>): void {
-  const adding = import("./image_pasting.ts").then(add);
-  void adding.finally(unwrittenWork.add({ has: () => true, write: () => adding }));
+  void unwrittenWork.during(import("./image_pasting.ts").then(add));
 }
 
 /** A table is copied with a picture of itself, and is wanted as text. An image of a page is copied with its address. */
