@@ -5,7 +5,8 @@ let modules: typeof import("./run_job.ts") &
   typeof import("./database_error.ts") &
   typeof import("./query_run_error.ts") &
   typeof import("./message_error.ts") &
-  typeof import("../locks/storage_locks.ts");
+  typeof import("../locks/storage_locks.ts") &
+  typeof import("../locks/write_guarantee.ts");
 beforeEach(async () => {
   vi.resetModules();
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -15,6 +16,7 @@ beforeEach(async () => {
     ...(await import("./query_run_error.ts")),
     ...(await import("./message_error.ts")),
     ...(await import("../locks/storage_locks.ts")),
+    ...(await import("../locks/write_guarantee.ts")),
   };
 });
 
@@ -54,6 +56,16 @@ test("only the first database error is described; locks are released for good", 
   await vi.waitFor(() => expect(tabWriteSharedLock.heldByThisTab()).toBe(false));
   const isGranted = tabWriteSharedLock.acquire({ mode: "shared" }).then(() => true);
   expect(await Promise.race([isGranted, new Promise((resolve) => setTimeout(resolve, 50, false))])).toBe(false);
+});
+
+test("a write that waits for its lock when the database fails is still made: the next page stores it", async () => {
+  const { tabWriteSharedLock, setDatabaseError, writeGuarantee } = modules;
+  const acquire = tabWriteSharedLock.acquire.bind(tabWriteSharedLock);
+  vi.spyOn(tabWriteSharedLock, "acquire").mockImplementation((request) => {
+    queueMicrotask(() => setDatabaseError("test"));
+    return acquire(request);
+  });
+  expect(await writeGuarantee("edit", { skipTinyGraphLoad: true }, () => "written")).toBe("written");
 });
 
 test("stacks in reports do not name folders", () => {

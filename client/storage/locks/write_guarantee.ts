@@ -1,6 +1,6 @@
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
-import { hasDatabaseError } from "../jobs/database_error.ts";
+import { databaseErrorEvent, hasDatabaseError } from "../jobs/database_error.ts";
 import { JobCategory } from "../jobs/job_categories.ts";
 import { runJob, type SetDebugState } from "../jobs/run_job.ts";
 import { graphIndexes, madeChanges } from "./needs.ts";
@@ -68,8 +68,7 @@ export async function writeGuarantee<T>(
   allFinishedFlag.set(false);
   let endOfUndoOption: (() => void) | undefined;
   try {
-    // After a database error nothing goes to the heavy worker any more: the next page gets what is still written here.
-    if (!isWorker && !hasDatabaseError()) await tabWriteSharedLock.acquire({ mode: "shared" });
+    if (!isWorker) await holdWriteLock();
     if (options.pauseUndoRedo) endOfUndoOption = pauseUndoRecording();
     else if (options.isUserEdit) endOfUndoOption = insistOnUndoRecording();
     return await runJob(JobCategory.WRITING, name, { errorHandling: "propagate" }, body);
@@ -134,6 +133,19 @@ export function canClearZibFromReactiveStore(): boolean {
  */
 export function handOverWhatIsDone(name: string): void {
   if (!blockBroadcastAndReload) void handOver(name);
+}
+
+/**
+ * After a database error nothing goes to the heavy worker any more, and no lock is granted: the next page gets what is still
+ * written here. So a write that waits for the lock in that moment goes on without it.
+ */
+async function holdWriteLock(): Promise<void> {
+  if (hasDatabaseError()) return;
+  let stopListening: (() => void) | undefined;
+  const failure = new Promise<void>((resolve) => {
+    stopListening = databaseErrorEvent.addListener(resolve);
+  });
+  await Promise.race([tabWriteSharedLock.acquire({ mode: "shared" }), failure]).finally(stopListening);
 }
 
 async function endLast(name: string): Promise<void> {
