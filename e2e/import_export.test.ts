@@ -282,6 +282,20 @@ test("what is written while an import hangs is told of in time, and stored once 
   await other.close();
 });
 
+test("a window that is loaded anew ends its import instead of waiting for it", async () => {
+  await importThatHangs();
+  await page.waitForFunction(async () => {
+    const { held = [] } = await navigator.locks.query();
+    return held.some(({ name }) => name?.startsWith("import."));
+  });
+  const loaded = page.waitForEvent("load");
+  await page.keyboard.press("Control+r");
+  await page.getByText("An import is running. Do you want to end it?").waitFor();
+  await page.getByRole("button", { name: "Load anew" }).click();
+  await loaded;
+  await page.locator("aside").getByText("Mine").waitFor();
+});
+
 test("a kill while an import holds everything up takes nothing that has waited for long", async () => {
   const change = await holdLine(page, "changed meanwhile");
   await importThatHangs();

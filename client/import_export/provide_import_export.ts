@@ -103,6 +103,11 @@ export function provideImportExport(): void {
       importRunsHere.get()
         ? translate("An import is running. Do you want to end it? Nothing is added then.")
         : undefined,
+    // Nothing else is stored before its end. One that still reads its file goes with the page.
+    giveUp() {
+      if (TabSyncedSession.importing.importing.getNonReactive())
+        void import("./writing/import_documents.ts").then(({ stopImports }) => stopImports());
+    },
   });
   // Else all other windows would wait for ever for one that was closed, or loads anew.
   globalThis.addEventListener?.("pagehide", () => {

@@ -5,6 +5,8 @@ export interface UnwrittenWork {
   write(): Promise<void>;
   /** Why the window should stay all the same, as a question to the user: "A recording is running. Stop it?". Reactive. */
   question?(): string | undefined;
+  /** The user lets it go. For what would hold up all that is still to be stored. */
+  giveUp?(): void;
 }
 
 const works = new Set<UnwrittenWork>();
@@ -32,4 +34,9 @@ export const unwrittenWork = {
   },
 
   questions: (): string[] => [...works].flatMap((work) => work.question?.() ?? []),
+
+  /** Once all questions are answered with leaving. */
+  giveUp(): void {
+    for (const work of works) if (work.question?.()) work.giveUp?.();
+  },
 };

@@ -93,6 +93,7 @@ async function mayCloseWork(acceptButtonLabel: string): Promise<boolean> {
     // Enter stays: it would come too easily.
     if (!(await confirmUser(question, { acceptButtonLabel, buttonKind: "danger" }))) return false;
   }
+  unwrittenWork.giveUp();
   return true;
 }
 
