@@ -75,17 +75,17 @@ export function provideImportExport(): void {
   importedFileKinds.add({
     getLabel: () => translate("Word documents and slides"),
     endings: [".docx", ".doc", ".pptx", ".ppt", ".odt", ".odp", ".rtf"],
-    // A server makes a PDF of them.
+    isConverted: true,
     isAvailable: () => isBackendInReach() && SignInStore.get() !== undefined,
     makeSource: async (...file) => (await import("./uploads/convert_to_pdf.ts")).makeConvertedSource(...file),
   });
   provide(soundQuestion, { ask: async (sound) => (await import("./uploads/sound_popup.tsx")).askForSound(sound) });
   provide(fileImport, {
-    uploadFiles(files, place, entries) {
-      const adding = dialog().then(({ importFiles }) => importFiles(files, { place }, entries));
-      // Nobody waits for an answer to what others ask first.
-      return files.every(importedFileKinds.of) ? unwrittenWork.during(adding) : adding;
-    },
+    uploadFiles: (files, place, entries) =>
+      importedFileKinds.whileAdding(
+        files,
+        dialog().then(({ importFiles }) => importFiles(files, { place }, entries)),
+      ),
     getDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).getDefaultUploadFolder(id),
     findDefaultFolder: async (id) => (await import("./uploads/upload_files.ts")).findDefaultUploadFolder(id),
   });

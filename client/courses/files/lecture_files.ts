@@ -41,7 +41,10 @@ const asPartOfMaking = (file: ZibObject, write: () => Promise<unknown>) =>
   });
 
 /** Puts files into a course, each to the lecture that its name speaks of. `onAdded` hears of each, also of one that failed. */
-export async function addLectureFiles(
+export const addLectureFiles: typeof addInTurn = (course, files, ...further) =>
+  importedFileKinds.whileAdding(files, addInTurn(course, files, ...further));
+
+async function addInTurn(
   course: ZibObject,
   files: readonly File[],
   lectures: readonly CourseLecture[],

@@ -29,7 +29,8 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
   const sources: ZibObject[] = [];
   let hideNotice: (() => void) | undefined;
   for (const file of files) {
-    if (isTakenAsItIs(file)) hideNotice ??= showNoticeSoon(translate("Uploading..."));
+    // Others have a notice of their own.
+    if (importedFileKinds.isTakenAsItIs(file)) hideNotice ??= showNoticeSoon(translate("Uploading..."));
     else {
       hideNotice?.();
       hideNotice = undefined;
@@ -57,9 +58,6 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
   }
   return sources;
 }
-
-/** For other files a question comes first, and a notice of their own when a server converts them. */
-const isTakenAsItIs = (file: File) => importedFileKinds.of(file) !== undefined && !officeFile.test(file.name);
 
 async function makeSource(file: File, knowledgeBaseId: string): Promise<ZibObject | undefined> {
   const kind = importedFileKinds.of(file);
