@@ -10,7 +10,7 @@ import {
 } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { getAuthHeaders } from "#client/storage/backend/backend_request.ts";
-import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { addressOfUserFile, UploadRoute, uploadersOf, uploadFile } from "#client/storage/backend/file_uploads.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
@@ -38,12 +38,6 @@ export interface WordsOfFile extends FileWords {
 
 const nameOf = (audioFileName: string, part: Part) => `${audioFileName}.${endings[part]}`;
 
-/** The sound itself. One that nobody wanted to be written down may still be on its way, or only here. */
-export async function isOnServer(audioFileName: string): Promise<boolean> {
-  const { status } = await sendRequest(addressOfUserFile(audioFileName), { method: "HEAD", ...getAuthHeaders() });
-  return status < 400;
-}
-
 export async function writeWords(audioFileName: string, words: WordsOfFile, knowledgeBaseId: string): Promise<void> {
   // Nobody may be able to hear them once more.
   await keepHere(audioFileName, words, knowledgeBaseId);
@@ -64,7 +58,7 @@ export async function readWords(audioFileName: string, knowledgeBaseId: string):
   const readKept = () => readHere(audioFileName, knowledgeBaseId);
   if (!backendBaseUrl) return readKept();
   try {
-    const words = await readSentWords(audioFileName);
+    const words = await readSentWords(audioFileName, knowledgeBaseId);
     if (!words) return await readKept();
     await keepHere(audioFileName, words, knowledgeBaseId);
     return words;
@@ -115,20 +109,24 @@ async function keepHere(audioFileName: string, words: WordsOfFile, knowledgeBase
   }
 }
 
-export async function readSentWords(audioFileName: string): Promise<WordsOfFile | undefined> {
-  const read = (part: Part) => readText(nameOf(audioFileName, part));
-  const outlineWithTimestampsStep3 = await read("outlineWithTimestampsStep3");
-  if (!outlineWithTimestampsStep3?.trim()) return undefined;
-  const [step1, step2, paragraphs, turns] = await Promise.all(
-    (["outlineWithTimestampsStep1", "outlineWithTimestampsStep2", "paragraphs", "turns"] as const).map(read),
-  );
-  return {
-    outlineWithTimestampsStep1: step1 ?? "",
-    outlineWithTimestampsStep2: step2 ?? "",
-    outlineWithTimestampsStep3,
-    paragraphs: paragraphs ?? "",
-    turns: turnsOf(turns),
-  };
+/** They lie with whichever member of the knowledge base has had the recording written down. */
+export async function readSentWords(audioFileName: string, knowledgeBaseId: string): Promise<WordsOfFile | undefined> {
+  for await (const userId of uploadersOf(knowledgeBaseId)) {
+    const read = (part: Part) => readText(nameOf(audioFileName, part), userId);
+    const outlineWithTimestampsStep3 = await read("outlineWithTimestampsStep3");
+    if (!outlineWithTimestampsStep3?.trim()) continue;
+    const [step1, step2, paragraphs, turns] = await Promise.all(
+      (["outlineWithTimestampsStep1", "outlineWithTimestampsStep2", "paragraphs", "turns"] as const).map(read),
+    );
+    return {
+      outlineWithTimestampsStep1: step1 ?? "",
+      outlineWithTimestampsStep2: step2 ?? "",
+      outlineWithTimestampsStep3,
+      paragraphs: paragraphs ?? "",
+      turns: turnsOf(turns),
+    };
+  }
+  return undefined;
 }
 
 function turnsOf(text: string | undefined): readonly TranscriptTurn[] {
@@ -140,8 +138,8 @@ function turnsOf(text: string | undefined): readonly TranscriptTurn[] {
   }
 }
 
-async function readText(fileName: string): Promise<string | undefined> {
-  const { status, data } = await sendRequest(addressOfUserFile(fileName), {
+async function readText(fileName: string, userId: string): Promise<string | undefined> {
+  const { status, data } = await sendRequest(addressOfUserFile(fileName, userId), {
     method: "GET",
     responseType: "text",
     ...getAuthHeaders(),

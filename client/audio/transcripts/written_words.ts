@@ -7,7 +7,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
-import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
+import { addressOfUserFile, findUserFile } from "#client/storage/backend/file_uploads.ts";
 import { LongPollingJobKind, runLongPollingJob } from "#client/storage/backend/long_polling_jobs.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
@@ -41,7 +41,7 @@ import {
   whileProcessing,
 } from "./processing.ts";
 import { tellOfProcessedRecording } from "./tell_result.ts";
-import { isOnServer, readSentWords, readWords, writeWords } from "./transcript_files.ts";
+import { readSentWords, readWords, writeWords } from "./transcript_files.ts";
 
 const { AudioRecording } = BuiltInPowerupCode;
 const { HasAIComputedTitle, HasTranscript, TranscriptionLanguageCode } = PowerupSlotCodes.AudioRecording;
@@ -110,7 +110,8 @@ async function writeDownFiles(recording: ZibObject, audioFileNames: readonly str
 async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): Promise<boolean> {
   const complete = (step: RecordingProcessingStep) => completeSegment(recording._id, step);
   for (const { name, startTime = 0 } of files) {
-    if ((await recordingQueue.get(name)) || (await isOnServer(name))) continue;
+    // One that nobody wanted to be written down may still be on its way, or only here.
+    if ((await recordingQueue.get(name)) || (await findUserFile(name, recording.owner))) continue;
     await recordingQueue.put({
       ...{ audioFileName: name, knowledgeBaseId: recording.owner, startTime, uploadReady: true },
       audioRecordingDocumentId: recording._id,
@@ -124,7 +125,7 @@ async function writeDown(recording: ZibObject, files: readonly RecordedFile[]): 
   const isNew: boolean[] = [];
   for (const { name, startTime = 0 } of files) {
     // Another window, or a second press, was there before. What is only here is sent now.
-    const sent = await readSentWords(name);
+    const sent = await readSentWords(name, recording.owner);
     const known = sent ?? (await readWords(name, recording.owner));
     isNew.push(!sent);
     heard.push(known ? [...known.turns] : await hear(recording, name, startTime));
@@ -200,9 +201,10 @@ async function hear(recording: ZibObject, audioFileName: string, startTime: numb
   if (reason) throw new Error(reason);
   const languageCode = recording.getPowerupProperty(AudioRecording, TranscriptionLanguageCode) || undefined;
   try {
+    const url = (await findUserFile(audioFileName, recording.owner)) ?? addressOfUserFile(audioFileName);
     const { language, turns } = await runLongPollingJob<{ language?: string; turns?: TranscriptTurn[] }>(
       LongPollingJobKind.AudioTranscription,
-      { url: addressOfUserFile(audioFileName), languageCode },
+      { url, languageCode },
     );
     const heard = codeOfHeardLanguage(language);
     if (!languageCode && heard) {

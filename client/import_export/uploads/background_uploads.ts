@@ -1,4 +1,3 @@
-import { z } from "zod";
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { typeOfExtension } from "#client/model/files/file_types.ts";
 import {
@@ -15,12 +14,13 @@ import { translate } from "#client/runtime/translate.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { NamedTimer } from "#client/runtime/waiting/named_timer.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
-import { callServerApi, isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
 import {
   addressOfUserFile,
   statusOfFailedUpload,
   UploadRoute,
   UploadStatus,
+  uploadersOf,
   uploadFile,
 } from "#client/storage/backend/file_uploads.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
@@ -152,16 +152,10 @@ async function fetchNow(
   }
 }
 
-const memberList = z.looseObject({ users: z.array(z.looseObject({ userId: z.string() })) });
-
-/** It lies with whoever has added it: in a knowledge base with several members, that may be another one. */
 async function findUploaded(name: string, knowledgeBaseId: string): Promise<Response | undefined> {
-  const own = await fetch(addressOfUserFile(name));
-  if (own.ok || knowledgeBaseId === accountId()) return own.ok ? own : undefined;
-  const members = { method: "POST", data: { knowledgeBaseId }, schema: memberList } as const;
-  for (const { userId } of (await callServerApi("/knowledgebases/members", members)).users) {
-    const response = userId === accountId() ? undefined : await fetch(addressOfUserFile(name, userId));
-    if (response?.ok) return response;
+  for await (const userId of uploadersOf(knowledgeBaseId)) {
+    const response = await fetch(addressOfUserFile(name, userId));
+    if (response.ok) return response;
   }
   return undefined;
 }

@@ -3,7 +3,8 @@ import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { sendRequest, type TransportError } from "#libs/shared/http_request.ts";
-import { callServerApi, joinServerUrl } from "./backend_request.ts";
+import { isUserKnowledgeBase } from "../ids/knowledge_base_id.ts";
+import { callServerApi, getAuthHeaders, joinServerUrl } from "./backend_request.ts";
 import { SignInStore } from "./sign_in.ts";
 import { sendRequestWithProgress, type UploadProgress } from "./upload_request.ts";
 
@@ -94,6 +95,31 @@ export function getUploadStatusMessage(status: UploadStatus): string {
 /** Where a file of the account lies that was uploaded under this name. Without an id, of the one that is signed in. */
 export const addressOfUserFile = (fileName: string, userId = SignInStore.get()?.user._id): string =>
   joinServerUrl(`/user_files/${userId}/${encodeURIComponent(fileName)}`);
+
+const memberList = z.looseObject({ users: z.array(z.looseObject({ userId: z.string() })) });
+
+/** Who may have added a file of the knowledge base: it lies with them. The signed-in account comes first. */
+export async function* uploadersOf(knowledgeBaseId: string): AsyncGenerator<string> {
+  const own = SignInStore.get()?.user._id;
+  if (!own) return;
+  yield own;
+  // The account's own one has the same id.
+  if (knowledgeBaseId === own || !isUserKnowledgeBase(knowledgeBaseId)) return;
+  const members = { method: "POST", data: { knowledgeBaseId }, schema: memberList } as const;
+  for (const { userId } of (await callServerApi("/knowledgebases/members", members)).users) {
+    if (userId !== own) yield userId;
+  }
+}
+
+/** The address of an uploaded file of the knowledge base, whichever member has added it. */
+export async function findUserFile(fileName: string, knowledgeBaseId: string): Promise<string | undefined> {
+  for await (const userId of uploadersOf(knowledgeBaseId)) {
+    const address = addressOfUserFile(fileName, userId);
+    const { status } = await sendRequest(address, { method: "HEAD", ...getAuthHeaders() });
+    if (status < 400) return address;
+  }
+  return undefined;
+}
 
 /** Without the token: the place is not the backend's own, and its address says enough. */
 export async function putFile(
