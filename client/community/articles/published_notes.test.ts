@@ -20,7 +20,10 @@ test("an article takes along what its readers need, and nothing of the rest of t
     },
     line: {
       key: ["See ", to("other"), to("wall"), to("diary"), { ...to("wall"), pin: true }],
-      value: [{ i: "i", url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } }],
+      value: [
+        { i: "i", url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } },
+        { i: "m", text: "slides", linkUrl: "%LOCAL_FILE%b.pdf" },
+      ],
       type_parents: { other: { t: true }, diary: { t: true } },
     },
     diary: { applied_powerups: { [SuperPrivate]: on } },
@@ -31,7 +34,10 @@ test("an article takes along what its readers need, and nothing of the rest of t
   expect(Object.keys(root!)).not.toEqual(expect.arrayContaining(["ai_data"]));
   expect(Object.keys(root!).filter((field) => ["x", "owner", "lastPracticed", "u"].includes(field))).toEqual([]);
   expect(line!.key).toMatchObject(["See ", to("other"), "wall", expect.not.stringContaining("diary"), ""]);
-  expect(line!.value).toEqual([{ i: "i", url: expect.stringMatching(/^(?!%).*a\.png$/) }]);
+  expect(line!.value).toEqual([
+    { i: "i", url: expect.stringMatching(/^(?!%).*a\.png$/) },
+    { i: "m", text: "slides", linkUrl: expect.stringMatching(/^(?!%).*b\.pdf$/) },
+  ]);
   expect(line!.type_parents).toEqual({ other: { t: true } });
 });
 

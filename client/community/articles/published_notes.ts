@@ -12,7 +12,7 @@ import { textToPublish } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
+import { RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
 import { isRecord } from "#client/runtime/values/records.ts";
 import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
@@ -47,6 +47,9 @@ const published = new Set<string>([
     .filter(({ importConfig, isDerived, key }) => importConfig?.directlyImport && !isDerived && !kept.includes(key))
     .map(({ key }) => key),
 ]);
+
+/** Of pictures, sounds and links. */
+export const addressFields: readonly string[] = ["url", RichTextMark.INLINE_LINK_URL];
 
 /** Of a stroke: a full canvas has megabytes of them. */
 const POINTS = "p";
@@ -152,10 +155,13 @@ function forOthers(value: unknown, root: ZibObject, elsewhere: ReadonlySet<strin
     // Such as a property that was emptied, or a canvas on which all is erased.
     if (!isRecord(given) || Object.keys(given).length > 0) fields[key] = given;
   }
-  const { s, url, v } = value;
   // Files of the account are to be had by whoever knows their address.
-  const file = typeof url === "string" ? nameOfStoredFile(url) : undefined;
-  if (file) fields.url = addressOfUserFile(file);
+  for (const field of addressFields) {
+    const address = value[field];
+    const file = typeof address === "string" ? nameOfStoredFile(address) : undefined;
+    if (file) fields[field] = addressOfUserFile(file);
+  }
+  const { s, v } = value;
   // The value of a property as plain text.
   if (s && Array.isArray(v) && v.some(isRecord)) fields.s = textToPublish(root, v, { pinsAsSeen: true });
   return fields;

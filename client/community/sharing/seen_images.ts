@@ -4,7 +4,9 @@ import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { isRecord } from "#client/runtime/values/records.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
-import { addressOfUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { addressOfUserFile, findUserFile, UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts";
+import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { addressFields } from "../articles/published_notes.ts";
 
 /** Each image is in memory as a whole. */
 const NOTES_AT_ONCE = 4;
@@ -25,15 +27,24 @@ async function asSeen(value: unknown, owner: string, drawnIn: Set<unknown>): Pro
   if (value.i === RichTextElementKind.IMAGE && (value.drawingData || value.drawing)) {
     const image = value as unknown as ImageElement;
     const seen = await seenImageOf(image, owner);
-    if (!seen) return image;
-    for (const id of image.drawingData?.itemZibIds ?? []) drawnIn.add(id);
-    return "file" in seen ? { ...seen.image, url: await upload(seen.file, owner) } : seen.title;
+    if (seen) {
+      for (const id of image.drawingData?.itemZibIds ?? []) drawnIn.add(id);
+      return "file" in seen ? { ...seen.image, url: await upload(seen.file, owner) } : seen.title;
+    }
   }
   const parts = Object.entries(value).map(async ([key, part]) => {
+    if (typeof part === "string" && addressFields.includes(key)) return [key, await whereItLies(part, owner)] as const;
     // The points of a stroke can be many.
     return [key, key === "p" ? part : await asSeen(part, owner, drawnIn)] as const;
   });
   return Object.fromEntries(await Promise.all(parts));
+}
+
+/** What another member of the knowledge base has added lies with them. */
+async function whereItLies(address: string, owner: string): Promise<string> {
+  const ownFiles = addressOfUserFile("");
+  if (owner === SignInStore.get()?.user._id || !address.startsWith(ownFiles)) return address;
+  return (await findUserFile(address.slice(ownFiles.length), owner)) ?? address;
 }
 
 /** The title of one that can't be read. Its address would show all of it. */
