@@ -1,13 +1,12 @@
 import {
   fileKept,
-  folderOfFiles,
   isFileThere,
   LOCAL_FILE_PLACEHOLDER,
+  namesOfFiles,
   pathOfFile,
   writeWhole,
 } from "#client/model/files/stored_files.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { ipcReadDir } from "#client/runtime/window/desktop_host.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
 import { getDatabaseName } from "#client/storage/ids/database_name.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -99,12 +98,6 @@ export async function restoreBackup(
     endImportingState();
     importRunsHere.set(false);
   }
-}
-
-/** There is no folder before the first file. */
-async function namesOfFiles(knowledgeBaseId: string): Promise<string[]> {
-  const folder = folderOfFiles(knowledgeBaseId);
-  return folder ? ipcReadDir(folder).catch(() => []) : [];
 }
 
 /**

@@ -5,6 +5,7 @@ import {
   isFileThere,
   LOCAL_FILE_PLACEHOLDER,
   nameOfStoredFile,
+  namesOfFiles,
   pathOfFile,
   readStoredFile,
   writeWhole,
@@ -24,12 +25,15 @@ import {
   uploadFile,
 } from "#client/storage/backend/file_uploads.ts";
 import { SignInStore } from "#client/storage/backend/sign_in.ts";
+import { SettingSyncType, storesLoadState } from "#client/storage/documents/settings_stores.ts";
 import { isUserKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import {
   getIndexedDBKeysWithPrefix,
+  getIndexedDBKeyValue,
   removeIndexedDBKeyValue,
   setIndexedDBKeyValue,
 } from "#client/storage/local_store/device_key_value_store.ts";
+import { knowledgeBaseLists } from "#client/storage/needs.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 
 /*
@@ -52,12 +56,32 @@ const later = new NamedTimer("uploadFilesInBackground", () => void uploadFilesIn
 export function startBackgroundUploads(): void {
   fileKept.addListener(async ({ url, knowledgeBaseId }) => {
     if (!isOfAccount(knowledgeBaseId)) return;
-    // The account's own one has the same id as the account, and is named by nothing.
-    const place = knowledgeBaseId === accountId() ? "" : `${knowledgeBaseId}/`;
-    await setIndexedDBKeyValue(waiting() + place + nameOfStoredFile(url), true);
+    await enter(nameOfStoredFile(url)!, knowledgeBaseId);
     soon.startIfNotRunning();
   });
   Tracker.autorun(() => isBackendInReach() && soon.startIfNotRunning(), "uploadFilesInBackground");
+  void enterOlderFiles();
+}
+
+function enter(name: string, knowledgeBaseId: string): Promise<void> {
+  // The account's own one has the same id as the account, and is named by nothing.
+  const place = knowledgeBaseId === accountId() ? "" : `${knowledgeBaseId}/`;
+  return setIndexedDBKeyValue(waiting() + place + name, true);
+}
+
+/** Once on each device: an earlier version sent only the files of the account's own knowledge base. */
+async function enterOlderFiles(): Promise<void> {
+  const isDone = `olderFilesEntered:${accountId()}`;
+  if (await getIndexedDBKeyValue(isDone)) return;
+  await storesLoadState.waitUntilLoaded({ stores: [SettingSyncType.Sync] });
+  for (const { _id } of knowledgeBaseLists().synced()) {
+    if (_id === accountId()) continue;
+    // What was said in a recording has files of its own on the server.
+    const names = (await namesOfFiles(_id)).filter((name) => !/-words\.json$|\.unfinished$/.test(name));
+    for (const name of names) await enter(name, _id);
+  }
+  await setIndexedDBKeyValue(isDone, true);
+  soon.startIfNotRunning();
 }
 
 /** Names of files that are not on the account's server yet. */

@@ -2,6 +2,7 @@ import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { joinedBytes } from "#client/runtime/values/joined_bytes.ts";
 import {
   ipcExists,
+  ipcReadDir,
   ipcReadFile,
   ipcRemoveFile,
   ipcRenameFile,
@@ -183,6 +184,12 @@ export function streamInParts(write: (part: Uint8Array<ArrayBuffer>) => Promise<
 export function folderOfFiles(knowledgeBaseId = currentKnowledgeBaseId()): string | undefined {
   const folder = getLocalKnowledgeBaseDirectory(knowledgeBaseId);
   return folder && [folder, "files"].join(desktopFolders().separator);
+}
+
+/** There is no folder before the first file. */
+export async function namesOfFiles(knowledgeBaseId: string): Promise<string[]> {
+  const folder = folderOfFiles(knowledgeBaseId);
+  return folder ? ipcReadDir(folder).catch(() => []) : [];
 }
 
 function pathOfFileNamed(name: string, knowledgeBaseId: string): string | undefined {
