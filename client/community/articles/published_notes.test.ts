@@ -19,7 +19,7 @@ test("an article takes along what its readers need, and nothing of the rest of t
       powerup_slots: { [`${Deck}_s`]: { v: { s: "Paused" } }, [`${Deck}_t`]: { v: { s: "Plants" } } },
     },
     line: {
-      key: ["See ", to("other"), to("wall"), to("diary"), { ...to("wall"), pin: true }],
+      key: ["See ", to("other"), to("wall"), to("diary"), { ...to("wall"), pin: true }, { ...to("wall"), cId: "c" }],
       value: [
         { i: "i", url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } },
         { i: "m", text: "slides", linkUrl: "%LOCAL_FILE%b.pdf" },
@@ -33,7 +33,14 @@ test("an article takes along what its readers need, and nothing of the rest of t
   expect(root!.powerup_slots).toEqual({ [`${Deck}_t`]: { v: { s: "Plants" } } });
   expect(Object.keys(root!)).not.toEqual(expect.arrayContaining(["ai_data"]));
   expect(Object.keys(root!).filter((field) => ["x", "owner", "lastPracticed", "u"].includes(field))).toEqual([]);
-  expect(line!.key).toMatchObject(["See ", to("other"), "wall", expect.not.stringContaining("diary"), ""]);
+  expect(line!.key).toMatchObject([
+    "See ",
+    to("other"),
+    "wall",
+    expect.not.stringContaining("diary"),
+    "",
+    { text: "wall", cId: "c" },
+  ]);
   expect(line!.value).toEqual([
     { i: "i", url: expect.stringMatching(/^(?!%).*a\.png$/) },
     { i: "m", text: "slides", linkUrl: expect.stringMatching(/^(?!%).*b\.pdf$/) },

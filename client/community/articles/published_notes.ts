@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { ArticleVersion } from "#client/cards/article_cards.ts";
+import { marksOnTextItem } from "#client/editor/line/items/items.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { withoutErasedItems } from "#client/model/payloads/erased_items.ts";
 import {
@@ -12,7 +13,7 @@ import { textToPublish } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { type ZibDocument, type ZibField, ZibFieldKeys, ZibFieldSchema } from "#client/records/zib_fields.ts";
 import { isRecord } from "#client/runtime/values/records.ts";
 import { addressOfUserFile } from "#client/storage/backend/file_uploads.ts";
@@ -145,9 +146,14 @@ function addNamedNotes(value: unknown, named: Set<string>): void {
 function forOthers(value: unknown, root: ZibObject, elsewhere: ReadonlySet<string>): unknown {
   if (Array.isArray(value)) return value.map((part) => forOthers(part, root, elsewhere));
   if (!isRecord(value)) return value;
-  // They get its name, unless it is private.
-  if (elsewhere.has(namedNoteOf(value) ?? ""))
-    return textToPublish(root, [value as unknown as RichTextItem], { pinsAsSeen: true });
+  if (elsewhere.has(namedNoteOf(value) ?? "")) {
+    const item = value as unknown as ZibElement;
+    // They get its name, unless it is private.
+    const text = textToPublish(root, [item], { pinsAsSeen: true });
+    // It may stand in a cloze.
+    const marks = text ? marksOnTextItem(item) : {};
+    return Object.keys(marks).length > 0 ? { i: RichTextElementKind.TEXT, text, ...marks } : text;
+  }
   const fields: Entries = {};
   for (const [key, part] of Object.entries(value)) {
     if (key.endsWith(",u") || key === "uploadDevice") continue;
