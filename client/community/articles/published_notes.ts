@@ -9,6 +9,7 @@ import {
   powerupSlotDefinitions,
   powerupSlotKey,
 } from "#client/model/powerups/registry.ts";
+import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { textToPublish } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -127,7 +128,8 @@ export async function notesToPublish(root: ZibObject): Promise<Entries[]> {
   const named = new Set<string>();
   for (const fields of published) addNamedNotes(fields, named);
   const elsewhere = [...named].filter((id) => !ids.has(id));
-  await collection.findManyAsync(elsewhere);
+  const references = elsewhere.map((_id) => ({ i: RichTextElementKind.ZIB, _id }));
+  await loadReferencedZibs(references, root.owner);
   return published.map((fields) => forOthers(fields, root, new Set(elsewhere)) as Entries);
 }
 
