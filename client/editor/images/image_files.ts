@@ -3,6 +3,7 @@ import type { ImageElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { getDeviceId } from "#client/settings/account/device_id.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -10,9 +11,11 @@ import { imageElement, lastSelectedImagePercent } from "./image_element.ts";
 
 /**
  * Keeps the files in the knowledge base and answers their elements, in the order given. With a file among them that is no
- * image, none is taken. The user is told about all that fails.
+ * image, none is taken. The user is told about all that fails. A window that closes meanwhile waits: large ones take a moment.
  */
-export async function keepImageFiles(files: readonly File[]): Promise<ImageElement[]> {
+export const keepImageFiles = (files: readonly File[]): Promise<ImageElement[]> => unwrittenWork.during(keep(files));
+
+async function keep(files: readonly File[]): Promise<ImageElement[]> {
   const sizes = await Promise.all(files.map(sizeOf));
   if (sizes.includes(undefined)) {
     const isNone = sizes.every((size) => size === undefined);

@@ -4,6 +4,7 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { fileImport } from "#client/ui/needs.ts";
+import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { notices } from "../../line/needs.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 
@@ -12,8 +13,10 @@ export async function addSources(outline: Outline, sources: readonly File[]): Pr
   const zib = await getZibCollection(outline.notes.knowledgeBaseId).findOneAsync(outline.documentId);
   // People may look at one line of a document alone.
   const document = (await zib?.getAncestorsAsync())?.findLast((ancestor) => ancestor.isTaggedAsDocument()) ?? zib;
-  if (!document) notices().warn(translate("Files can't be added here."));
-  else await fileImport().uploadFiles?.([...sources], { context: "document", target: document });
+  if (!document) return notices().warn(translate("Files can't be added here."));
+  const adding = fileImport().uploadFiles?.([...sources], { context: "document", target: document });
+  // A window that closes waits for this, but not for an answer to what others ask first.
+  if (sources.every(importedFileKinds.of)) await adding;
 }
 
 /** They stand in lines. */
