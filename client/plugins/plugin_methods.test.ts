@@ -12,7 +12,7 @@ afterAll(async () => {
   await server.stop();
 });
 
-test("a plugin that takes its time changes what it has read, and not what somebody has written since", async () => {
+test("a plugin that takes its time changes what it has read or written, and not what somebody has written since", async () => {
   const { createZib } = await openModel(server);
   const { provide } = await import("#libs/shared/service.ts");
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
@@ -22,15 +22,15 @@ test("a plugin that takes its time changes what it has read, and not what somebo
   const change = vi.fn();
   provide(lineWords, { change });
   const pluginHost = { userPluginInfo: { userScopes: [{ type: "All", level: "write" }] } };
-  const widget = { pluginHost, wordsRead: new Map() } as unknown as WidgetInstance;
+  const widget = { pluginHost, knownWords: new Map() } as unknown as WidgetInstance;
 
   const zib = await createZib("userA", { key: ["teh heart"] });
   await runPluginMethod(widget, "getZib", { zibId: zib._id });
   await zib.update({ key: ["teh heart beats"] });
   await runPluginMethod(widget, "setZibText", { zibId: zib._id, text: "the heart" });
-  await runPluginMethod(widget, "setZibText", { zibId: zib._id, text: "another" });
+  await runPluginMethod(widget, "setZibText", { zibId: zib._id, text: "The heart" });
   expect(change.mock.calls.map(([, words]) => words)).toEqual([
     { shown: "teh heart", sent: "the heart" },
-    { shown: "teh heart beats", sent: "another" },
+    { shown: "the heart", sent: "The heart" },
   ]);
 });

@@ -197,7 +197,7 @@ const methods: Record<string, PluginMethod> = {
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (!zib) return zib;
     const text = await nameFor(instance, zib);
-    instance.wordsRead.set(zibId, text);
+    instance.knownWords.set(zibId, text);
     return { zibId, text };
   }),
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
@@ -205,8 +205,8 @@ const methods: Record<string, PluginMethod> = {
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (zib?.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
     if (!zib) return;
-    const shown = instance.wordsRead.get(zibId) ?? (await nameFor(instance, zib));
-    instance.wordsRead.delete(zibId);
+    const shown = instance.knownWords.get(zibId) ?? (await nameFor(instance, zib));
+    instance.knownWords.set(zibId, text);
     await lineWords().change(zib, { shown, sent: text });
   }),
   createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {

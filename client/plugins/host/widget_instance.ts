@@ -59,8 +59,8 @@ export class WidgetInstance {
   place?: WidgetPlace;
   /** What it listens to: "event|subject", or "event|" for all subjects. */
   readonly listeners = new Set<string>();
-  /** Of notes that it has read and not written since, by their ids: what the user has added meanwhile is not in its text. */
-  readonly wordsRead = new Map<string, string>();
+  /** Of notes, by their ids, as it has last read or written them: what the user has added since is not in its text. */
+  readonly knownWords = new Map<string, string>();
 
   private readonly token = generateId();
   private port?: MessagePort;
@@ -158,7 +158,7 @@ export class WidgetInstance {
     this.port?.close();
     this.port = undefined;
     this.listeners.clear();
-    this.wordsRead.clear();
+    this.knownWords.clear();
     this.place?.embeds.unmountAllFakeEmbedComponents();
     for (const point of Object.values(contributionPoints)) point.removeAllOf(this);
     for (const { reject } of this.waiting.values()) reject(new Error(`The plugin ${this.pluginId} has ended`));
