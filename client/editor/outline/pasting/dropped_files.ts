@@ -16,7 +16,7 @@ export async function addSources(outline: Outline, sources: readonly File[]): Pr
   if (!document) return notices().warn(translate("Files can't be added here."));
   const adding = fileImport().uploadFiles?.([...sources], { context: "document", target: document });
   // A window that closes waits for this, but not for an answer to what others ask first.
-  if (sources.every(importedFileKinds.of)) await adding;
+  if (sources.every(importedFileKinds.isTakenAsItIs)) await adding;
 }
 
 /** They stand in lines. */
