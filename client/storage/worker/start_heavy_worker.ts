@@ -58,7 +58,13 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
   void wasGivenUp().then((isNeededNoLonger) => {
     if (isNeededNoLonger) globalThis.close();
     else
-      void standForElection(() => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }));
+      void standForElection(
+        () => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }),
+        () =>
+          void getDatabaseCache()
+            .flushToDatabaseStore("neededNoLonger")
+            .then(() => globalThis.close()),
+      );
   });
 }
 
