@@ -1,8 +1,11 @@
 import { afterAll, expect, test } from "vitest";
+import type { Picture } from "#client/model/payloads/pictures.ts";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { normalizeExamConfig } from "#client/records/exam_config.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import type { ImageElement } from "#client/records/rich_text.ts";
 import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { GeneratedCard } from "./generated_cards.ts";
@@ -145,4 +148,26 @@ test.each([
   await exams.followUp();
   const cardsOfAll = await notes.allCardsInDeck({ includeNeedToLearnCards: true });
   expect([cardsOfAll.length, cardsOfAll.filter((each) => each.isNotYetLearned())]).toEqual([5, []]);
+});
+
+test("a card has its picture as AI got it: with what hides a part of it, and without covers, also when the notes have gone", async () => {
+  await openModel(server);
+  const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
+  const { readLinkedDrawing, saveLinkedDrawing } = await import("#client/model/payloads/linked_drawings.ts");
+  const { picturesOf } = await import("#client/model/payloads/pictures.ts");
+  const { outlineTextOf } = await import("./outline_text.ts");
+  const { saveGeneratedCards } = await import("./save_cards.ts");
+  const notes = await createZib();
+  const pump: ImageElement = { i: "i", url: "pump.png", imgId: "x" };
+  const line = await createChildZib(notes, { key: [pump] });
+  const cover = { _id: "cover", type: "rectangle", occlusionCard: { cId: "c" } };
+  await saveLinkedDrawing(line, "x", { changedItems: [{ _id: "bar", type: "stroke" }, cover], deletedItemIds: [] });
+  const drawnOn = async (picture: Picture) => (await readLinkedDrawing(notes.owner, picture)).map(({ _id }) => _id);
+  const images: ImageElement[] = [];
+  await outlineTextOf([line], images);
+  expect(await drawnOn(images[0]!)).toEqual(["bar"]);
+  const asked = card({ type: "question_answer", question: "<img1> What is it?", answer: "A pump" });
+  const [saved] = await saveGeneratedCards([{ ...asked, images }], { parent: notes });
+  await line.remove(RemoveReason.TEST);
+  expect(await drawnOn(picturesOf(saved!)[0]!)).toEqual(["bar"]);
 });

@@ -1,8 +1,10 @@
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { addressOfImageForAi, knowledgeBaseOf, seenFileOf } from "#client/ai_calls/calls/sent_files.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
+import { isForCards } from "#client/records/drawing_item.ts";
 import type { ImageElement } from "#client/records/rich_text.ts";
 import { someAtOnce } from "#client/runtime/waiting/some_at_once.ts";
+import { generateId } from "#client/storage/ids/document_id.ts";
 import type { CardSection } from "./card_run.ts";
 
 const PLACEHOLDER = /<img(\d+)>/g;
@@ -12,12 +14,14 @@ const SENT_AT_ONCE = 4;
 /** Where the next one stands in a text. */
 export const placeholderOfNext = (images: readonly ImageElement[]): string => `<img${images.length + 1}>`;
 
-/** A card that shows it must not have the cards which are drawn on it. What is cut off stays so. */
+/** A card that shows it must not have the cards which are drawn on it. What is cut off or painted over stays so. */
 export function imageAlone(image: ImageElement): ImageElement {
   const { blocks, cId, clozeOrder, drawing, drawingData, legacyBlocksBackup, ...others } = image;
   const { frontLabel, imgId, label, practiceInOrder, testInSequenceOrder, ...alone } = others;
-  const bounds = drawingData?.bounds ?? drawing?.bounds;
-  return { ...alone, ...(bounds && { drawingData: { bounds } }) };
+  const drawn = { bounds: drawing?.bounds, ...drawingData };
+  if (!drawingData && !drawn.bounds) return alone;
+  const items = drawn.items?.filter((item) => !isForCards(item)) ?? [];
+  return { ...alone, imgId: `p_${generateId()}`, drawingData: { ...drawn, items } };
 }
 
 /**
