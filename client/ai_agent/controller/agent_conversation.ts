@@ -414,6 +414,7 @@ export class AgentConversation {
         loadedSkillNames,
         isKnownUrl: (url) => this.isKnownUrl(url),
         isNamedUrl: (url) => this.isNamedUrl(url),
+        toldZibIds: () => this.zibIds.zibIds,
         signal,
       },
       this.place.tools,

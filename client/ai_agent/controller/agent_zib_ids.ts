@@ -35,6 +35,11 @@ export class AgentZibIds {
     return this.zibIdByNumber.get(Number(String(number).replace("$", "")));
   }
 
+  /** All that have a number. */
+  get zibIds(): string[] {
+    return [...this.numberByZibId.keys()];
+  }
+
   getRequestZibIdStateSnapshot(): { aiAgentZibIdToZibId: Record<string, string> } {
     return { aiAgentZibIdToZibId: Object.fromEntries(this.zibIdByNumber) };
   }

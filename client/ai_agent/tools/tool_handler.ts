@@ -15,6 +15,8 @@ export interface AIAgentRuntimeContext {
   isKnownUrl(url: string): boolean;
   /** A note or a source has it, too. */
   isNamedUrl(url: string): boolean;
+  /** The notes of which the model has been told. */
+  toldZibIds(): readonly string[];
   signal: AbortSignal;
 }
 
