@@ -136,22 +136,25 @@ test("lines that are meant for a folder come into one document there", async () 
   expect((await document!.childrenZibAsync()).map((line) => line.getKeyAsString())).toEqual(["Read", "Repeat"]);
 });
 
-test("lines for a file are offered for the notes on it, unless those are private", async () => {
+test("lines for a file are offered for the notes on it, unless those are private, and those for a table for its document", async () => {
   await openNotes();
   const { setCurrentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { createDocument } = await import("#client/model/documents/new_documents.ts");
+  const { createBlankTable } = await import("#client/model/tables/new_tables.ts");
   const { cardSources } = await import("#client/ai/needs.ts");
   const { provide } = await import("#libs/shared/service.ts");
   const { draftingTools } = await import("../tools/drafting_tools.ts");
   setCurrentKnowledgeBaseId(knowledgeBaseId);
   const [file, notes] = [await createDocument(knowledgeBaseId, {}), await createDocument(knowledgeBaseId, {})];
   provide(cardSources, { ...cardSources(), notesOn: async () => notes });
-  const place = async () => {
-    const args = { id: file._id, text: "- Golgi", pos: "bottom" };
+  const place = async (id = file._id) => {
+    const args = { id, text: "- Golgi", pos: "bottom" };
     const { proposal } = await draftingTools.append_doc!.execute(args, { isKnownUrl: () => false } as never);
     return proposal && "zibId" in proposal && proposal.zibId;
   };
   expect(await place()).toBe(notes._id);
   await notes.setIsPrivate(true);
   expect(await place()).toBe(file._id);
+  provide(cardSources, { ...cardSources(), notesOn: async (source) => source });
+  expect(await place((await createBlankTable(file, 0, true))._id)).toBe(file._id);
 });

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { cardSources } from "#client/ai/needs.ts";
+import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { findTagNamed } from "#client/model/tags/all_tags.ts";
 import { findSharedNote, isShared, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -13,9 +14,13 @@ const WAITS_FOR_USER =
 
 const knownImages = (text: string, { isKnownUrl }: AIAgentRuntimeContext) => addressesIn(text).filter(isKnownUrl);
 
-/** What is new on a file stands with the notes on it: below the file, nobody would see it beside them. */
+/**
+ * What is new on a file stands with the notes on it: below the file, nobody would see it beside them. Nor would they below a table or a
+ * search, which show notes of other places.
+ */
 async function findPlaceForLines(zibId: string): Promise<ZibObject | undefined> {
-  const zib = await findSharedNote(zibId);
+  const found = await findSharedNote(zibId);
+  const zib = found && isSearchPortal(found) ? await found.parentZibAsync() : found;
   const notes = zib && (await cardSources().notesOn(zib));
   return notes && isShared(notes) ? notes : zib;
 }
