@@ -29,6 +29,7 @@ test.each<[string, unknown]>([
   ]),
   ["2*3*4 is **24**", ["2*3*4 is ", text("24", { b: true })]],
   ["(*E. coli*, **B 12**)", ["(", text("E. coli", { l: true }), ", ", text("B 12", { b: true }), ")"]],
+  ["[Cu(NH3)4](OH)2, E[X](t)", ["[Cu(NH3)4](OH)2, E[X](t)"]],
   ["habl**o**", ["habl", text("o", { b: true })]],
   ["photo**syn**thesis, re*al*ly", ["photo", text("syn", { b: true }), "thesis, re", text("al", { l: true }), "ly"]],
   ["細胞**核**は", ["細胞", text("核", { b: true }), "は"]],
