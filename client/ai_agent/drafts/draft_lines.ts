@@ -1,4 +1,5 @@
 import { linesOfModel } from "#client/ai/ask/sent_lines.ts";
+import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
@@ -19,14 +20,26 @@ interface DraftSurroundings {
   isNote(zibId: string): Promise<boolean>;
 }
 
-/** The lines of a text that the agent wrote. */
-export async function linesOfDraft(markdownText: string, { images, isNote }: DraftSurroundings): Promise<CopiedLine[]> {
-  const named = [...new Set([...markdownText.matchAll(reference)].map(([, , zibId]) => zibId!))];
+/** References become signs that nothing takes for Markdown. */
+async function markReferences(text: string, isNote: DraftSurroundings["isNote"]) {
+  const named = [...new Set([...text.matchAll(reference)].map(([, , zibId]) => zibId!))];
   const areNotes = await Promise.all(named.map(isNote));
   const zibIds = named.filter((_, i) => areNotes[i]);
-  const marked = markdownText
-    .replace(reference, (_, label, zibId) => (zibIds.includes(zibId) ? `\uE000${zibIds.indexOf(zibId)}\uE001` : label))
-    .replace(/(\S) ?===[ \t]*$/gm, "$1 >>=");
+  const marked = text.replace(reference, (_, label, zibId) =>
+    zibIds.includes(zibId) ? `\uE000${zibIds.indexOf(zibId)}\uE001` : label,
+  );
+  return { marked, zibIds };
+}
+
+/** What the agent wrote into a cell. */
+export async function textOfCell(text: string, isNote: DraftSurroundings["isNote"]): Promise<RichText> {
+  const { marked, zibIds } = await markReferences(text, isNote);
+  return richTextOfReply(marked).flatMap((item) => settleItem(item, zibIds, []));
+}
+
+/** The lines of a text that the agent wrote. */
+export async function linesOfDraft(markdownText: string, { images, isNote }: DraftSurroundings): Promise<CopiedLine[]> {
+  const { marked, zibIds } = await markReferences(markdownText, isNote);
   const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images));
   const settleKind = ({ footnotes, ...kind }: LineKind): LineKind => ({
     ...kind,
@@ -39,7 +52,7 @@ export async function linesOfDraft(markdownText: string, { images, isNote }: Dra
     ...(value && { value: settle(value) }),
     children: children.map(settleLine),
   });
-  return (await linesOfModel(marked)).map(settleLine);
+  return (await linesOfModel(marked.replace(/(\S) ?===[ \t]*$/gm, "$1 >>="))).map(settleLine);
 }
 
 /** The addresses of all images in it. */

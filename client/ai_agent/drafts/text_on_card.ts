@@ -21,7 +21,7 @@ export async function linesOnCard(lines: readonly CopiedLine[], images: readonly
   );
 }
 
-async function textOnCard(text: RichText, images: readonly string[]): Promise<RichText> {
+export async function textOnCard(text: RichText, images: readonly string[]): Promise<RichText> {
   await loadReferencedZibs(text);
   return text.map((item) => itemOnCard(item, images));
 }

@@ -61,14 +61,16 @@ test("lines and tables come into a document once, and what was deleted comes aga
   await writeCard(card);
   expect(await texts()).toEqual(["Golgi", "Ribosomes"]);
 
-  const rows = [["Test"], ["**Na** $x^2$"]];
+  const rows = [["Test"], [`**Na** $x^2$ [[Doc]](/doc/${document._id})`]];
   const table: AgentCard = { ...place, newZibId: "bcdefghijklmnopqr", kind: "simple_table", title: "Blood", rows };
   expect(await writeCard(table)).toEqual(await writeCard(table));
   expect(await texts()).toEqual(["Golgi", "Ribosomes", "Blood"]);
   const made = getZibCollection(knowledgeBaseId).findOne(table.newZibId!)!;
   expect(made.parent).toBe(document._id);
   const cells = (await made.allDescendantsAsync()).flatMap(({ value }) => (value ? [value] : []));
-  expect(cells).toEqual([[{ i: "m", text: "Na", b: true }, " ", { i: "x", text: "x^2" }]]);
+  expect(cells).toEqual([
+    [{ i: "m", text: "Na", b: true }, " ", { i: "x", text: "x^2" }, " ", { i: "q", _id: document._id }],
+  ]);
 });
 
 test("a new question keeps the answer of its card, and a text of several lines takes no line's place", async () => {

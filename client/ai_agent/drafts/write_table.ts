@@ -1,27 +1,32 @@
-import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { createSimpleTableFromRows, linkSearchPortalToTag } from "#client/model/tables/new_tables.ts";
 import { createRows, orderRows, writeCellsOfTag } from "#client/model/tables/row_writing.ts";
 import { addSuggestedColumns } from "#client/model/tables/suggested_columns.ts";
 import { valueFromText } from "#client/model/tables/table_edits.ts";
 import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
+import { findSharedNote } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { GenerateCards, SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { AgentCard, TableColumn } from "./agent_card.ts";
+import { textOfCell } from "./draft_lines.ts";
 
 const { ENABLE_AI_AUTOFILL_FOR_COLUMN, ENABLE_TEXT_TO_SPEECH_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
 type TableCard = Extract<AgentCard, { kind: "simple_table" | "tag_table" }>;
 
+export const readCell = (text: string, knowledgeBaseId: string): Promise<RichText> =>
+  textOfCell(text, async (zibId) => (await findSharedNote(zibId, knowledgeBaseId)) !== undefined);
+
 /** At the top level, for the caller to move. In a write. */
-export function createTable(card: TableCard, fields: Partial<ZibDocument>): Promise<ZibObject> {
+export async function createTable(card: TableCard, fields: Partial<ZibDocument>): Promise<ZibObject> {
   if (card.kind === "tag_table") return createTagTable(card, fields);
-  const rows = card.rows.map((cells, index) => ({
-    cells: cells.map((text) => richTextOfReply(text)),
+  const rows = card.rows.map(async (texts, index) => ({
+    cells: await Promise.all(texts.map((text) => readCell(text, card.knowledgeBaseId))),
     isHeader: index === 0,
   }));
-  return createSimpleTableFromRows(rows, card.knowledgeBaseId, fields);
+  return createSimpleTableFromRows(await Promise.all(rows), card.knowledgeBaseId, fields);
 }
 
 /** Its rows have a tag of their own, so they are found wherever they stand, and its columns have types. */
@@ -52,11 +57,8 @@ async function createTagTable(
     if (column.shouldEnableCards) await table.setCardsOfTableColumn(zib, directionOf(column));
   }
   const lines = await createRows(tag, rows.length, (ids) => orderRows(table, ids, ids));
-  const cells = rows.map(({ name }, row) => ({
-    rowId: lines[row]!._id,
-    columnId: tag._id,
-    text: richTextOfReply(name),
-  }));
+  const names = await Promise.all(rows.map(({ name }) => readCell(name, knowledgeBaseId)));
+  const cells = names.map((text, row) => ({ rowId: lines[row]!._id, columnId: tag._id, text }));
   for (const { column, zib } of made) {
     for (const [row, { cells: given }] of rows.entries()) {
       const values = [given[column.name] ?? []]
@@ -66,7 +68,7 @@ async function createTagTable(
       const text = column.type === "single_select" ? values[0] : values.join(", ");
       if (!text) continue;
       const isChoice = column.type !== undefined && column.type !== "text";
-      const value = isChoice ? await valueFromText(text, zib) : richTextOfReply(text);
+      const value = isChoice ? await valueFromText(text, zib) : await readCell(text, knowledgeBaseId);
       cells.push({ rowId: lines[row]!._id, columnId: zib._id, text: value });
     }
   }

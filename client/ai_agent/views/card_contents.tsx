@@ -1,5 +1,4 @@
 import { type ReactElement, useEffect, useState } from "react";
-import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { RichTextViewer } from "#client/editor/line/rich_text_viewer.tsx";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
@@ -11,7 +10,7 @@ import { Checkbox } from "#client/ui/controls/checkbox.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { documentOf } from "../contexts/place_of_note.ts";
 import type { AgentCard, TableColumn, WrittenProposal } from "../drafts/agent_card.ts";
-import { linesOnCard } from "../drafts/text_on_card.ts";
+import { linesOnCard, textOnCard } from "../drafts/text_on_card.ts";
 import { NoteLink, useNoteName } from "./note_link.tsx";
 
 /** What a press would write, as the notes are now. */
@@ -47,14 +46,14 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
     case "user_name":
       return null;
     case "simple_table":
-      return <TableText rows={card.rows} />;
+      return <TableText card={card} rows={card.rows} />;
     case "tag_table": {
       const names = card.columns.map(({ name }) => name);
       const textOf = (cell: string | readonly string[] = "") => [cell].flat().join(", ");
       const rows = card.rows.map(({ name, cells }) => [name, ...names.slice(1).map((each) => textOf(cells[each]))]);
       return (
         <>
-          <TableText rows={[names, ...rows]} />
+          <TableText card={card} rows={[names, ...rows]} />
           <TableColumnsPreview columns={card.columns} />
         </>
       );
@@ -220,10 +219,18 @@ function BothSides({ line }: { line: { key?: RichText | null; value?: RichText |
   );
 }
 
-function TableText({ rows }: { rows: readonly (readonly string[])[] }): ReactElement {
-  const [head = [], ...others] = rows;
-  const placed = (cells: readonly string[]) =>
-    cells.map((text, i) => ({ id: `${i}`, text: <RichTextViewer richText={richTextOfReply(text)} /> }));
+function TableText({ card, rows }: { card: AgentCard; rows: readonly (readonly string[])[] }): ReactElement {
+  const [head = [], ...others] = useAsync(
+    async () => {
+      const { readCell } = await import("../drafts/write_table.ts");
+      const shown = async (text: string) => textOnCard(await readCell(text, card.knowledgeBaseId), []);
+      return Promise.all(rows.map((cells) => Promise.all(cells.map(shown))));
+    },
+    [card],
+    [],
+  );
+  const placed = (cells: readonly RichText[]) =>
+    cells.map((text, i) => ({ id: `${i}`, text: <RichTextViewer richText={text} /> }));
   return (
     <div className="max-h-96 overflow-auto">
       <table className="text-ui">
