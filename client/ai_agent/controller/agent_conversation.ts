@@ -1,3 +1,4 @@
+import { imageAlone } from "#client/ai/cards/section_images.ts";
 import { getStandardAiErrorMessage, toAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -14,6 +15,7 @@ import { InteractiveLessonStateTracker, lessonIn } from "../contexts/lesson_stat
 import { captureAIAgentContextSnapshot } from "../contexts/page_contexts.ts";
 import type { AgentCard } from "../drafts/agent_card.ts";
 import { keepCard, keptCards } from "../drafts/kept_cards.ts";
+import { findShownPictures } from "../drafts/shown_pictures.ts";
 import { agentWindow } from "../needs.ts";
 import { loadSkills, skillOfContext } from "../skills/agent_skills.ts";
 import type { AIAgentToolHandler, AIAgentToolOutcome } from "../tools/tool_handler.ts";
@@ -422,8 +424,11 @@ export class AgentConversation {
     const { pdf_text: pages } = result;
     const cited = typeof pages === "string" ? { ...result, pdf_text: this.citations.numberSentences(pages) } : result;
     const modelResult = this.zibIds.mapZibIdsToAgentIds(cited);
+    const text = proposal && "markdownText" in proposal ? proposal.markdownText : "";
+    const shown = text.includes("![") ? await findShownPictures(text, this.zibIds.zibIds) : [];
     const card: AgentCard | undefined = proposal && {
       ...proposal,
+      ...(shown.length > 0 && { pictures: shown.map(({ image }) => imageAlone(image)) }),
       knowledgeBaseId: currentKnowledgeBaseId(),
       newZibId: generateId(),
       state: "pending",

@@ -1,3 +1,5 @@
+import type { ImageElement } from "#client/records/rich_text.ts";
+
 /**
  * What the agent proposes. It changes nothing until the user presses its button, and it is read anew then: names and texts on
  * the card are those of the notes, not of the proposal.
@@ -10,6 +12,8 @@ export type AgentCard = AgentProposal & {
    * that it was saved, and the next press makes no second one.
    */
   newZibId?: string;
+  /** Those that its text names, as the notes show them that the model was told of. */
+  pictures?: readonly ImageElement[];
   /** Tags can be taken back from the card, also long afterwards. */
   state: "pending" | "saved" | "undone";
   /** The notes that the press has made or changed. */

@@ -22,6 +22,14 @@ test("images in the footnotes of a draft are those of the conversation, too", as
   expect(own!.kind!.footnotes![0]!.key).toContainEqual({ i: "i", url: "%LOCAL_FILE%ice.png" });
 });
 
+test("an own picture in a draft shows no more than in the notes where the model has seen it", async () => {
+  const bounds = { type: "fixed", width: 20, height: 10, crop: { width: 10, height: 10 } } as const;
+  const picture = { i: "i", url: "%LOCAL_FILE%letter.png", drawingData: { bounds } } as const;
+  const surroundings = { images: [], pictures: [picture], isNote: async () => false };
+  const [line] = await linesOfDraft("- The ![letter](%LOCAL_FILE%letter.png)", surroundings);
+  expect(line!.key).toEqual(["The ", picture]);
+});
+
 test("a draft refers to notes that are there, shows images of the conversation only, and makes cards", async () => {
   const text = [
     "- see **[[Cells]](/doc/abc) and** [[Gone]](/doc/xyz)",

@@ -5,7 +5,13 @@ import type { LineKind } from "#client/editor/clipboard/line_kind.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { LOCAL_FILE_PLACEHOLDER } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem, isRichTextTextItem } from "#client/model/rich_text/elements.ts";
-import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  type ImageElement,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
 import { isUserFileUrl } from "#client/storage/backend/backend_request.ts";
 
 /** As references stand in a draft, once the numbers of the conversation are ids again. */
@@ -16,6 +22,8 @@ const placeholder = /\uE000(\d+)\uE001/;
 interface DraftSurroundings {
   /** Those that the conversation has brought along. Showing any other one tells its host, each time the note is shown. */
   images: readonly string[];
+  /** Own ones as notes show them, without what was cut off. */
+  pictures?: readonly ImageElement[];
   /** A reference to what is not there becomes its label. */
   isNote(zibId: string): Promise<boolean>;
 }
@@ -38,9 +46,14 @@ export async function textOfCell(text: string, isNote: DraftSurroundings["isNote
 }
 
 /** The lines of a text that the agent wrote. */
-export async function linesOfDraft(markdownText: string, { images, isNote }: DraftSurroundings): Promise<CopiedLine[]> {
+export async function linesOfDraft(
+  markdownText: string,
+  { images, isNote, pictures = [] }: DraftSurroundings,
+): Promise<CopiedLine[]> {
   const { marked, zibIds } = await markReferences(markdownText, isNote);
-  const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images));
+  const asShown = (item: RichTextItem) =>
+    (isRichTextImageItem(item) && pictures.find(({ url }) => url === item.url)) || item;
+  const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images)).map(asShown);
   const settleKind = ({ footnotes, ...kind }: LineKind): LineKind => ({
     ...kind,
     ...(footnotes && { footnotes: footnotes.map((footnote) => ({ ...footnote, key: settle(footnote.key) })) }),

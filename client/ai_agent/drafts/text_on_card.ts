@@ -31,8 +31,9 @@ function itemOnCard(item: RichTextItem, images: readonly string[]): RichTextItem
   switch (item.i) {
     case RichTextElementKind.IMAGE: {
       // What covers it may hold further ones.
-      const { drawing: _, drawingData: __, ...image } = item;
-      return isOwnFile(item.url) || images.includes(item.url) ? image : linkTo(item.url);
+      const { drawing: _, drawingData: { bounds } = {}, ...image } = item;
+      const seen = bounds ? { ...image, drawingData: { bounds } } : image;
+      return isOwnFile(item.url) || images.includes(item.url) ? seen : linkTo(item.url);
     }
     case RichTextElementKind.AUDIO:
       return !item.url || isOwnFile(item.url) ? item : linkTo(item.url);

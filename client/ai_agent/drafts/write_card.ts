@@ -50,7 +50,7 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     case "create_document": {
       const [made] = await madeBefore(card);
       if (made) return madeDocument(made, made.numDescendants());
-      const lines = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      const lines = await readyLines(card.markdownText, card);
       return writeGuarantee("agent.createDocument", async () => {
         const document = await createDocumentOf(card, card.title);
         if (card.isLessonSource) await document.addPowerupByCode(BuiltInPowerupCode.AIGeneratedSource);
@@ -60,7 +60,7 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     }
     case "append_to_document": {
       const target = await find(card.zibId, "Document not found.");
-      const written = await readyLines(card.markdownText, card.images, card.knowledgeBaseId);
+      const written = await readyLines(card.markdownText, card);
       // In a folder, such as a course, each of them would be a document.
       const isForFolder = target.isExplicitFolder() && written.length > 1;
       const lines = isForFolder ? [{ key: [translate("AI Tutor")], children: written }] : written;
@@ -196,7 +196,7 @@ export const readChangedLine = (
   images: readonly string[],
 ): Promise<SentText | undefined> =>
   // The model was shown the line with a mark that names it, and may repeat that.
-  readSentLine(zib, markdownText, (text) => readyLines(text, images, zib.owner, zib._id));
+  readSentLine(zib, markdownText, (text) => readyLines(text, { images, knowledgeBaseId: zib.owner }, zib._id));
 
 /** What a press would write, also in the place of a present text. */
 export async function linesOfCard(
@@ -206,7 +206,7 @@ export async function linesOfCard(
   const { images, knowledgeBaseId, markdownText } = card;
   const zib = card.kind === "replace_zib" ? await findSharedNote(card.zibId, knowledgeBaseId) : undefined;
   const line = zib && (await readChangedLine(zib, markdownText, images));
-  if (!present || !line) return readyLines(markdownText, images, knowledgeBaseId);
+  if (!present || !line) return readyLines(markdownText, card);
   const change = changesOfLine(present, line, { knowledgeBaseId, readsCards: true });
   return [{ ...changedLine(present, change), ...(line.todo && { kind: { todo: line.todo } }), children: [] }];
 }
@@ -214,13 +214,17 @@ export async function linesOfCard(
 /** What the lines name is looked up before the write begins. */
 async function readyLines(
   markdownText: string,
-  images: readonly string[],
-  owner: string,
+  {
+    images,
+    knowledgeBaseId,
+    pictures,
+  }: Pick<AgentCard, "knowledgeBaseId" | "pictures"> & { images: readonly string[] },
   ownId?: string,
 ): Promise<CopiedLine[]> {
-  const isNote = async (zibId: string) => zibId !== ownId && (await findSharedNote(zibId, owner)) !== undefined;
-  const lines = await linesOfDraft(markdownText, { images, isNote });
-  await findNamedNotes(namesIn(lines), owner);
+  const isNote = async (zibId: string) =>
+    zibId !== ownId && (await findSharedNote(zibId, knowledgeBaseId)) !== undefined;
+  const lines = await linesOfDraft(markdownText, { images, isNote, pictures });
+  await findNamedNotes(namesIn(lines), knowledgeBaseId);
   return lines;
 }
 

@@ -1,18 +1,14 @@
 import { z } from "zod";
 import { convertImageToText } from "#client/ai/cards/read_image.ts";
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
-import { picturesOf } from "#client/model/payloads/pictures.ts";
-import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { findSharedNote, isShared, sharedName } from "#client/model/zib/shared_text.ts";
-import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { ImageElement } from "#client/records/rich_text.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getTinygraphForCurrentKB } from "#client/storage/tinygraph/tiny_graph_cache.ts";
 import { firstWords, MOST_WORDS } from "../contexts/context_text.ts";
 import { isOwnFile } from "../drafts/draft_lines.ts";
+import { findShownPictures } from "../drafts/shown_pictures.ts";
 import { pdfPages, type StudySession, sourceWords, studySession } from "../needs.ts";
 import { figuresOfPages, findFigureForPage } from "./pdf_figures.ts";
 import { readPages, wordsByPage } from "./source_words.ts";
@@ -30,7 +26,7 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
   read_img: {
     args: z.object({ url: z.string().trim() }),
     async execute({ url }, { isKnownUrl, isNamedUrl, signal, toldZibIds }) {
-      const found = isOwnFile(url) ? await findPicture(url, toldZibIds()) : undefined;
+      const [found] = isOwnFile(url) ? await findShownPictures(url, toldZibIds()) : [];
       if (!found && !isKnownUrl(url)) {
         if (isNamedUrl(url)) return askToRead(url);
         return makeToolErrorResult("Only read images that the user, a note or a source has shown.");
@@ -111,15 +107,6 @@ export const sourceTools: Readonly<Record<string, AIAgentToolHandler>> = {
     sourceTexts: ({ pdf_text }) => [pdf_text],
   },
 };
-
-/** As a note shows it: the file may have more, which was cut off or painted over. */
-async function findPicture(url: string, zibIds: readonly string[]) {
-  for (const zib of await getZibCollection(currentKnowledgeBaseId()).findManyAsync([...zibIds])) {
-    const image = picturesOf(zib).find((each): each is ImageElement => isRichTextImageItem(each) && each.url === url);
-    if (image && isShared(zib)) return { image, zib };
-  }
-  return undefined;
-}
 
 /** What a page shows, also where the file has no words of its own. */
 async function readPicture(pdf: ZibObject, page: number, signal: AbortSignal): Promise<string> {
