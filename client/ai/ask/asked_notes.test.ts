@@ -239,3 +239,17 @@ test("a line becomes a heading and stays itself, whether a reply gives its numbe
   const [heading] = asked.numbered(readReplyLines("# Pumps\n- Pumps"));
   expect([heading!.number, heading!.children[0]!.number]).toEqual([undefined, 2]);
 });
+
+test("a line that ends with the number of a source stays itself where a reply leaves out its own number", async () => {
+  await openModel(server);
+  const { createZib, createChildZib } = await import("#client/model/zib/new_zib.ts");
+  const { AskedNotes } = await import("./asked_notes.ts");
+  const document = await createZib();
+  const lines = ["It beats.", "It pumps.[1]"].map((text) => createChildZib(document, { key: [text] }));
+  const asked = (await AskedNotes.read(await Promise.all(lines)))!;
+  const reply = asked.numbered(readReplyLines("- It beats well. [1]\n- It pumps.[1]"));
+  expect(reply).toMatchObject([
+    { number: 1, text: "It beats well." },
+    { number: 2, text: "It pumps.[1]" },
+  ]);
+});

@@ -165,6 +165,14 @@ export class AskedNotes {
   numbered(reply: readonly ReplyLine[]): readonly ReplyLine[] {
     const all = (lines: readonly ReplyLine[]): ReplyLine[] => lines.flatMap((line) => [line, ...all(line.children)]);
     const lines = all(reply);
+    // Of a line that ends with the number of a source, that one is read in place of its own.
+    const bare = (text: string) => text.replaceAll(" ", "");
+    const ending = [...this.byNumber].filter(([, { text }]) => /\[\d+\]$/.test(text));
+    for (const line of ending.length > 0 ? lines : []) {
+      const sent = bare(`${line.text}[${line.number}]`);
+      const [number, note] = ending.find(([, { text }]) => bare(text) === sent) ?? [];
+      if (note && lines.every((each) => each.number !== number)) Object.assign(line, { number, text: note.text });
+    }
     const used = new Set(lines.map(({ number }) => number));
     const free = [...this.byNumber].filter(([number]) => !used.has(number));
     // A new heading may repeat the words of a line below it.
