@@ -98,7 +98,9 @@ export async function addFiles(controller: AIAgentController, files: readonly Fi
   controller.images.add(files.filter(isImage));
   for (const file of files.filter((each) => !isImage(each))) {
     try {
-      const document = await importedFileKinds.of(file)?.makeSource(file);
+      const kind = importedFileKinds.of(file);
+      if (!kind) throw new Error(translate("Files like “{{name}}” can't be imported.", { name: file.name }));
+      const document = await kind.makeSource(file);
       if (document) controller.attach([document._id]);
     } catch (error) {
       toast.error(error instanceof Error ? error.message : translate("This file could not be added."));
