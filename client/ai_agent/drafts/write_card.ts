@@ -26,7 +26,7 @@ import { agentWindow } from "../needs.ts";
 import type { AgentCard, Position } from "./agent_card.ts";
 import { linesOfDraft } from "./draft_lines.ts";
 import { idsForNew, madeBefore } from "./made_before.ts";
-import { createTable } from "./write_table.ts";
+import { createTable, readCell } from "./write_table.ts";
 
 export interface WrittenCard {
   /** For the model, so that it knows what came of its proposal. */
@@ -157,7 +157,7 @@ async function createTodoOf(card: AgentCard & { kind: "todo" }, parent: ZibObjec
   const [_id] = await idsForNew(card);
   const date = parseDayText(card.dueDay);
   return writeGuarantee("agent.createTodo", async () => {
-    const fields = { ...(_id && { _id }), [ZibFieldKeys.KEY]: [card.title] };
+    const fields = { ...(_id && { _id }), [ZibFieldKeys.KEY]: await readCell(card.title, card.knowledgeBaseId) };
     const zib = parent ? await createChildZib(parent, fields) : await createZib(card.knowledgeBaseId, fields);
     await makeZibATask(zib, date ? { dueDate: { date } } : {});
     return zib;

@@ -33,14 +33,16 @@ export function Proposal({ card }: { card: AgentCard & WrittenProposal }): React
       );
     case "todo":
       return (
-        <p>
-          <b>{card.title}</b>
+        <div className="flex flex-wrap gap-x-2">
+          <b>
+            <AgentText card={card} text={card.title} />
+          </b>
           {card.dueDay && (
             <span className="zq-clr-content-secondary">
-              {`, ${parseDayText(card.dueDay)?.toLocaleDateString(getInterfaceLocale(), { dateStyle: "medium" })}`}
+              {parseDayText(card.dueDay)?.toLocaleDateString(getInterfaceLocale(), { dateStyle: "medium" })}
             </span>
           )}
-        </p>
+        </div>
       );
     // The heading says it all.
     case "user_name":
@@ -219,18 +221,20 @@ function BothSides({ line }: { line: { key?: RichText | null; value?: RichText |
   );
 }
 
-function TableText({ card, rows }: { card: AgentCard; rows: readonly (readonly string[])[] }): ReactElement {
-  const [head = [], ...others] = useAsync(
-    async () => {
-      const { readCell } = await import("../drafts/write_table.ts");
-      const shown = async (text: string) => textOnCard(await readCell(text, card.knowledgeBaseId), []);
-      return Promise.all(rows.map((cells) => Promise.all(cells.map(shown))));
-    },
-    [card],
+/** A text of one line, with the notes that it names. */
+function AgentText({ card: { knowledgeBaseId }, text }: { card: AgentCard; text: string }): ReactElement {
+  const shown = useAsync(
+    async () => textOnCard(await (await import("../drafts/write_table.ts")).readCell(text, knowledgeBaseId), []),
+    [text, knowledgeBaseId],
     [],
   );
-  const placed = (cells: readonly RichText[]) =>
-    cells.map((text, i) => ({ id: `${i}`, text: <RichTextViewer richText={text} /> }));
+  return <RichTextViewer richText={shown} />;
+}
+
+function TableText({ card, rows }: { card: AgentCard; rows: readonly (readonly string[])[] }): ReactElement {
+  const [head = [], ...others] = rows;
+  const placed = (cells: readonly string[]) =>
+    cells.map((text, i) => ({ id: `${i}`, text: <AgentText card={card} text={text} /> }));
   return (
     <div className="max-h-96 overflow-auto">
       <table className="text-ui">
