@@ -14,16 +14,22 @@ export async function moveToDay(page: Page, days: number): Promise<void> {
 /** In the window and its workers while they are in use, as when the computer wakes up or its clock is set. */
 export async function setClockAhead(page: Page, milliseconds: number): Promise<void> {
   await page.evaluate(shiftClock, milliseconds);
+  // One that is only about to start would not hear of it.
+  await page.evaluate("heavyWorkerIsStartedFlag.waitUntilTrue()");
   // The driver itself knows no shared workers.
   const browser = await page.context().browser()!.newBrowserCDPSession();
   const { targetInfos } = await browser.send("Target.getTargets");
   for (const { targetId } of targetInfos.filter(({ type }) => type === "shared_worker")) {
     const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: false });
-    const answered = new Promise((resolve) => browser.once("Target.receivedMessageFromTarget", resolve));
+    const answered = new Promise<string>((resolve) => {
+      browser.once("Target.receivedMessageFromTarget", (event) => resolve(event.message));
+    });
     const params = { expression: `(${shiftClock})(${milliseconds})` };
     const message = JSON.stringify({ id: 1, method: "Runtime.evaluate", params });
     await browser.send("Target.sendMessageToTarget", { sessionId, message });
-    await answered;
+    const answer = JSON.parse(await answered);
+    if (!answer.result || answer.result.exceptionDetails)
+      throw new Error(`The clock stands still: ${JSON.stringify(answer)}`);
   }
   await browser.detach();
 }
