@@ -232,6 +232,7 @@ export class DrawingCanvasController implements PageCanvas {
       documentEmbeds,
       select,
       overlay: this.overlay,
+      save: () => this.saveCoordinator.flushPendingSaveWork(),
     });
     const moveMode = new DrawingMoveMode(context);
     const { missedSnaps } = viewOf ?? this;

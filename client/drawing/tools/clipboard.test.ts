@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { DCWorkspaceFrameRect } from "../items/points.ts";
 import { box } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "../store/canvas_store.ts";
@@ -14,9 +15,17 @@ function openPicture() {
   const select = (ids: readonly string[]) => store.selectItems(ids);
   const shared = { store, undoRedo, zoomModule, select, removable: async (items: unknown) => items };
   const actions = new SelectionActions(shared as never);
-  const clipboard = new CanvasClipboard({ ...shared, actions, knowledgeBaseId: "a", documentId: "line" } as never);
+  const saved: string[] = [];
+  const save = async () => void saved.push(...store.getItemsArray().map(({ type }) => type));
+  const clipboard = new CanvasClipboard({
+    ...shared,
+    actions,
+    save,
+    knowledgeBaseId: "a",
+    documentId: "line",
+  } as never);
   const cards = () => store.getItemsArray().map(({ occlusionCard }) => occlusionCard?.cId);
-  return { store, undoRedo, clipboard, cards };
+  return { store, undoRedo, clipboard, cards, saved };
 }
 
 test("a cover that is cut keeps its card on another picture of its line, unless the first one has it again", async () => {
@@ -47,4 +56,14 @@ test("a cover that is cut keeps its card on another picture of its line, unless 
   await second.undoRedo.undo();
   for (const _ of "ab") await first.clipboard.paste();
   expect([second.cards(), first.cards().includes("card")]).toEqual([["card"], false]);
+});
+
+test("a window that closes during a paste waits until that is saved", async () => {
+  const copied = { types: ["text/plain"], getType: async () => new Blob([JSON.stringify([box("note")])]) };
+  vi.stubGlobal("navigator", { clipboard: { read: async () => [copied] } });
+  const { clipboard, saved } = openPicture();
+  void clipboard.paste();
+  await unwrittenWork.write();
+  expect(saved).toEqual([box("note").type]);
+  expect(unwrittenWork.has()).toBe(false);
 });

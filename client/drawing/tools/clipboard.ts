@@ -18,6 +18,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
@@ -46,6 +47,8 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
   select(ids: readonly string[]): void;
   /** Moves with the items. */
   overlay: HTMLElement;
+  /** Brings what is on the canvas to the notes. */
+  save(): Promise<void>;
 }
 
 /**
@@ -110,7 +113,31 @@ export class CanvasClipboard {
   }
 
   /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */
-  async paste(at?: Point): Promise<void> {
+  paste(at?: Point): Promise<void> {
+    return this.untilSaved(this.pasteAt(at));
+  }
+
+  insertImage(image: Blob, center: Point): Promise<void> {
+    return this.untilSaved(this.addImage(image, center));
+  }
+
+  /** A PDF becomes a document that lies on the canvas. */
+  insertPdf(file: File, center: Point): Promise<void> {
+    return this.untilSaved(this.addPdf(file, center));
+  }
+
+  insertChosenImages(chosen: ChosenImages, center: Point): Promise<void> {
+    return this.untilSaved(this.addChosenImages(chosen, center));
+  }
+
+  /** Large files take a moment. A window that closes meanwhile waits for them. */
+  private untilSaved(adding: Promise<void>): Promise<void> {
+    // What can't be saved now is tried again.
+    unwrittenWork.during(adding.then(this.options.save)).catch(() => {});
+    return adding;
+  }
+
+  private async pasteAt(at?: Point): Promise<void> {
     await this.copying;
     const center = at ?? this.options.zoomModule.getVisibleWorkspaceRect().getCenterPoint();
     const entries = await navigator.clipboard.read().catch((error: Error) => {
@@ -125,7 +152,7 @@ export class CanvasClipboard {
     }
     for (const entry of entries) {
       const type = entry.types.find((each) => each.startsWith("image/"));
-      if (type) return this.insertImage(await entry.getType(type), center);
+      if (type) return this.addImage(await entry.getType(type), center);
     }
     for (const entry of entries) {
       if (!entry.types.includes("text/plain")) continue;
@@ -139,13 +166,13 @@ export class CanvasClipboard {
     }
   }
 
-  async insertChosenImages(chosen: ChosenImages, center: Point): Promise<void> {
-    if ("files" in chosen) for (const image of chosen.files) await this.insertImage(image, center);
+  private async addChosenImages(chosen: ChosenImages, center: Point): Promise<void> {
+    if ("files" in chosen) for (const image of chosen.files) await this.addImage(image, center);
     else if (!(await this.insertWebImage(chosen.image.url, center)))
       toast.error(translate("The image could not be loaded."));
   }
 
-  async insertImage(image: Blob, center: Point): Promise<void> {
+  private async addImage(image: Blob, center: Point): Promise<void> {
     const { zoomModule, knowledgeBaseId } = this.options;
     try {
       const [url, ratio] = await Promise.all([saveImage(image, knowledgeBaseId), ratioOf(image)]);
@@ -157,8 +184,7 @@ export class CanvasClipboard {
     }
   }
 
-  /** A PDF becomes a document that lies on the canvas. */
-  async insertPdf(file: File, center: Point): Promise<void> {
+  private async addPdf(file: File, center: Point): Promise<void> {
     const { knowledgeBaseId, documentEmbeds, overlay } = this.options;
     const placeholder = overlay.appendChild(document.createElement("div"));
     placeholder.className = "drawing-placeholder";
