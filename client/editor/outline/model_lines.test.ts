@@ -15,6 +15,7 @@ import { PortalType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
+import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -612,6 +613,17 @@ test("a copied question keeps its options and the right one among them, and a ca
     .slice(-3)
     .map(({ zibId }) => outline.notes.look(zibId, "doc"));
   expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
+});
+
+test("a copied line that stands for a page of drawings leads there", async () => {
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  await zib("b").addPowerupByCode(BuiltInPowerupCode.HandwrittenDocument);
+  const copy = copied(["b"]);
+  expect(copy.text).toBe("- b");
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  const pasted = () => zib(outline.focus.focusedZibId!)?.key;
+  await expect.poll(pasted).toEqual([{ i: "q", _id: "b" }]);
 });
 
 test("a copied drawing has its strokes also when its line has gone since, or comes from another knowledge base", async () => {

@@ -177,6 +177,8 @@ export interface NotesPort {
   format(zibId: string): Partial<LineLook>;
   /** What else goes along. */
   settings(zibId: string): LineSettings;
+  /** A drawing, a recording, a file: what it holds are no lines. */
+  isSource?(zibId: string): boolean;
   /** There are lines below it that are not shown because it is collapsed. */
   isClosed(zibId: string, portalId: string): boolean;
   /** Of a table or a live list: whether only its head is shown there. Nothing for what can't be folded. */

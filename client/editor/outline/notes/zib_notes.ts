@@ -268,6 +268,11 @@ export class ZibNotes implements NotesPort {
     return zib ? settingsOf(zib) : {};
   }
 
+  isSource(zibId: string): boolean {
+    const zib = this.find(zibId);
+    return zib !== undefined && (zib.isLearningSourceFile() || zib.isDrawing());
+  }
+
   /** Tags may stand anywhere, and nobody has read them for this outline. Their names come a moment after the lines. */
   private fetchTags(zib: ZibObject): void {
     for (const id of zib.typeParentIds()) {

@@ -1,4 +1,5 @@
 import { hasStrokesElsewhere, withStrokes } from "#client/model/payloads/copied_drawings.ts";
+import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../../clipboard/copied_lines.ts";
 import type { LineText } from "../../line/needs.ts";
@@ -45,9 +46,11 @@ export function copiedLine(zibId: string, children: CopiedLine[], { notes, textO
     return drawn;
   };
   const { key, value } = textOf(zibId);
+  // Its name alone would pass for a copy.
+  const name = notes.isSource?.(zibId) ? createRichTextWithSingleReferenceFromId(zibId) : key;
   if (kind.sidePicture) kind.sidePicture = whole(kind.sidePicture);
   return {
-    key: whole(key),
+    key: whole(name),
     ...(value && { value: whole(value) }),
     ...(Object.keys(kind).length > 0 && { kind }),
     children,
