@@ -50,12 +50,15 @@ test("of the notes, those go with a discarded recording that it has brought, wit
   const created = { "in it": 1500, "with older below": 1600, "older line": 10, "in a pause": 2500, "in it too": 3500 };
   const fields = Object.fromEntries(Object.entries(created).map(([id, createdAt]) => [id, { createdAt }]));
   const zib = await openOutline(
-    "doc\n  before\n  in it\n    below it\n  drawn\n  with older below\n    older line\n  in a pause\n  in it too",
+    "doc\n  before\n  in it\n    below it\n  drawn\n  slides\n  room\n  with older below\n    older line\n  in a pause\n  in it too\nslot",
     {
       ...fields,
       before: { createdAt: 5 },
       "below it": { createdAt: 1700 },
       drawn: { createdAt: 1700, [ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]: true },
+      slides: { createdAt: 1700, applied_powerups: { [BuiltInPowerupCode.Document]: { v: true } } },
+      room: { createdAt: 1700, key: [{ i: "q", _id: "slot" }], value: ["12"] },
+      slot: { applied_powerups: { [BuiltInPowerupCode.Slot]: { v: true } } },
     },
   );
   const timeline = [

@@ -14,8 +14,9 @@ export async function notesTakenDuring(
   if (start === undefined) return [];
   const taken: ZibObject[] = [];
   for (const note of await notesDocument.childrenZibAsync()) {
-    // What was drawn or learnt in the document is kept there too.
-    if (note[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]) continue;
+    // What was drawn or learnt in the document is kept there too, with its properties. A folder has the slides.
+    if (note[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] || note.isTaggedAsDocument()) continue;
+    if (await note.getSlotThisRepresentsAsync()) continue;
     if (isWithin(timeline, note.createdAt ?? 0) && !(await hasOlderBelow(note, start))) taken.push(note);
   }
   return taken;
