@@ -78,7 +78,10 @@ export function provideAudio(): void {
           if (url && (await (await import("./player/inline_audio.ts")).refuseFilm(url))) return;
           let recording: ZibObject | undefined;
           await lookup.write("convertInlineAudioToAudioRecording", async ([line]) => {
+            const isPrivate = line!.getHasAncestorWithPrivatePowerup();
             recording = await line!.convertInlineAudioToAudioRecording(soundOfLine(line)!);
+            // It stands elsewhere, and a server could be asked to listen to it.
+            if (isPrivate) await recording.setIsPrivate(true);
           });
           await recording?.zoomIntoZib();
         },
