@@ -723,8 +723,9 @@ test("a private table among copied lines stays private", async () => {
   expect(tables.map((each) => each.getDirectlyHasPrivatePowerup())).toEqual([true, true]);
 });
 
-test("words that Enter takes along from a private line stay private, unlike those that are typed next", async () => {
+test("words that Enter takes along stay as private and as old as their line, unlike those that are typed next", async () => {
   await zib("b").updateZibProperties({ key: ["secret"] });
+  await zib("b").update({ createdAt: 1000 });
   await zib("b").setIsPrivate(true);
   await shown();
   const newLine = (caret: number) => {
@@ -738,10 +739,10 @@ test("words that Enter takes along from a private line stay private, unlike thos
   outline.texts.edit(typed, ["more"]);
   void outline.texts.flush(typed);
   await outline.writes.whenIdle();
-  const seen = [taken, typed].map((id) => [zib(id).key, zib(id).getDirectlyHasPrivatePowerup()]);
+  const seen = [taken, typed].map((id) => [zib(id).key, zib(id).getDirectlyHasPrivatePowerup(), zib(id).createdAt]);
   expect(seen).toEqual([
-    [["cret"], true],
-    [["more"], false],
+    [["cret"], true, 1000],
+    [["more"], false, expect.toSatisfy((time: number) => time > 1000)],
   ]);
 });
 

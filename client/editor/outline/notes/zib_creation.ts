@@ -12,7 +12,8 @@ import type { LineText } from "../../line/needs.ts";
 import { type DraftOptions, indexBehind, type KeptPlace, type Place } from "./notes_port.ts";
 
 const { List, MultiLineCard, Todo } = BuiltInPowerupCode;
-const { KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, PORTAL_TYPE, SHOW_BULLET, TYPE, VALUE } = ZibFieldKeys;
+const { CREATED_AT, KEY, LEGACY_NO_BULLET, PARENT, PARENT_FRACTIONAL_INDEX, PORTAL_TYPE, SHOW_BULLET, TYPE, VALUE } =
+  ZibFieldKeys;
 
 export const AS_PORTAL = { [TYPE]: ZibType.PORTAL, [PORTAL_TYPE]: PortalType.PORTAL };
 
@@ -33,6 +34,8 @@ export class ZibCreation {
       [KEY]: text.key,
       ...(text.value && { [VALUE]: text.value }),
       ...(example && fieldsTakenOver(example)),
+      // Words that Enter takes along are as old as their line: a discarded recording takes along what was written during it.
+      ...(options.takesWords && example?.[CREATED_AT] && { [CREATED_AT]: example[CREATED_AT] }),
     };
     const isItem = this.isAmongItems(place);
     const home = isItem ? this.homeOfItem(place) : { parent: this.find(place.parentId) };
