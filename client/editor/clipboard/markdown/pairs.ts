@@ -199,9 +199,9 @@ function isNumbers(text: string): boolean {
   return /^[\d\s,.[\]-]*$/.test(text) && text.includes(",");
 }
 
-export const tag = pair("#[[", "]]", (inner, _, { findings }) => {
+export const tag = pair("#[[", "]]", (inner, _, { findings, options }) => {
   const name = inner.trim();
-  if (!name) return undefined;
+  if (!name || options.isCell) return undefined;
   if (name === "Extra Card Detail") findings.powerupCodes.push(BuiltInPowerupCode.ExtraCardDetail);
   else findings.tags.push({ name });
   return [];
@@ -213,7 +213,7 @@ const onlyTags = /(?:\s+(?:#\[\[[^\]]+\]\]|[#@]\p{L}[\p{L}\p{N}_/-]*)){0,50}\s*$
 /** "#word" behind the text of a line. Within a sentence it is one of its words, which must not go. */
 export const wordTag: Rule = ({ text, options, findings, depth }, start) => {
   const isAtSign = text[start] === "@";
-  if (isAtSign && !options.TagsFromSingleWordTagsWithSingleAtSign) return undefined;
+  if (options.isCell || (isAtSign && !options.TagsFromSingleWordTagsWithSingleAtSign)) return undefined;
   if (!/\s/.test(text[start - 1] ?? (isAtSign ? " " : ""))) return undefined;
   wordBehindSign.lastIndex = start;
   const name = wordBehindSign.exec(text)?.[1];

@@ -21,6 +21,8 @@ export interface ReadingOptions extends ImportOptions {
   isFormatted?: boolean;
   /** The text will stand in a note, which can have its footnotes below it. */
   hasNote?: boolean;
+  /** The text will stand in a cell, which can have no tags: they are some of its words. */
+  isCell?: boolean;
   /** Puts `GUARD` before signs that were written with a backslash: they say nothing about the line either. */
   guardsSigns?: boolean;
 }

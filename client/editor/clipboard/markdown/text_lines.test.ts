@@ -222,6 +222,16 @@ test("a table stays one for who can show it, and rows without a head are lines",
   ]);
 });
 
+test("a tag in a table is one of its words, since a cell can have none", async () => {
+  const [table] = await textToLineTree("| Task | When |\n|---|---|\n| milk #shop | #[[This week]] |", {
+    hasTables: true,
+  });
+  expect(table!.kind!.table![1]!.cells).toEqual([
+    ["milk #shop"],
+    ["#", { i: "m", text: "This week", refersTo: "This week" }],
+  ]);
+});
+
 test("a table may have no bars at its sides", async () => {
   const read = await textToLineTree("Title\n---\nName | Age\n---|---\nAnn | 3\n\nTom | 4", { hasTables: true });
   expect(read.map(({ key, kind }) => kind?.table?.map(({ cells }) => cells.flat()) ?? key)).toEqual([

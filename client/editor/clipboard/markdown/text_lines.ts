@@ -169,7 +169,7 @@ function readTable(
   const rows = [at, ...Array.from({ length: last - at - 1 }, (_, i) => at + 2 + i)];
   const table = rows.map((index) => ({
     isHeader: index === at,
-    cells: cellsOf(rowAt(index)!).map((cell) => readMarkdown(cell, options)),
+    cells: cellsOf(rowAt(index)!).map((cell) => readMarkdown(cell, { ...options, isCell: true })),
   }));
   return { line: { key: [], kind: { table }, children: [] }, last };
 }
