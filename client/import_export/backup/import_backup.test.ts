@@ -8,6 +8,15 @@ import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { zipOf } from "../anki/test_packages.ts";
 import { BackupReader, findZipEntryByName, splitDocuments } from "./backup_reader.ts";
 
+// As in the heavy worker, what follows writes waits for the end of an import: cards come after their notes.
+vi.mock("#client/storage/locks/exclusive_moment.ts", () => ({
+  async getExclusiveWriteLockConsumerTimestamp() {
+    const { waitUntilFinishedAllWriteGuarantees } = await import("#client/storage/locks/write_guarantee.ts");
+    await waitUntilFinishedAllWriteGuarantees("consumers");
+    return Date.now();
+  },
+}));
+
 const owner = "userA";
 let server: TestServer;
 let model: Awaited<ReturnType<typeof openModel>>;
