@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { prepareField } from "./field_text.ts";
+import { readMarkdown } from "#client/editor/clipboard/markdown/markdown.ts";
+import { prepareField, readMarkers } from "./field_text.ts";
 
 test("a picture that a field holds whole is a file like others, unless nobody can read it", () => {
   const whole = "data:image/gif;base64,R0lGODlhAQABAAAAACw=";
@@ -19,4 +20,10 @@ test("films and sounds come along, also those that a page would play", () => {
 
 test("players without an end take no time", () => {
   expect(prepareField(`<video src='`.repeat(3000)).media).toEqual([]);
+});
+
+test("signs of programs that read like a gap or a tag stay in the words", () => {
+  const read = readMarkdown(prepareField("Map[#[[1]] + {{x}} &, list]").html, { isFormatted: true });
+  const inBrackets = { i: "m", text: "1", refersTo: "1" };
+  expect(readMarkers(read, () => "")).toEqual(["Map[#", inBrackets, " + {{x}} &, list]"]);
 });

@@ -66,17 +66,17 @@ function withUsualFormulas(field: string): string {
     );
 }
 
-/** Formulas keep their clozes as they are written. Other braces are some of the words, as in templates of programs. */
+/** Formulas keep their clozes as they are written. Other braces are some of the words, as in templates of programs, and "#[[1]]" is no tag. */
 function withClozeMarkers(html: string): string {
   const open: { hasHint: boolean }[] = [];
-  const signs = /(\\\(.*?\\\)|\\\[.*?\\\])|<[^>]*>|\{\{c(\d+)::|\{(?=\{)|::|\}\}/gis;
+  const signs = /(\\\(.*?\\\)|\\\[.*?\\\])|<[^>]*>|\{\{c(\d+)::|\{(?=\{)|#(?=\[\[)|::|\}\}/gis;
   return html.replace(signs, (sign, formula?: string, number?: string) => {
     if (formula) return formula.replace(/<[^>]*>/g, " ");
     if (number) {
       open.push({ hasHint: false });
       return CLOZE + number + NUMBER_END;
     }
-    if (sign === "{") return sign + APART;
+    if (sign === "{" || sign === "#") return sign + APART;
     const cloze = open.at(-1);
     if (sign === "}}" && cloze) {
       open.pop();
