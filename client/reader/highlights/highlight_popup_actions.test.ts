@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -43,8 +44,10 @@ test("marked words become a concept of their own, which the notes of their sourc
   ]);
 });
 
-test("a picture below a highlight, and what was made of a marked area itself, go only after a question", async () => {
+test("a picture below a highlight, and what was made of the mark itself, go only after a question", async () => {
   await openModel(server);
+  (await import("#client/cards/provide_cards.ts")).provideCards();
+  const { Cards } = await import("#client/cards/card/card_collection.ts");
   const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");
   const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { countLost } = await import("./highlight_popup_actions.ts");
@@ -52,17 +55,24 @@ test("a picture below a highlight, and what was made of a marked area itself, go
   const pdf = await createZib(currentKnowledgeBaseId(), { key: ["The heart"] });
   const rect = { x1: 0, y1: 0, x2: 10, y2: 10, width: 600, height: 800 };
   const position = { boundingRect: rect, rects: [], pageNumber: 1 };
-  const [area, words] = [
+  const [area, words, answered, reworded, gap] = [
     await createHighlightOnPDFZib(pdf, { content: { imageUrl: "%LOCAL_FILE%a.png" }, position }),
     await createHighlightOnPDFZib(pdf, { content: { text: "valve" }, position }),
+    await createHighlightOnPDFZib(pdf, { content: { text: "aorta" }, position }),
+    await createHighlightOnPDFZib(pdf, { content: { text: "lung" }, position }),
+    await createHighlightOnPDFZib(pdf, { content: { text: "vein", textBefore: "a " }, position }),
   ];
-  const lost = async () => [await countLost(area), await countLost(words)];
-  expect(await lost()).toEqual([0, 0]);
+  const lost = () => Promise.all([area, words, answered, reworded, gap].map(countLost));
+  await gap.update({ key: ["a ", { i: "m", text: "vein", cId: "c1" }] });
+  expect(await lost()).toEqual([0, 0, 0, 0, 0]);
 
   const cover = { _id: "c", type: "shape", occlusionCard: { cId: "cloze" } };
   await area.update({
     key: area.key!.map((item) => ({ ...(item as object), drawingData: { items: [cover] } }) as never),
   });
   await createChildZib(words, { key: [{ i: "i", url: "%LOCAL_FILE%b.png" }] });
-  expect(await lost()).toEqual([1, 1]);
+  await answered.update({ value: ["largest artery"] });
+  await Cards(pdf.owner).insert({ zibId: gap._id, cardType: "c1", h: [{ date: 3, score: RepetitionScore.GOOD }] });
+  await reworded.update({ key: ["takes in air"] });
+  expect(await lost()).toEqual([1, 1, 1, 1, 1]);
 });

@@ -1,3 +1,4 @@
+import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { drawnOn } from "#client/model/merging/known_duplicates.ts";
@@ -13,7 +14,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { notesBeside } from "../needs.ts";
 import { automaticallyCapitalizeNewZib } from "../reader_settings.ts";
-import { isAreaHighlight, readPdfHighlight } from "./pdf_highlight.ts";
+import { isAreaHighlight, type PdfHighlightContent, readPdfHighlight } from "./pdf_highlight.ts";
 
 /* What can be done with a highlight of a PDF, an article or a recording. */
 
@@ -63,7 +64,23 @@ export const isWrittenOn = (area: ZibObject): boolean =>
 export async function countLost(highlight: ZibObject): Promise<number> {
   const notes = await countNotes(highlight);
   const stored = readPdfHighlight(highlight);
-  return stored && isAreaHighlight(stored) && isWrittenOn(highlight) ? notes + 1 : notes;
+  const isMoreThanMark =
+    stored && isAreaHighlight(stored)
+      ? isWrittenOn(highlight)
+      : hasOwnWords(highlight, stored?.content) ||
+        (await allCardsOf(highlight)).some(({ history }) => history.length > 0);
+  return isMoreThanMark ? notes + 1 : notes;
+}
+
+/** An answer, or others than the words of the file, which can be marked again. */
+function hasOwnWords(
+  highlight: ZibObject,
+  { text, textBefore = "", textAfter = "" }: PdfHighlightContent = {},
+): boolean {
+  const withoutBlanks = (words: string) => words.replace(/\s+/g, "");
+  const isOfFile =
+    !text || withoutBlanks(textBefore + text + textAfter).includes(withoutBlanks(highlight.getKeyAsString()));
+  return !isOfFile || !!highlight.value?.length;
 }
 
 /** False when the person wants to keep what has been made of it. */
