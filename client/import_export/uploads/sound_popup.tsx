@@ -7,6 +7,7 @@ import { saveFile } from "#client/model/files/stored_files.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { useLatestRef } from "#client/ui/hooks/use_latest_ref.ts";
@@ -99,7 +100,7 @@ function SoundFile({ knowledgeBaseId, onSound }: Omit<SoundPopupProps, "lineToRe
     }
   };
   return (
-    <FileDrop accept="audio/*" data-test="sound-file" onFiles={([file]) => void take(file)}>
+    <FileDrop accept="audio/*" data-test="sound-file" onFiles={([file]) => void unwrittenWork.during(take(file))}>
       {translate("Choose a sound, or drop it here")}
     </FileDrop>
   );

@@ -6,6 +6,7 @@ import { saveFile } from "#client/model/files/stored_files.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { AddressForm } from "#client/ui/controls/address_form.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
 import { webVideos } from "#client/ui/needs.ts";
@@ -56,7 +57,11 @@ function VideoPopup({ knowledgeBaseId, onVideo }: VideoPopupProps): ReactElement
   };
   return (
     <div className="flex flex-col gap-4 text-ui">
-      <FileDrop accept="video/*" data-test="video-file" onFiles={([file]) => telling(addFile(file))}>
+      <FileDrop
+        accept="video/*"
+        data-test="video-file"
+        onFiles={([file]) => telling(unwrittenWork.during(addFile(file)))}
+      >
         {translate("Choose a video, or drop it here")}
       </FileDrop>
       <AddressForm

@@ -10,6 +10,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { inBackground } from "#client/storage/documents/in_background.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
@@ -78,7 +79,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
       onSelected: (_, how) => void (how !== "word" && this.highlightByItself()),
     });
     this.find = new PdfFind(this.text, pdf);
-    this.area = new PdfAreaMode(canvas, (area) => void this.markArea(area));
+    this.area = new PdfAreaMode(canvas, (area) => void unwrittenWork.during(this.markArea(area)));
     canvas.addMode("pdf_text", this.text);
     canvas.addMode("pdf_area", this.area);
     canvas.setMode("pdf_text");
