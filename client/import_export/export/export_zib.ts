@@ -1,4 +1,6 @@
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { translate } from "#client/runtime/translate.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import type { TreeFormatter } from "./tree_formatters.ts";
 
 export const FormatterName = {
@@ -99,5 +101,10 @@ export function exportZib({
   documentZibToExport: document,
   setProgress,
 }: ExportZibOptions): Promise<string | undefined> {
-  return exportFormats[formatterName].save({ knowledgeBaseId, document, setProgress });
+  const forget = unwrittenWork.add({
+    has: () => false,
+    write: async () => {},
+    question: () => translate("An export is running. Do you want to end it? Nothing is saved then."),
+  });
+  return exportFormats[formatterName].save({ knowledgeBaseId, document, setProgress }).finally(forget);
 }
