@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { FieldType, GenerateCards, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -248,6 +249,27 @@ test("the items of a list are asked one by one, and the way back leads through t
   before.forgetAll();
   await queue.answers.settled();
   expect(answersTo(card)).toEqual([[AGAIN, [GOOD, AGAIN, AGAIN], true]]);
+});
+
+test("a list that is half answered goes on when its lines change", async () => {
+  const { addLines, open, write } = await openPractice();
+  const { createQueueCard } = await import("./practice/card/create_queue_card.ts");
+  const zib = await write("Phases");
+  const [, , , telophase] = await addLines(zib, ["Prophase", "Metaphase", "Anaphase", "Telophase"], List);
+  const { next, queue } = open();
+  const card = await next<ListCard>();
+  answer(card, HARD, GOOD, AGAIN);
+  const goOn = (before: ListCard) => createQueueCard({ item: card.item, props: {}, queue }, before) as ListCard;
+  await telophase!.remove(RemoveReason.TEST);
+  const shorter = goOn(card);
+  expect([statesOf(shorter), shorter.proposedGrade]).toEqual(["hard shown answered", AGAIN]);
+  await addLines(zib, ["Interphase"], List);
+  const longer = goOn(shorter);
+  expect(statesOf(longer)).toBe("asked covered covered covered");
+  answer(longer, EASY);
+  for (let line = 0; line < 3; line++) longer.goOn();
+  await queue.answers.settled();
+  expect(answersTo(card)).toEqual([[HARD, [EASY, HARD, GOOD, AGAIN], true]]);
 });
 
 test("a multiple-choice card is answered by choosing: one option at once, the first unless another is marked, several when they are checked", async () => {

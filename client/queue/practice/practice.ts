@@ -89,8 +89,9 @@ export class Practice {
     const item = queue.currentCard;
     if (!isCardItem(item)) return undefined;
     const answerShape = item.cardType === FORWARD_CARD_TYPE ? answerShapeOf(item.q) : "";
-    if (shown?.card.item === item && shown.answerShape === answerShape) return shown.card;
-    const card = Tracker.nonreactive(() => createQueueCard({ item, props, queue }));
+    const before = shown?.card.item === item ? shown.card : undefined;
+    if (before && shown?.answerShape === answerShape) return before;
+    const card = Tracker.nonreactive(() => createQueueCard({ item, props, queue }, before));
     this.shown = { card, answerShape };
     return card;
   }

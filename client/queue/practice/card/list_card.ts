@@ -15,15 +15,26 @@ export class ListCard extends OutlineQueueCard {
   /** Which of the asked items it is at. */
   private readonly step: ReactiveVar<number>;
   /** By step. Those from the present step on are answers that the user has gone back over. */
-  private readonly subCardReps: { score: Grade; responseTime?: number }[];
+  private readonly subCardReps: ({ score: Grade; responseTime?: number } | undefined)[];
   private lastScoreTime = this.startTime;
   private hasChangedScores = false;
 
-  constructor(inQueue: CardInQueue) {
+  constructor(inQueue: CardInQueue, before?: ListCard) {
     super(inQueue, (lines) => lines);
     const scores = this.backData?.lookbackModeInfo?.scores?.slice(0, this.askedLines.length) ?? [];
     this.subCardReps = scores.map((score) => ({ score }));
     this.step = new ReactiveVar<number>(Math.max(0, scores.length - 1), Object.is, "currentListItem");
+    if (before) this.goOnFrom(before);
+  }
+
+  /** Lines have come or gone. What was answered keeps its grades, and the first that has none yet is asked. */
+  private goOnFrom(before: ListCard): void {
+    const places = this.askedSubIds.map((id) => before.askedSubIds.indexOf(id));
+    const next = places.findIndex((place) => place < 0 || place >= before.step.getNonReactive());
+    for (const [i, place] of places.entries()) this.subCardReps[i] = before.subCardReps[place];
+    this.hasChangedScores = before.hasChangedScores;
+    this.step.set(next < 0 ? places.length - 1 : next);
+    this.showSide(this.subCardReps[this.step.getNonReactive()] ? "back" : "front");
   }
 
   get currentLine(): AnswerLine | undefined {
