@@ -32,8 +32,9 @@ export async function learningOfNewCard(zib: ZibObject): Promise<Partial<CardFie
   const others = await zib.getCards({ ignorePausing: true, includeDisabled: true });
   // Without an exam nobody would ask the card, unless it joins others of its note that still wait to be learnt.
   if (!exam && !(others.length > 0 && others.every((card) => card.notYetLearned))) return {};
-  // Once that exam is over, the card waits for the daily practice.
-  return { notYetLearned: true, mastery: MasteryLevelKind.NotYetLearned, learntFirstForExam: exam?._id ?? null };
+  // Once that exam is over, or the note has left it, the card waits for the daily practice, with the others.
+  const learntFirstForExam = exam?._id ?? others[0]?.learntFirstForExam ?? null;
+  return { notYetLearned: true, mastery: MasteryLevelKind.NotYetLearned, learntFirstForExam };
 }
 
 /**

@@ -387,14 +387,16 @@ test("each look at the exams asks cards before one that have joined it, and free
   const known = await makeDeck([200]);
   await known.setParent(exam, 0);
   await newLine.setParent(elsewhere, 0);
+  // Somebody wants it asked backwards too, before anybody has looked.
+  await newLine.setEnableCardType("b", true);
   await exams.followUp();
-  const [fresh] = await newLine.getCards({ includeDisabled: true });
-  expect(fresh!.isNotYetLearned()).toBe(true);
+  const [fresh, backwards] = await newLine.getCards({ includeDisabled: true });
+  expect([fresh!.isNotYetLearned(), backwards!.isNotYetLearned()]).toEqual([true, true]);
 
   await refreshExams("userA");
   expect((await datesOf(known))[0]).toBeLessThan(inDays(20).getTime());
   const isToBeLearned = async () => (await exams.findCards([fresh!._id]))[0]!.isNotYetLearned();
-  expect(await isToBeLearned()).toBe(false);
+  expect([await isToBeLearned(), backwards!.refind()!.isNotYetLearned()]).toEqual([false, false]);
 
   // The window was closed while the exam was being removed.
   await newLine.setParent(exam, 0);
