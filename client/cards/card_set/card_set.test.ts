@@ -137,12 +137,13 @@ test.each([
   await zib.setParent(document);
   await rest(folder!);
   const states = [];
-  for (const place of [undefined, folder, undefined, folder]) {
+  // It is written there.
+  for (const place of [folder, undefined, folder, undefined]) {
     await document!.setParent(place);
     await cards.followUp();
     states.push(await cardsOf(zib));
   }
-  expect(states).toEqual(["f", "(f)", "f", "(f)"]);
+  expect(states).toEqual(["(f)", "f", "(f)", "f"]);
 });
 
 test("a card that has just woken from a rest of its own still rests with its deck", async () => {

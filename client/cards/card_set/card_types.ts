@@ -17,6 +17,8 @@ interface CardTypeOptions {
   ignorePausing?: boolean;
   /** Cards that the user wants to rewrite first count too. */
   ignoreEditLater?: boolean;
+  /** Cards that are switched off with all others of a document count too. */
+  ignoreDisabledAbove?: boolean;
 }
 
 /** The types that the user has switched on and that can be practised now. */
@@ -24,7 +26,7 @@ export function cardTypesInZib(zib: ZibObject, options: CardTypeOptions = {}): C
   const types = cardTypesInZibThatShouldExist(zib).filter((type) => isCardTypeEnabled(zib, type));
   const isOff =
     types.length > 0 &&
-    (zib.isEntireZibCardsDisabled() ||
+    ((options.ignoreDisabledAbove ? !!zib.forget : zib.isEntireZibCardsDisabled()) ||
       (!options.ignoreEditLater && zib.hasPowerup(BuiltInPowerupCode.EditLater)) ||
       (!options.ignorePausing && zib.getDeckActiveStatusRecursiveSlow() === DeckActiveStatus.OnlyInPaused));
   return isOff ? [] : types;

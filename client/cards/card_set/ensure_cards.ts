@@ -84,7 +84,9 @@ async function changesFor(zib: ZibObject): Promise<CardChange[]> {
   const cards = await allCardsOf(zib);
   const existing = cardTypesInZibThatShouldExist(zib);
   const active = new Set(cardTypesInZibForActiveNextTime(zib));
-  const enabled = cardTypesInZib(zib, { ignorePausing: true, ignoreEditLater: true });
+  // One that only its surroundings keep from being asked rests until they change: the notes in them hear nothing of that.
+  const ignored = { ignorePausing: true, ignoreEditLater: true, ignoreDisabledAbove: true };
+  const enabled = cardTypesInZib(zib, ignored);
   const worksOffline = !needsInternet(zib);
   const changes: CardChange[] = [];
 
