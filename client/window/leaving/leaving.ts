@@ -41,11 +41,10 @@ export function stayUntilStored(): void {
 function mayGo(): boolean {
   // A failed store takes nothing any more: the screen that tells of it keeps what is left.
   if (mayLeave || isReadyToReload || hasDatabaseError()) return true;
-  const isWriting = isBeingWritten() || hasUnstoredChanges() || hasUnsavedTexts();
-  return !isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
+  return !isBeingWritten() && !hasUnsavedTexts() && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
 }
 
-const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwrittenEdits();
+const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwrittenEdits() || hasUnstoredChanges();
 
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
