@@ -106,7 +106,8 @@ export async function exportDocuments(
         }
         return IN_ARCHIVE + resolveExportLink(path, member);
       };
-      const options = { knowledgeBaseId, addressOfZib, asSeen, keepDrawing, keepFile, mathMarkup, places };
+      const fileName = path.slice(path.lastIndexOf("/") + 1, -formatter.fileFormat.length - 1);
+      const options = { knowledgeBaseId, fileName, addressOfZib, asSeen, keepDrawing, keepFile, mathMarkup, places };
       const text = await formatZibTree(zib, formatter, options);
       const linked = text.replaceAll(IN_ARCHIVE, "");
       if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));

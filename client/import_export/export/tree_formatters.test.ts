@@ -236,4 +236,8 @@ test("Markdown takes along the names of a document, also a title that no file ca
     fields: "",
     body: "\n# AC/DC\n\n- a\n",
   });
+  // The second one of this name, and one that has none.
+  const second = markdownFormatter.formatBody("- a\n", ["Notes"], { ...options, fileName: "Notes 2" });
+  expect(readFrontMatter(second).frontMatter.title).toBe("Notes");
+  expect(markdownFormatter.formatBody("- a\n", [], { ...options, fileName: "Untitled" })).toBe("- a\n");
 });

@@ -41,6 +41,8 @@ export interface ExportedLine {
 
 export interface FormatOptions {
   knowledgeBaseId: string;
+  /** What the document's file is called, without its ending: others may have the same title. */
+  fileName?: string;
   pinsAsSeen?: boolean;
   /** The address of another document's file, seen from this one. */
   addressOfZib?(zibId: string): string | undefined;
@@ -268,8 +270,9 @@ export const markdownFormatter: TreeFormatter = {
   formatBody(bodyText, title, options, names = { tags: [], aliases: [] }) {
     const text = RichTextStore.toString(title, options);
     // Where the name of the file can't say it.
-    const ownTitle = fileNameOf(text) === text ? undefined : text;
-    return `${writeFrontMatter({ ...names, title: ownTitle })}# ${text}\n\n${bodyText}`;
+    const { fileName = fileNameOf(text) } = options;
+    const ownTitle = fileName === text ? undefined : text;
+    return `${writeFrontMatter({ ...names, title: ownTitle })}${text && `# ${text}\n\n`}${bodyText}`;
   },
 };
 
