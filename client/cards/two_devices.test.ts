@@ -435,6 +435,46 @@ test("a line is in the trash with what another device had written in it, unheard
   }
 });
 
+test.each([
+  ["goes", false],
+  ["comes back", true],
+])(
+  "what two devices wrote in a line that one of them then removed is there also when the line %s",
+  async (_end, isMoved) => {
+    const { devices, exchangeAll } = await openDevices();
+    const { createZib } = await import("#client/model/zib/new_zib.ts");
+    const { removeZibs } = await import("#client/model/removal/removal.ts");
+    const [phone, laptop] = devices;
+    const ids = ["phone first", "laptop first"].map((id) => `${id} ${isMoved}`);
+    const lines = [];
+    for (const _id of ids) lines.push(await createZib(laptop.owner, { _id, [KEY]: ["Plan"] }));
+    await exchangeAll();
+    const write = async ({ notes }: (typeof devices)[number], id: string, word: string) => {
+      await notes.update(id, { $set: { [KEY]: [`Plan ${word}`] } });
+      await sleep(2);
+    };
+    await write(phone, ids[0]!, "six");
+    for (const id of ids) await write(laptop, id, "seven");
+    await write(phone, ids[1]!, "six");
+    await removeZibs(lines, RemoveReason.EDITOR_REMOVE_SINGLE_LINE);
+    await sleep(2);
+    if (isMoved) for (const id of ids) await phone.notes.update(id, { $set: { [VALUE]: ["late"] } });
+    await phone.exchange();
+    await laptop.exchange({ onlyFetches: true });
+    await exchangeAll();
+    for (const id of ids) {
+      const rows = ["quanta", "deleted_quanta"].map((table) =>
+        server.query(
+          `kessaro-${laptop.owner}`,
+          `SELECT doc ->> '$.key[0]' AS text FROM ${table} WHERE '${id}' IN (_id, doc ->> 'parent')`,
+        ),
+      );
+      const texts = (await Promise.all(rows)).flat().map(({ text }) => text);
+      expect([...new Set(texts)].sort()).toEqual(["Plan seven", "Plan six"]);
+    }
+  },
+);
+
 test("what one device has drawn on a picture is in the trash when another one writes in its line later, unheard of", async () => {
   const { devices, exchangeAll } = await openDevices();
   const { createZib } = await import("#client/model/zib/new_zib.ts");

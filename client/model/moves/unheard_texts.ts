@@ -27,7 +27,10 @@ export async function keepInTrash(
 ): Promise<void> {
   const kept: string[] = [];
   await writeGuarantee("keepUnheardTexts", async () => {
-    for (const zib of await collection.findManyAsync([...new Set(texts.map(({ _id }) => _id))])) {
+    const ids = [...new Set(texts.map(({ _id }) => _id))];
+    const living = await collection.findManyAsync(ids);
+    const removed = (await collection.recallRemovals(ids)) as unknown as ZibDocument[];
+    for (const zib of [...living, ...removed]) {
       const lost = texts.filter(
         ({ _id, field, text }) => _id === zib._id && hasOtherWords(text, (zib as Partial<ZibDocument>)[field]),
       );
@@ -36,9 +39,11 @@ export async function keepInTrash(
       // The back of a card says little without its front.
       const document = { ...makeNewZibDocument(collection.owner), [KEY]: zib.key, ...fields, [PARENT]: zib._id };
       const line = await collection.insert(document, NOT_FOR_UNDO);
+      // Nobody misses it on screen where the whole line has gone.
+      const shown = living.find(({ _id }) => _id === zib._id);
       // Whoever looks at the screen at that moment may not be meant to read it.
-      const isPrivate = zib.getHasAncestorWithPrivatePowerup();
-      kept.push(isPrivate ? translate("Private note") : zib.getKeyAsString() || line.getKeyAsString());
+      const isPrivate = shown?.getHasAncestorWithPrivatePowerup();
+      if (shown) kept.push(isPrivate ? translate("Private note") : shown.getKeyAsString() || line.getKeyAsString());
       await collection.removeMany(
         [{ _id: line._id, set: { [DELETION_REASON]: RemoveReason.EDITOR_REMOVE_TEXT } }],
         NOT_FOR_UNDO,

@@ -60,17 +60,18 @@ export class ServerMerge<T> {
     const own = this.collection.findOneRaw(id);
     const { doc, removedAt } = this.merged(state, removed);
     const fromServer = { fromServer: true };
+    const former = own ?? removed.get(id)?.doc;
+    const changes = former ? newerFields(former, state.doc) : {};
+    const heard = former && this.noteUnheardTexts(former, state.doc, changes);
     if (removedAt !== undefined) {
-      const former = removed.get(id)?.doc;
-      if (!own && former) this.renewRemoved(former, newerFields(former, state.doc));
+      if (!own && former) this.renewRemoved(former, changes);
       if (!own) return;
       received?.before.set(id, { ...own, ...received.before.get(id) });
       received?.removed.push(doc);
       const asReceived = { ...exchangedFields(doc), [U_LAST_UPDATE_TIME]: removedAt };
       writes.removeNow(id, fromServer, writers, { asReceived });
     } else if (own) {
-      const changes = newerFields(own, state.doc);
-      this.noteUnheardTexts(own, state.doc, changes);
+      Object.assign(changes, heard);
       const fields = Object.keys(changes);
       const before = Object.fromEntries(fields.map((field) => [field, own[field]]));
       received?.before.set(id, { ...before, ...received.before.get(id) });
@@ -81,7 +82,7 @@ export class ServerMerge<T> {
     } else {
       const document = exchangedFields(doc);
       // Edits that were made before the removal and are not sent yet still have to be.
-      const unsent = removed.get(id)?.doc[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
+      const unsent = former?.[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
       if (unsent) document[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER] = unsent;
       writes.insertNow(document, { ...fromServer, stampTimes: false }, writers);
       received?.whole.push(document);
@@ -102,9 +103,13 @@ export class ServerMerge<T> {
     return before ? mergeStates(before, state) : state;
   }
 
-  /** The later of two texts stays. The other one may have words that nobody has taken over. */
-  private noteUnheardTexts(own: StoredDocument, other: StoredDocument, changes: ChangeSet): void {
+  /**
+   * The later of two texts stays, also when the document was removed here or there. The other one may have words that nobody has taken
+   * over. Answers what a living document is to remember of it.
+   */
+  private noteUnheardTexts(own: StoredDocument, other: StoredDocument, changes: ChangeSet): ChangeSet {
     const { received, sent } = this;
+    const heard: ChangeSet = {};
     for (const field of this.collection.options.sharedTexts ?? []) {
       const [heardUntil, uploadTime] = own[B_UNSENT_TEXTS]?.[field] ?? [];
       const writtenAt = timeOfField(other, field);
@@ -114,7 +119,8 @@ export class ServerMerge<T> {
         const text = isReplaced ? own[field] : other[field];
         (received.unheardTexts ??= []).push({ _id: own._id, field, text });
       }
-      changes[`${B_UNSENT_TEXTS}.${field}`] = isReplaced ? undefined : [writtenAt, uploadTime];
+      heard[`${B_UNSENT_TEXTS}.${field}`] = isReplaced ? undefined : [writtenAt, uploadTime];
     }
+    return heard;
   }
 }
