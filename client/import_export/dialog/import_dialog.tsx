@@ -1,7 +1,6 @@
 import { type ReactElement, useRef } from "react";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { FileDrop } from "#client/ui/controls/file_drop.tsx";
@@ -82,11 +81,7 @@ export function openImportPopupImpl(options: ImportPopupOptions = {}): void {
     <FileChoice
       folder={options.place?.target}
       onChooseFolder={folderQuestions().ofFiles && chooseFolder}
-      onChoose={(files, entries) => {
-        const adding = importFiles(files, options, entries);
-        // Nobody waits for an answer to what others ask first.
-        void (files.every(importedFileKinds.of) ? unwrittenWork.during(adding) : adding);
-      }}
+      onChoose={(files, entries) => void importedFileKinds.whileAdding(files, importFiles(files, options, entries))}
     />
   );
   setPopupContent(content, {
