@@ -28,12 +28,12 @@ export async function linesOfPaste(paste: Paste, { hasTables = false } = {}): Pr
 }
 
 /** The same for what has turned out to be a single line and goes into a text: signs at its start and its spaces stay. */
-export async function pieceOfPaste(paste: Paste): Promise<Omit<CopiedLine, "children">> {
+export async function pieceOfPaste(paste: Paste, { isCell = false } = {}): Promise<Omit<CopiedLine, "children">> {
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const row = text.replace(/^\s*\n/, "").replace(/\n\s*$/, "");
   if (codeLanguage) return { key: [row] };
   const [line] = html ? await htmlToLineTree(html, { isPiece: true }) : [];
-  if (!line) return pieceOf([row], { ...pasting, hasNote: true });
+  if (!line) return pieceOf([row], { ...pasting, hasNote: !isCell, isCell });
   const space = (character: string | undefined) => (character === " " || character === "\u00A0" ? [" "] : []);
   return { key: [...space(row[0]), ...line.key, ...space(row.at(-1))], kind: line.kind };
 }

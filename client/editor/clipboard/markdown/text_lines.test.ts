@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../copied_lines.ts";
+import { pieceOfPaste } from "../pasted_lines.ts";
 import { textToLineTree } from "./text_lines.ts";
 
 /** Lines as an outline, with what they are in front and marks in braces. */
@@ -230,6 +231,8 @@ test("a tag in a table is one of its words, since a cell can have none", async (
     ["milk #shop"],
     ["#", { i: "m", text: "This week", refersTo: "This week" }],
   ]);
+  const pasted = { text: "milk #shop %[1](fresh)", html: "", entries: {} };
+  expect(await pieceOfPaste(pasted, { isCell: true })).toEqual({ key: ["milk #shop ", "[^1]: ", "fresh"], kind: {} });
 });
 
 test("a table may have no bars at its sides", async () => {

@@ -75,7 +75,8 @@ export async function pastePiece(
   if (lines.length > 0 && !isPiece(lines)) return lines;
   // A text without a back has no use for signs that would begin one.
   const hasBack = lines[0]?.value !== undefined;
-  const { key } = hasBack || lines.length === 0 ? { key: [paste.text.trim()] } : await pieceOfPaste(paste);
+  const isPlain = hasBack || lines.length === 0;
+  const { key } = isPlain ? { key: [paste.text.trim()] } : await pieceOfPaste(paste, { isCell: true });
   const text = await notes.settle({ key });
   await place.insert(text.key);
   texts.endTyping();
