@@ -121,10 +121,11 @@ test("words of another knowledge base keep their clozes and sounds, and name its
 });
 
 test("what is pasted before a new document is on screen goes into its title", async () => {
-  await page.evaluate(() => navigator.clipboard.writeText("Pasted name"));
+  await page.evaluate(() => navigator.clipboard.writeText("Pasted name #shop"));
   await press(page, "Control+n", "Control+v", "Enter", "next");
   await expect.poll(() => page.locator(".outline-title").textContent()).toBe("Pasted name");
   await expect.poll(lines).toEqual(["next"]);
+  await page.locator(".outline-tag", { hasText: "shop" }).waitFor();
 });
 
 test("the heading of an article names a new document, and lines come in place of selected words, each in one step", async () => {

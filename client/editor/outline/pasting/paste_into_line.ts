@@ -52,7 +52,7 @@ export async function pasteClipboardIntoEditor(
     if (place && isPiece(lines) && !(line.kind && isInEmptyLine)) {
       const isWholeText = texts.isEmpty(target.zibId) && !line.value;
       return async () => {
-        const piece = isWholeText ? { key: line.key } : await pieceOfPaste(paste);
+        const piece = isWholeText ? wholeTextOf(line) : await pieceOfPaste(paste);
         await insertPiece(piece, outline, place);
         void showTitleOfPage(piece.key, place, texts);
       };
@@ -148,6 +148,11 @@ export function lostName(before: LineText, { key, value }: LineText, [first]: re
   const isBlank = (text: RichText) => text.every((item) => typeof item === "string" && !item.trim());
   // Its back stays, so one that has a back as well comes below.
   return isBlank(key) && !isBlank(before.key) && first.value === undefined;
+}
+
+/** A title has no use for what signs at its start say, but its tags and footnotes have left its words. */
+function wholeTextOf({ key, kind: { tags, footnotes } = {} }: CopiedLine): Omit<CopiedLine, "children"> {
+  return { key, kind: { ...(tags && { tags }), ...(footnotes && { footnotes }) } };
 }
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {
