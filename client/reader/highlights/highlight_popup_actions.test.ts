@@ -62,7 +62,8 @@ test("a picture below a highlight, and what was made of the mark itself, go only
     await createHighlightOnPDFZib(pdf, { content: { text: "lung" }, position }),
     await createHighlightOnPDFZib(pdf, { content: { text: "vein", textBefore: "a " }, position }),
   ];
-  const lost = () => Promise.all([area, words, answered, reworded, gap].map(countLost));
+  const lost = () =>
+    Promise.all([area, words, answered, reworded, gap].map(({ _id, owner }) => countLost({ _id, owner })));
   await gap.update({ key: ["a ", { i: "m", text: "vein", cId: "c1" }] });
   expect(await lost()).toEqual([0, 0, 0, 0, 0]);
 

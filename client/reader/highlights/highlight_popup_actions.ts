@@ -5,6 +5,7 @@ import { drawnOn } from "#client/model/merging/known_duplicates.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -61,7 +62,10 @@ export const isWrittenOn = (area: ZibObject): boolean =>
   toStringWithoutMedia(area.getText()).trim() !== "" || area.getText().some((item) => drawnOn(item).length > 0);
 
 /** What would go with it. */
-export async function countLost(highlight: ZibObject): Promise<number> {
+export async function countLost({ _id, owner }: Pick<ZibObject, "_id" | "owner">): Promise<number> {
+  // Since it was marked, an undo and a redo may have put another object in its place.
+  const highlight = await getZibCollection(owner).findOneAsync(_id);
+  if (!highlight) return 0;
   const notes = await countNotes(highlight);
   const stored = readPdfHighlight(highlight);
   const isMoreThanMark =
