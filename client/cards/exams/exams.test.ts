@@ -165,6 +165,14 @@ test("cards without an answer can be part of the plan for new content, and stay 
   expect(deck.getExamConfig()!.treatNewStateCardsAsNeedToLearnForPreview).toBeUndefined();
   const toLearn = await getLearningProjectCards(deck);
   expect(toLearn).toHaveLength(2);
+  const last = (await deck.childrenZibAsync()).at(-1)!;
+  const countToLearn = async (forget: boolean) => {
+    await last.update({ forget });
+    await exams.followUp();
+    return (await getLearningProjectCards(deck)).length;
+  };
+  // Nobody can learn one that is switched off.
+  expect([await countToLearn(true), await countToLearn(false)]).toEqual([1, 2]);
   const [first] = await exams.findCards([toLearn[0]!.cardId]);
   await first!.update({ notYetLearned: false });
   await exams.followUp();

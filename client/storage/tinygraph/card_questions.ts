@@ -156,7 +156,10 @@ export class CardQuestions extends DeckQuestions {
     return countCards(
       this.graph,
       undefined,
-      (card) => this.graph.cards.createdMinutes[card]! >= since && statuses.ofCard(card) !== DeckActiveStatus.InAnyExam,
+      (card) =>
+        this.graph.cards.isActive(card) &&
+        this.graph.cards.createdMinutes[card]! >= since &&
+        statuses.ofCard(card) !== DeckActiveStatus.InAnyExam,
     );
   }
 

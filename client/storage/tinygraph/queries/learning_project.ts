@@ -17,8 +17,9 @@ export interface LearningDocument {
 /** The documents of a project that hold cards made to be learnt first, with those cards, both as they stand in the notes. */
 export function learningProjectDocuments(graph: Graph, project: number, scope: DeckScope): LearningDocument[] {
   const found = cardsWhere(graph, scope, (card) => {
-    const isToLearn = graph.cards.has(card, CardFlag.NOT_YET_LEARNED);
-    return isToLearn || hasMark(graph.kind(graph.cards.zib[card]!), ZibMark.NEED_TO_LEARN);
+    // Nobody can learn one that rests: a plan with it would never be done.
+    if (graph.cards.has(card, CardFlag.NOT_YET_LEARNED)) return graph.cards.isActive(card);
+    return hasMark(graph.kind(graph.cards.zib[card]!), ZibMark.NEED_TO_LEARN);
   });
   if (found.length === 0) return [];
   const placeOf = placesInNotes(graph, project);
