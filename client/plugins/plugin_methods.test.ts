@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import type { WidgetInstance } from "./host/widget_instance.ts";
 
@@ -19,7 +20,7 @@ test("a plugin that takes its time changes what it has read or written, and not 
   const { lineWords } = await import("./needs.ts");
   const { runPluginMethod } = await import("./plugin_methods.ts");
   setCurrentKnowledgeBaseId("userA");
-  const change = vi.fn();
+  const change = vi.fn(async (zib: ZibObject, { sent }: { sent: string }) => zib.update({ key: [`${sent} beats`] }));
   provide(lineWords, { change });
   const pluginHost = { userPluginInfo: { userScopes: [{ type: "All", level: "write" }] } };
   const widget = { pluginHost, knownWords: new Map() } as unknown as WidgetInstance;
@@ -28,9 +29,18 @@ test("a plugin that takes its time changes what it has read or written, and not 
   await runPluginMethod(widget, "getZib", { zibId: zib._id });
   await zib.update({ key: ["teh heart beats"] });
   await runPluginMethod(widget, "setZibText", { zibId: zib._id, text: "the heart" });
-  await runPluginMethod(widget, "setZibText", { zibId: zib._id, text: "The heart" });
+  const writeAgain = () => runPluginMethod(widget, "setZibText", { zibId: zib._id, text: "The heart" });
+  await writeAgain();
+  for (const leftOver of ["the heart beats", "", "The"]) {
+    await zib.update({ key: [leftOver] });
+    await writeAgain();
+  }
   expect(change.mock.calls.map(([, words]) => words)).toEqual([
     { shown: "teh heart", sent: "the heart" },
     { shown: "the heart", sent: "The heart" },
+    // Undone, and removed.
+    { shown: "the heart", sent: "The heart" },
+    { shown: "", sent: "The heart" },
+    { shown: "The", sent: "The heart" },
   ]);
 });

@@ -26,7 +26,7 @@ import {
   storedKeyOf,
   writePluginSyncedStorage,
 } from "./host/synced_storage.ts";
-import { WIDGET_NAME, type WidgetInstance, type WidgetPlace } from "./host/widget_instance.ts";
+import { type KnownWords, WIDGET_NAME, type WidgetInstance, type WidgetPlace } from "./host/widget_instance.ts";
 import { lineWords, practice } from "./needs.ts";
 
 interface PluginMethod {
@@ -197,7 +197,7 @@ const methods: Record<string, PluginMethod> = {
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (!zib) return zib;
     const text = await nameFor(instance, zib);
-    instance.knownWords.set(zibId, text);
+    instance.knownWords.set(zibId, { text });
     return { zibId, text };
   }),
   setZibText: method(z.object({ zibId: id, text: z.string() }), async ({ zibId, text }, instance) => {
@@ -205,9 +205,12 @@ const methods: Record<string, PluginMethod> = {
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (zib?.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
     if (!zib) return;
-    const shown = instance.knownWords.get(zibId) ?? (await nameFor(instance, zib));
-    instance.knownWords.set(zibId, text);
+    const present = await nameFor(instance, zib);
+    const shown = shownOf(instance.knownWords.get(zibId) ?? { text: present }, present);
+    const written: KnownWords = { text };
+    instance.knownWords.set(zibId, written);
     await lineWords().change(zib, { shown, sent: text });
+    written.before = { present, shown };
   }),
   createZib: method(z.object({ text: z.string() }), async ({ text }, instance) => {
     const scopes = scopesOf(instance).filter(({ level }) => level === "write");
@@ -292,6 +295,14 @@ function placeOf({ place }: WidgetInstance): WidgetPlace {
 }
 
 const scopesOf = ({ pluginHost }: WidgetInstance) => pluginHost.userPluginInfo.userScopes;
+
+/** Which text a plugin means to change. */
+function shownOf({ text, before }: KnownWords, present: string): string {
+  // What it has written was undone,
+  if (before?.present === present) return before.shown;
+  // or removed, and nothing else stands there.
+  return before && text.includes(present) ? present : text;
+}
 
 /** Without the names of notes that the plugin may not read. */
 async function nameFor(instance: WidgetInstance, { key, owner }: ZibObject): Promise<string> {

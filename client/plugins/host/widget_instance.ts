@@ -45,6 +45,12 @@ export interface WidgetContext {
   contextData?: unknown;
 }
 
+export interface KnownWords {
+  text: string;
+  /** Of words that it has written: the text in whose place they came, and what it knew of that. */
+  before?: { present: string; shown: string };
+}
+
 export type RunMethod = (instance: WidgetInstance, methodName: string, args: unknown) => Promise<unknown>;
 
 /** The live ones by their ids. */
@@ -60,7 +66,7 @@ export class WidgetInstance {
   /** What it listens to: "event|subject", or "event|" for all subjects. */
   readonly listeners = new Set<string>();
   /** Of notes, by their ids, as it has last read or written them: what the user has added since is not in its text. */
-  readonly knownWords = new Map<string, string>();
+  readonly knownWords = new Map<string, KnownWords>();
 
   private readonly token = generateId();
   private port?: MessagePort;
