@@ -12,14 +12,14 @@ afterEach(() => vi.unstubAllGlobals());
 test("readers are led to whichever member has added a picture or a linked file, and to the author for what is on its way", async () => {
   vi.spyOn(SignInStore, "get").mockReturnValue({ user: { _id: "ada" } } as never);
   const there = [
-    addressOfUserFile("hers.png", "grace"),
+    addressOfUserFile("her heart.png", "grace"),
     addressOfUserFile("mine.png"),
     addressOfUserFile("b.pdf", "grace"),
   ];
   vi.stubGlobal("fetch", async (url: string) => new Response(null, { status: there.includes(url) ? 200 : 404 }));
   const picture = (name: string) => ({ i: "i", url: addressOfUserFile(name) });
   const key = [
-    ...["hers.png", "mine.png", "new.png"].map(picture),
+    ...["her heart.png", "mine.png", "new.png"].map(picture),
     { i: "m", text: "b", linkUrl: addressOfUserFile("b.pdf") },
   ];
   const [note] = await withSeenImages([{ _id: "line", key }], "shared");

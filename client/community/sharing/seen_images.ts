@@ -42,18 +42,20 @@ async function asSeen(value: unknown, owner: string, drawnIn: Set<unknown>): Pro
 
 /** What another member of the knowledge base has added lies with them. */
 async function whereItLies(address: string, owner: string): Promise<string> {
+  const name = owner === SignInStore.get()?.user._id ? undefined : nameOfOwnFile(address);
+  return (name && (await findUserFile(name, owner))) ?? address;
+}
+
+function nameOfOwnFile(address: string): string | undefined {
   const ownFiles = addressOfUserFile("");
-  if (owner === SignInStore.get()?.user._id || !address.startsWith(ownFiles)) return address;
-  return (await findUserFile(address.slice(ownFiles.length), owner)) ?? address;
+  return address.startsWith(ownFiles) ? decodeURIComponent(address.slice(ownFiles.length)) : undefined;
 }
 
 /** The title of one that can't be read. Its address would show all of it. */
 async function seenImageOf(image: ImageElement, owner: string): Promise<SeenImage | { title: string } | undefined> {
-  const ownFiles = addressOfUserFile("");
+  const name = nameOfOwnFile(image.url);
   // It may still wait to be uploaded.
-  const url = image.url.startsWith(ownFiles)
-    ? LOCAL_FILE_PLACEHOLDER + decodeURIComponent(image.url.slice(ownFiles.length))
-    : image.url;
+  const url = name === undefined ? image.url : LOCAL_FILE_PLACEHOLDER + name;
   try {
     return await (await pictureEditors().ink?.())?.seenImage({ ...image, url }, owner);
   } catch (error) {
