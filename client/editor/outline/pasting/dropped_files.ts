@@ -4,7 +4,6 @@ import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { fileImport } from "#client/ui/needs.ts";
-import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { notices } from "../../line/needs.ts";
 import type { HierarchyEditorTreeController as Outline } from "../controller.ts";
 
@@ -14,9 +13,8 @@ export async function addSources(outline: Outline, sources: readonly File[]): Pr
   // People may look at one line of a document alone.
   const document = (await zib?.getAncestorsAsync())?.findLast((ancestor) => ancestor.isTaggedAsDocument()) ?? zib;
   if (!document) return notices().warn(translate("Files can't be added here."));
-  const adding = fileImport().uploadFiles?.([...sources], { context: "document", target: document });
-  // A window that closes waits for this, but not for an answer to what others ask first.
-  if (sources.every(importedFileKinds.isTakenAsItIs)) await adding;
+  // Not awaited: some files ask first, and a window that closes would wait for the answer. For others it waits by itself.
+  void fileImport().uploadFiles?.([...sources], { context: "document", target: document });
 }
 
 /** They stand in lines. */
