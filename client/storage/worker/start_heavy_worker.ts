@@ -1,5 +1,6 @@
 import { setUpConsole } from "#client/diagnostics/console.ts";
 import { setUpErrorReports } from "#client/diagnostics/error_reporter.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { refreshOtherTabs } from "#client/runtime/window/refresh_other_tabs.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -9,6 +10,7 @@ import { getDatabaseErrorDatabaseName } from "../jobs/database_error.ts";
 import { localStore, workerLife } from "../jobs/needs.ts";
 import { runConsumersNextTime } from "../locks/consumer_runner.ts";
 import { madeChanges, surroundings } from "../locks/needs.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "../locks/write_guarantee.ts";
 import { consumerJobs } from "../needs.ts";
 import { startSyncInWorker } from "../sync/worker_sync.ts";
 import { makeCommandHandlers } from "./heavy_worker_runtime.ts";
@@ -23,6 +25,7 @@ import { allCollections, broadcastMergedChanges } from "./worker_writes.ts";
 
 /** How long the windows get to hear why the worker ends. */
 const FAREWELL_MS = 50;
+const LONGEST_WRITE_MS = 2000;
 
 /** Called by the heavy worker's entry in its first task: windows are connecting already. */
 export function startHeavyWorker(further: CommandHandlers = {}): void {
@@ -60,12 +63,16 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
     else
       void standForElection(
         () => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }),
-        () =>
-          void getDatabaseCache()
-            .flushToDatabaseStore("neededNoLonger")
-            .then(() => globalThis.close()),
+        () => void storeAndEnd(),
       );
   });
+}
+
+async function storeAndEnd(): Promise<void> {
+  // Else half of what belongs together could be stored.
+  await orAfter(LONGEST_WRITE_MS, waitUntilFinishedAllWriteGuarantees("neededNoLonger"));
+  await getDatabaseCache().flushToDatabaseStore("neededNoLonger");
+  globalThis.close();
 }
 
 /** The worker's own writes. After a large import the windows read everything anew instead of being told. */
