@@ -34,7 +34,8 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
   reportWhoAsksForCurrentKnowledgeBase();
   const syncCommands = backendBaseUrl ? startSyncInWorker() : {};
   const commands = makeCommandHandlers({ ...syncCommands, ...further });
-  const windows = new Gigalink<WindowCommands>(commands, new SharedWorkerLinker(HEAVY_WORKER_NAME));
+  const linker = new SharedWorkerLinker(HEAVY_WORKER_NAME);
+  const windows = new Gigalink<WindowCommands>(commands, linker);
   setLinkToWindows(windows);
 
   let isEnding = false;
@@ -63,7 +64,8 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
     else
       void standForElection(
         () => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }),
-        () => void storeAndEnd(),
+        // A window that has just come would not notice the end, and wait for ever.
+        () => linker.getResponsiveRefs().length === 0 && void storeAndEnd(),
       );
   });
 }
