@@ -436,16 +436,17 @@ test("a line is in the trash with what another device had written in it, unheard
 });
 
 test.each([
-  ["goes", false],
-  ["comes back", true],
+  ["goes", { isHeardFirst: false, isMoved: false }],
+  ["goes, and that is all there is to hear", { isHeardFirst: true, isMoved: false }],
+  ["comes back", { isHeardFirst: false, isMoved: true }],
 ])(
   "what two devices wrote in a line that one of them then removed is there also when the line %s",
-  async (_end, isMoved) => {
-    const { devices, exchangeAll } = await openDevices();
+  async (end, { isHeardFirst, isMoved }) => {
+    const { devices, exchangeAll, flush } = await openDevices();
     const { createZib } = await import("#client/model/zib/new_zib.ts");
     const { removeZibs } = await import("#client/model/removal/removal.ts");
     const [phone, laptop] = devices;
-    const ids = ["phone first", "laptop first"].map((id) => `${id} ${isMoved}`);
+    const ids = ["phone first", "laptop first"].map((id) => `${id} ${end}`);
     const lines = [];
     for (const _id of ids) lines.push(await createZib(laptop.owner, { _id, [KEY]: ["Plan"] }));
     await exchangeAll();
@@ -459,19 +460,22 @@ test.each([
     await removeZibs(lines, RemoveReason.EDITOR_REMOVE_SINGLE_LINE);
     await sleep(2);
     if (isMoved) for (const id of ids) await phone.notes.update(id, { $set: { [VALUE]: ["late"] } });
-    await phone.exchange();
-    await laptop.exchange({ onlyFetches: true });
-    await exchangeAll();
-    for (const id of ids) {
+    const [first, last] = isHeardFirst ? [laptop, phone] : [phone, laptop];
+    await first.exchange();
+    await last.exchange({ onlyFetches: true });
+    if (!isHeardFirst) await exchangeAll();
+    const textsOf = async (id: string) => {
+      await flush();
       const rows = ["quanta", "deleted_quanta"].map((table) =>
         server.query(
-          `kessaro-${laptop.owner}`,
+          `kessaro-${last.owner}`,
           `SELECT doc ->> '$.key[0]' AS text FROM ${table} WHERE '${id}' IN (_id, doc ->> 'parent')`,
         ),
       );
       const texts = (await Promise.all(rows)).flat().map(({ text }) => text);
-      expect([...new Set(texts)].sort()).toEqual(["Plan seven", "Plan six"]);
-    }
+      return [...new Set(texts)].sort();
+    };
+    for (const id of ids) await expect.poll(() => textsOf(id)).toEqual(["Plan seven", "Plan six"]);
   },
 );
 
