@@ -41,10 +41,11 @@ export function stayUntilStored(): void {
 function mayGo(): boolean {
   // A failed store takes nothing any more: the screen that tells of it keeps what is left.
   if (mayLeave || isReadyToReload || hasDatabaseError()) return true;
-  return !isBeingWritten() && !hasUnsavedTexts() && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
+  const isWriting = isBeingWritten() || hasUnstoredChanges() || hasUnsavedTexts();
+  return !isWriting && !unwrittenWork.has() && unwrittenWork.questions().length === 0;
 }
 
-const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwrittenEdits() || hasUnstoredChanges();
+const isBeingWritten = () => hasHeldKeys() || hasUnwrittenText() || hasUnwrittenEdits();
 
 async function storeAndClose(): Promise<void> {
   if (isStoring) return;
@@ -54,13 +55,14 @@ async function storeAndClose(): Promise<void> {
     return sendToHost("reportStaying");
   }
   let isStored: boolean;
-  // Somebody may type until the window is gone.
+  const lastRound = performance.now() + LONGEST_STORE_MS;
+  // Somebody may type until the window is gone. A plugin may write again and again without end.
   do isStored = (await storeUnlessRefused()) && !hasUnsavedTexts();
-  while (isStored && isBeingWritten());
+  while (isStored && (isBeingWritten() || (hasUnstoredChanges() && performance.now() < lastRound)));
   // With a failed store the window stays, and says so.
   mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
   // The browser's folder may lie on another disk.
-  if (mayLeave && !isStored) await keepEverything().catch(() => {});
+  if (mayLeave && (!isStored || hasUnstoredChanges())) await keepEverything().catch(() => {});
   isStoring = false;
   if (mayLeave) await ipcClose();
   else sendToHost("reportStaying");
