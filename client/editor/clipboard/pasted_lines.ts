@@ -32,7 +32,7 @@ export async function pieceOfPaste(paste: Paste, { isCell = false } = {}): Promi
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const row = text.replace(/^\s*\n/, "").replace(/\n\s*$/, "");
   if (codeLanguage) return { key: [row] };
-  const [line] = html ? await htmlToLineTree(html, { isPiece: true }) : [];
+  const [line] = html ? await htmlToLineTree(html, { isPiece: true, isCell }) : [];
   if (!line) return pieceOf([row], { ...pasting, hasNote: !isCell, isCell });
   const space = (character: string | undefined) => (character === " " || character === "\u00A0" ? [" "] : []);
   return { key: [...space(row[0]), ...line.key, ...space(row.at(-1))], kind: line.kind };

@@ -24,6 +24,8 @@ import { parsePage, parsePageInSlices } from "./inert_page.ts";
 export interface HtmlOptions extends MarkOptions {
   /** The text goes into a line that is there already: no sign in it makes a card or a to-do. */
   isPiece?: boolean;
+  /** As in `ReadingOptions`. */
+  isCell?: boolean;
   /** As `ImportOptions.hasTables`. */
   hasTables?: boolean;
 }
@@ -230,7 +232,7 @@ class HtmlReader {
     const todo = this.todo ?? (isFirst ? item.todo : undefined);
     const own: LineKind = { ...kind, ...(todo && { todo }), ...(isFirst && isNumbered && { isListItem: true }) };
     this.todo = undefined;
-    const options = { isFormatted: true };
+    const options = { isFormatted: true, isCell: this.options.isCell };
     this.addLine(this.options.isPiece ? { ...pieceOf(text, options), children: [] } : lineOf(text, own, options));
   }
 
@@ -292,7 +294,7 @@ function textOfCell(cell: HTMLTableCellElement): RichText {
   const words = cell.textContent.replace(/\s+/g, " ").trim();
   // Most cells of large tables are bare.
   if (!cell.querySelector(FORMATTED)) return words ? [words] : [];
-  const lines = parseHTMLString(cell.innerHTML, { isPiece: true });
+  const lines = parseHTMLString(cell.innerHTML, { isPiece: true, isCell: true });
   return lines.flatMap(({ key }, at) => (at > 0 ? [" ", ...key] : key));
 }
 
