@@ -76,6 +76,21 @@ test("a file that comes again brings only its new lines, which stand where they 
   expect(day.getAliases().map(({ alias }) => alias)).toEqual([["Wed"], ["Wednesday"]]);
 });
 
+test("what stands in a folder is below the page of that file, whatever its title, and not below another one with its name", async () => {
+  const { runImport } = await import("../writing/import_writer.ts");
+  const { makeFileDocuments } = await import("./file_documents.ts");
+  const titles = { "Lecture 2.md": "Lecture", "Lecture.md": undefined, "Lecture/a.md": undefined };
+  const files = Object.entries({ ...titles, "AC DC.md": "AC/DC", "AC DC/b.md": undefined }).map(([path, title]) => ({
+    ...{ path, title, source: `file:${path}` },
+    ...{ tags: [], aliases: [] },
+  }));
+  const made = await runImport(owner, {}, () => makeFileDocuments(owner, files));
+  const documents = await model.getZibCollection(owner).findManyAsync(made.map(({ id }) => id));
+  const idOf = (path: string) => made[files.findIndex((file) => file.path === path)]?.id;
+  const parentOf = (path: string) => documents.find(({ _id }) => _id === idOf(path))?.parent;
+  expect([parentOf("Lecture/a.md"), parentOf("AC DC/b.md")]).toEqual([idOf("Lecture.md"), idOf("AC DC.md")]);
+});
+
 test("a file becomes a document with its lines as they are", async () => {
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");

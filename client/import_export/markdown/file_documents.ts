@@ -16,6 +16,7 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { ImportWriter } from "../writing/import_writer.ts";
 import { type ArrivingLine, linesBelow, placeLines, wordsOf } from "../writing/known_lines.ts";
+import { fileOfFolder } from "./markdown_file.ts";
 
 /* In the heavy worker, within an import: notes for files, and the lines in them. */
 
@@ -23,6 +24,8 @@ export interface FileDocument {
   path: string;
   /** Where a later import finds it. */
   source: string;
+  /** Of the document around it, where that came as a file before. It may have another title than its folder. */
+  folderId?: string;
   title?: string;
   tags: string[];
   aliases: string[];
@@ -44,8 +47,12 @@ export async function makeFileDocuments(
 ): Promise<MadeDocument[]> {
   const made: MadeDocument[] = [];
   const tagsByName = new Map<string, ZibObject>();
-  for (const { path, source, title, tags, aliases } of files) {
-    const document = await makeDocumentForImportedFile(path, {}, knowledgeBaseId);
+  const ids = new Map<string, string>();
+  for (const { path, source, folderId = ids.get(fileOfFolder(path)), title, tags, aliases } of files) {
+    const above = folderId ? await getZibCollection(knowledgeBaseId).findOneAsync(folderId) : undefined;
+    const folder = above?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? undefined : above;
+    const document = await makeDocumentForImportedFile(path, {}, knowledgeBaseId, folder);
+    ids.set(path, document._id);
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,
       // The page of a day keeps its own.

@@ -25,6 +25,7 @@ import { type KeptFile, keepFile, pictureInAddress, removeFilesOfFailedImport } 
 import type { FileLine, FileLines, MadeDocument } from "./file_documents.ts";
 import {
   FolderPaths,
+  fileOfFolder,
   headingNames,
   inAddress,
   type LinkTarget,
@@ -137,7 +138,12 @@ export async function importMarkdownFiles(
             path,
             fields,
             body,
-            document: { path: withoutPageIds(path), source: sources.get(path)!, ...frontMatter },
+            document: {
+              path: withoutPageIds(path),
+              source: sources.get(path)!,
+              folderId: documentIds.get(fileOfFolder(path)),
+              ...frontMatter,
+            },
           };
         }),
       );

@@ -129,6 +129,9 @@ export class FolderPaths {
   }
 }
 
+/** What is below the page of a file stands in a folder with its name. */
+export const fileOfFolder = (path: string): string => path.replace(/\/?[^/]*$/, ".md");
+
 const compared = (path: string) => path.normalize("NFC").toLowerCase();
 const nameOf = (path: string) => path.split("/").at(-1)!;
 

@@ -12,11 +12,15 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import type { ImportOptions } from "../import_options.ts";
 import { FOOTNOTE } from "../line_writing.ts";
 
-/** The document for a file of an import, in folders like its own. A loose file named after a day is that day's page. */
+/**
+ * The document for a file of an import, in folders like its own, or in the one that is given. A loose file named after a day is that
+ * day's page.
+ */
 export async function makeDocumentForImportedFile(
   path: string,
   { NoBulletMode, NotionMode }: ImportOptions = {},
   knowledgeBaseId = currentKnowledgeBaseId(),
+  given?: ZibObject,
 ): Promise<ZibObject> {
   const names = path
     .replace(/\.[a-z\d]+$/i, "")
@@ -24,7 +28,8 @@ export async function makeDocumentForImportedFile(
     .filter((name) => name !== "" && name !== ".")
     .map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
   const title = names.pop() ?? "";
-  const folder = await folderOf(names, knowledgeBaseId);
+  await given?.setIsFolder(true);
+  const folder = given ?? (await folderOf(names, knowledgeBaseId));
   const day = folder ? undefined : await dayNamed(title);
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
