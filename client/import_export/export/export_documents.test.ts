@@ -13,6 +13,7 @@ import { SearchPortalViewType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
 import { formatZibTree } from "./export_documents.ts";
+import { planExportFilePaths } from "./file_paths.ts";
 import { HeadingPlaces } from "./heading_places.ts";
 import { markdownFormatter, type TreeFormatter, textFormatter } from "./tree_formatters.ts";
 
@@ -174,4 +175,13 @@ test("what was written by hand goes out as a picture", async () => {
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: "a/1", keepDrawing });
   expect(markdown).toBe("# doc\n\n- ![Drawing](files/doc.svg)\n- a\n");
   expect(keepDrawing).toHaveBeenCalledWith("doc.svg", "<svg/>");
+});
+
+test("what stands below one of two documents of one name has a folder of its own", () => {
+  const documents = ["Lecture", "lecture"].flatMap((title) => [
+    { id: title, title },
+    { id: `${title}/a`, title: "a", folderId: title },
+  ]);
+  const paths = planExportFilePaths(documents, "md");
+  expect([...paths.values()]).toEqual(["Lecture.md", "Lecture/a.md", "lecture 2.md", "lecture 2/a.md"]);
 });

@@ -72,9 +72,10 @@ export async function exportDocuments(
   if (!archive) return undefined;
   try {
     const found = new Map<string, FoundDocument>();
-    for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId)) await collect(root, [], found);
+    for (const root of document ? [document] : await topLevelDocuments(knowledgeBaseId))
+      await collect(root, undefined, found);
     await collectRows(knowledgeBaseId, found);
-    const documents = [...found].map(([id, { title, folders }]) => ({ id, title, folders }));
+    const documents = [...found].map(([id, { title, folderId }]) => ({ id, title, folderId }));
     const paths = planExportFilePaths(documents, formatter.fileFormat);
     const mathMarkup = formatter.typesetsFormulas ? await loadMathMarkup() : undefined;
     const places = formatter.namesHeadings ? new HeadingPlaces(knowledgeBaseId, (id) => paths.has(id)) : undefined;
@@ -132,16 +133,16 @@ function freeName(name: string, archive: ArchiveFile): string {
 interface FoundDocument {
   zib: ZibObject;
   title: string;
-  folders: string[];
+  folderId?: string;
 }
 
 /** Documents within others are files of their own, in folders. */
-async function collect(zib: ZibObject, folders: string[], found: Map<string, FoundDocument>): Promise<void> {
+async function collect(zib: ZibObject, folderId: string | undefined, found: Map<string, FoundDocument>): Promise<void> {
   if (found.has(zib._id)) return;
   const title = await RichTextStore.toStringAsync(zib.key, { knowledgeBaseId: zib.owner, excludeImages: true });
-  found.set(zib._id, { zib, title, folders });
+  found.set(zib._id, { zib, title, folderId });
   for (const child of await zib.childrenZibAsync())
-    if (isExportableDocument(child)) await collect(child, [...folders, title], found);
+    if (isExportableDocument(child)) await collect(child, zib._id, found);
 }
 
 /**
@@ -170,7 +171,7 @@ async function collectRows(knowledgeBaseId: string, found: Map<string, FoundDocu
       holdsMore(row, (columnId) => rowIds.has(row._id) && columnIds.has(columnId ?? tag._id));
     for (const row of await tag.childrenZibAsync())
       if (!row.getIsSlot() && !row.isPortal() && (row.isTaggedAsDocument() || (await saysMore(row))))
-        await collect(row, [...document!.folders, document!.title], found);
+        await collect(row, document!.zib._id, found);
   }
 }
 

@@ -4,19 +4,22 @@ import { inAddress } from "../markdown/markdown_file.ts";
 export interface ExportedDocument {
   id: string;
   title: string;
-  /** The documents around it, the outermost first, as far as they are exported. */
-  folders: readonly string[];
+  /** The document around it, if that is exported too. It comes before this one. */
+  folderId?: string;
 }
 
 /** A path for each document, in folders as in the sidebar. No two are one to a system that doesn't tell "A" from "a". */
 export function planExportFilePaths(documents: readonly ExportedDocument[], fileFormat: string): Map<string, string> {
   const taken = new Set<string>();
+  const places = new Map<string | undefined, string>();
   return new Map(
-    documents.map(({ id, title, folders }) => {
-      const path = [...folders.map(fileNameOf), fileNameOf(title)].join("/");
+    documents.map(({ id, title, folderId }) => {
+      const folder = places.get(folderId);
+      const path = (folder ? `${folder}/` : "") + fileNameOf(title);
       let free = path;
       for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${path} ${number}`;
       taken.add(free.toLowerCase());
+      places.set(id, free);
       return [id, `${free}.${fileFormat}`];
     }),
   );
