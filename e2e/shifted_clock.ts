@@ -21,13 +21,17 @@ export async function setClockAhead(page: Page, milliseconds: number): Promise<v
   const { targetInfos } = await browser.send("Target.getTargets");
   for (const { targetId } of targetInfos.filter(({ type }) => type === "shared_worker")) {
     const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: false });
-    const answered = new Promise<string>((resolve) => {
-      browser.once("Target.receivedMessageFromTarget", (event) => resolve(event.message));
+    // Events come, too.
+    const answered = new Promise<{ result?: { exceptionDetails?: object } }>((resolve) => {
+      browser.on("Target.receivedMessageFromTarget", (event) => {
+        const message = JSON.parse(event.message);
+        if (event.sessionId === sessionId && message.id === 1) resolve(message);
+      });
     });
     const params = { expression: `(${shiftClock})(${milliseconds})` };
     const message = JSON.stringify({ id: 1, method: "Runtime.evaluate", params });
     await browser.send("Target.sendMessageToTarget", { sessionId, message });
-    const answer = JSON.parse(await answered);
+    const answer = await answered;
     if (!answer.result || answer.result.exceptionDetails)
       throw new Error(`The clock stands still: ${JSON.stringify(answer)}`);
   }
