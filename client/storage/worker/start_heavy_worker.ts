@@ -34,8 +34,7 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
   reportWhoAsksForCurrentKnowledgeBase();
   const syncCommands = backendBaseUrl ? startSyncInWorker() : {};
   const commands = makeCommandHandlers({ ...syncCommands, ...further });
-  const linker = new SharedWorkerLinker(HEAVY_WORKER_NAME);
-  const windows = new Gigalink<WindowCommands>(commands, linker);
+  const windows = new Gigalink<WindowCommands>(commands, new SharedWorkerLinker(HEAVY_WORKER_NAME));
   setLinkToWindows(windows);
 
   let isEnding = false;
@@ -64,17 +63,19 @@ export function startHeavyWorker(further: CommandHandlers = {}): void {
     else
       void standForElection(
         () => restartHeavyWorker("Lost the lock of the heavy worker", { restartSource: "lock" }),
-        // A window that has just come would not notice the end, and wait for ever.
-        () => linker.getResponsiveRefs().length === 0 && void storeAndEnd(),
+        () => void endUnlessLinked(windows),
       );
   });
 }
 
-async function storeAndEnd(): Promise<void> {
+/** A window that has just come would not notice the end, and wait for ever. */
+async function endUnlessLinked(windows: Gigalink<WindowCommands>): Promise<void> {
+  const isLinked = () => windows.getResponsiveRefs().length > 0;
+  if (isLinked()) return;
   // Else half of what belongs together could be stored.
   await orAfter(LONGEST_WRITE_MS, waitUntilFinishedAllWriteGuarantees("neededNoLonger"));
   await getDatabaseCache().flushToDatabaseStore("neededNoLonger");
-  globalThis.close();
+  if (!isLinked()) globalThis.close();
 }
 
 /** The worker's own writes. After a large import the windows read everything anew instead of being told. */
