@@ -159,10 +159,17 @@ test("the first day's lines are found again, and those of the other days", async
 
 /** Answers what is due with "good" after these first grades, and goes on through everything between the cards. */
 async function practise(grades: string[] = []): Promise<void> {
-  const end = page.getByRole("heading", { name: /^Done|^Nothing is due/ });
-  const good = page.getByRole("button", { name: "Good", exact: true });
-  while (!(await end.isVisible())) {
-    await press(page, (await good.isVisible()) ? (grades.shift() ?? "3") : "Space");
+  const good = page.locator("[data-grade=GOOD]");
+  const goOn = page.getByRole("button", { name: /^Show Answer|^Next card/ });
+  for (;;) {
+    if (await good.isVisible()) await press(page, grades.shift() ?? "3");
+    else if (await goOn.isVisible()) await press(page, "Space");
+    else {
+      // What stands in place of a card. The keys would lead away from the last one.
+      const title = (await page.locator("main section > h1").allTextContents()).join();
+      if (/^Done|^Nothing is due/.test(title)) return;
+      if (title) await press(page, "Space");
+    }
     await page.waitForTimeout(100);
   }
 }
