@@ -14,3 +14,14 @@ test("work that cannot be written keeps no other from being written, and is told
   for (const each of remove) each();
   expect(unwrittenWork.has()).toBe(false);
 });
+
+test("what comes of a work is written, too", async () => {
+  const done: string[] = [];
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 5));
+  const looking = unwrittenWork.during(
+    wait().then(() => void unwrittenWork.during(wait().then(() => done.push("imported")))),
+  );
+  await unwrittenWork.write();
+  expect(done).toEqual(["imported"]);
+  await looking;
+});

@@ -26,11 +26,19 @@ export const unwrittenWork = {
 
   has: (): boolean => [...works].some((work) => work.has()),
 
-  /** All of it: one that fails does not keep the others from the disk. */
+  /**
+   * All of it, and what comes of it: dropped files are looked at first, and then imported. One that fails does not keep the others from
+   * the disk.
+   */
   async write(): Promise<void> {
-    const results = await Promise.allSettled([...works].map(async (work) => work.has() && work.write()));
-    const failure = results.find((result) => result.status === "rejected");
-    if (failure) throw failure.reason;
+    const written = new Set<UnwrittenWork>();
+    const failures: unknown[] = [];
+    for (let next = [...works]; next.length > 0; next = [...works].filter((work) => !written.has(work))) {
+      for (const work of next) written.add(work);
+      const results = await Promise.allSettled(next.map(async (work) => work.has() && work.write()));
+      failures.push(...results.flatMap((result) => (result.status === "rejected" ? [result.reason] : [])));
+    }
+    if (failures.length > 0) throw failures[0];
   },
 
   questions: (): string[] => [...works].flatMap((work) => work.question?.() ?? []),
