@@ -61,11 +61,16 @@ async function storeAndClose(): Promise<void> {
   while (isStored && (isBeingWritten() || (hasUnstoredChanges() && performance.now() < lastRound)));
   // With a failed store the window stays, and says so.
   mayLeave = isStored || (!hasDatabaseError() && (await askToLoseChanges()));
-  // The browser's folder may lie on another disk.
-  if (mayLeave && (!isStored || hasUnstoredChanges())) await keepEverything().catch(() => {});
+  // Somebody may have drawn on meanwhile. The browser's folder may lie on another disk.
+  if (mayLeave && (!isStored || hasUnstoredChanges() || unwrittenWork.has())) await keepEverything().catch(() => {});
   isStoring = false;
-  if (mayLeave) await ipcClose();
-  else sendToHost("reportStaying");
+  if (!mayLeave) return sendToHost("reportStaying");
+  try {
+    await ipcClose();
+  } catch {
+    // A page in a browser stays, and goes on.
+    mayLeave = false;
+  }
 }
 
 /** Answers false as soon as the disk takes nothing: somebody has to make room first. Also when it takes too long. */
