@@ -184,4 +184,6 @@ test("what stands below one of two documents of one name has a folder of its own
   ]);
   const paths = planExportFilePaths(documents, "md");
   expect([...paths.values()]).toEqual(["Lecture.md", "Lecture/a.md", "lecture 2.md", "lecture 2/a.md"]);
+  const accents = ["Caf\u00e9", "Cafe\u0301"].map((title) => ({ id: title, title }));
+  expect([...planExportFilePaths(accents, "md").values()]).toEqual(["Caf\u00e9.md", "Cafe\u0301 2.md"]);
 });

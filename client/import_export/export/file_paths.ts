@@ -1,5 +1,5 @@
 import { fileNameOf } from "#client/model/files/file_names.ts";
-import { inAddress } from "../markdown/markdown_file.ts";
+import { compared, inAddress } from "../markdown/markdown_file.ts";
 
 export interface ExportedDocument {
   id: string;
@@ -17,8 +17,8 @@ export function planExportFilePaths(documents: readonly ExportedDocument[], file
       const folder = places.get(folderId);
       const path = (folder ? `${folder}/` : "") + fileNameOf(title);
       let free = path;
-      for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${path} ${number}`;
-      taken.add(free.toLowerCase());
+      for (let number = 2; taken.has(compared(free)); number++) free = `${path} ${number}`;
+      taken.add(compared(free));
       places.set(id, free);
       return [id, `${free}.${fileFormat}`];
     }),

@@ -80,7 +80,12 @@ test("what stands in a folder is below the page of that file, whatever its title
   const { runImport } = await import("../writing/import_writer.ts");
   const { makeFileDocuments } = await import("./file_documents.ts");
   const titles = { "Lecture 2.md": "Lecture", "Lecture.md": undefined, "Lecture/a.md": undefined };
-  const files = Object.entries({ ...titles, "AC DC.md": "AC/DC", "AC DC/b.md": undefined }).map(([path, title]) => ({
+  const files = Object.entries({
+    ...titles,
+    "AC DC.md": "AC/DC",
+    "AC DC/b.md": undefined,
+    "AC DC/Live/c.md": undefined,
+  }).map(([path, title]) => ({
     ...{ path, title, source: `file:${path}` },
     ...{ tags: [], aliases: [] },
   }));
@@ -89,6 +94,9 @@ test("what stands in a folder is below the page of that file, whatever its title
   const idOf = (path: string) => made[files.findIndex((file) => file.path === path)]?.id;
   const parentOf = (path: string) => documents.find(({ _id }) => _id === idOf(path))?.parent;
   expect([parentOf("Lecture/a.md"), parentOf("AC DC/b.md")]).toEqual([idOf("Lecture.md"), idOf("AC DC.md")]);
+  // A folder without a page of its own.
+  const live = await model.getZibCollection(owner).findOneAsync(parentOf("AC DC/Live/c.md")!);
+  expect([live?.getKeyAsString(), live?.parent]).toEqual(["Live", idOf("AC DC.md")]);
 });
 
 test("a file becomes a document with its lines as they are", async () => {

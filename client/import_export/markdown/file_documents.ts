@@ -16,7 +16,7 @@ import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { ImportWriter } from "../writing/import_writer.ts";
 import { type ArrivingLine, linesBelow, placeLines, wordsOf } from "../writing/known_lines.ts";
-import { fileOfFolder } from "./markdown_file.ts";
+import { filesOfFolders } from "./markdown_file.ts";
 
 /* In the heavy worker, within an import: notes for files, and the lines in them. */
 
@@ -24,8 +24,8 @@ export interface FileDocument {
   path: string;
   /** Where a later import finds it. */
   source: string;
-  /** Of the document around it, where that came as a file before. It may have another title than its folder. */
-  folderId?: string;
+  /** Of the documents around it, the nearest first, where they came as files before. They may have other titles than their folders. */
+  folderIds?: readonly (string | undefined)[];
   title?: string;
   tags: string[];
   aliases: string[];
@@ -48,10 +48,18 @@ export async function makeFileDocuments(
   const made: MadeDocument[] = [];
   const tagsByName = new Map<string, ZibObject>();
   const ids = new Map<string, string>();
-  for (const { path, source, folderId = ids.get(fileOfFolder(path)), title, tags, aliases } of files) {
-    const above = folderId ? await getZibCollection(knowledgeBaseId).findOneAsync(folderId) : undefined;
+  for (const { path, source, folderIds = [], title, tags, aliases } of files) {
+    const idsAbove = filesOfFolders(path).map((file, i) => folderIds[i] ?? ids.get(file));
+    const nearest = idsAbove.findIndex((id) => id !== undefined);
+    const above = nearest >= 0 ? await getZibCollection(knowledgeBaseId).findOneAsync(idsAbove[nearest]!) : undefined;
     const folder = above?.hasPowerup(BuiltInPowerupCode.DailyDocument) ? undefined : above;
-    const document = await makeDocumentForImportedFile(path, {}, knowledgeBaseId, folder);
+    const pathInFolder = folder
+      ? path
+          .split("/")
+          .slice(-nearest - 1)
+          .join("/")
+      : path;
+    const document = await makeDocumentForImportedFile(pathInFolder, {}, knowledgeBaseId, folder);
     ids.set(path, document._id);
     await document.update({
       [ZibFieldKeys.SRC_ZIB_ID]: source,

@@ -25,7 +25,7 @@ import { type KeptFile, keepFile, pictureInAddress, removeFilesOfFailedImport } 
 import type { FileLine, FileLines, MadeDocument } from "./file_documents.ts";
 import {
   FolderPaths,
-  fileOfFolder,
+  filesOfFolders,
   headingNames,
   inAddress,
   type LinkTarget,
@@ -84,7 +84,9 @@ export async function importMarkdownFiles(
   const paths = new FolderPaths(visible);
   const known = new Map(await notesBySource(knowledgeBaseId, SOURCE));
   // Browsers give the files of a folder in no order.
-  const texts = visible.filter(isText).sort(new Intl.Collator(undefined, { numeric: true }).compare);
+  // A page comes before its folder also in languages that pass over the signs between.
+  const order = new Intl.Collator(undefined, { numeric: true, ignorePunctuation: false });
+  const texts = visible.filter(isText).sort(order.compare);
   const sources = new Map<string, string>();
   for (const path of texts) sources.set(path, await sourceOf(path, filesByPath.get(path)!));
   const documentIds = new Map(
@@ -141,7 +143,7 @@ export async function importMarkdownFiles(
             document: {
               path: withoutPageIds(path),
               source: sources.get(path)!,
-              folderId: documentIds.get(fileOfFolder(path)),
+              folderIds: filesOfFolders(path).map((file) => documentIds.get(file)),
               ...frontMatter,
             },
           };

@@ -129,10 +129,14 @@ export class FolderPaths {
   }
 }
 
-/** What is below the page of a file stands in a folder with its name. */
-export const fileOfFolder = (path: string): string => path.replace(/\/?[^/]*$/, ".md");
+/** What is below the page of a file stands in a folder with its name. The nearest comes first. */
+export function filesOfFolders(path: string): string[] {
+  const folders = path.split("/").slice(0, -1);
+  return folders.map((_, i) => `${folders.slice(0, folders.length - i).join("/")}.md`);
+}
 
-const compared = (path: string) => path.normalize("NFC").toLowerCase();
+/** The same for two paths that some system takes for one. */
+export const compared = (path: string): string => path.normalize("NFC").toLowerCase();
 const nameOf = (path: string) => path.split("/").at(-1)!;
 
 function resolved(target: string, from: string): string {

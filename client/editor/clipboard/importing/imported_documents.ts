@@ -13,7 +13,7 @@ import type { ImportOptions } from "../import_options.ts";
 import { FOOTNOTE } from "../line_writing.ts";
 
 /**
- * The document for a file of an import, in folders like its own, or in the one that is given. A loose file named after a day is that
+ * The document for a file of an import, in folders like its own, below the one that is given. A loose file named after a day is that
  * day's page.
  */
 export async function makeDocumentForImportedFile(
@@ -29,7 +29,7 @@ export async function makeDocumentForImportedFile(
     .map((name) => (NotionMode ? name.replace(/ [\da-f]{32}$/, "") : name));
   const title = names.pop() ?? "";
   await given?.setIsFolder(true);
-  const folder = given ?? (await folderOf(names, knowledgeBaseId));
+  const folder = await folderOf(names, knowledgeBaseId, given);
   const day = folder ? undefined : await dayNamed(title);
   const daily = day && (await getOrCreateDailyDocument(day, knowledgeBaseId));
   const fields = { key: [title] };
@@ -42,8 +42,12 @@ export async function makeDocumentForImportedFile(
   return document;
 }
 
-async function folderOf(names: readonly string[], knowledgeBaseId: string): Promise<ZibObject | undefined> {
-  let folder: ZibObject | undefined;
+async function folderOf(
+  names: readonly string[],
+  knowledgeBaseId: string,
+  given?: ZibObject,
+): Promise<ZibObject | undefined> {
+  let folder = given;
   for (const name of names) {
     folder = await asyncGetOrCreateZibWithKey([name], folder?._id, knowledgeBaseId);
     const orderKey = ZibFieldKeys.PARENT_FRACTIONAL_INDEX;
