@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "./test_model.ts";
@@ -143,6 +144,49 @@ test("undo and redo leave what another window has written meanwhile", async () =
   await undoHistory.redo();
   await undoHistory.redo();
   expect(state()).toEqual([["changed there"], { t: { t: true } }, [below]]);
+});
+
+test("what is written apart is no step between one's own edits, and is taken back by itself", async () => {
+  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
+  const letter = await createZib("userA", { key: ["letter"] });
+  const type = (text: string) => writeGuarantee("typing", { isUserEdit: true }, () => letter.update({ key: [text] }));
+  await type("first words");
+  await type("last words");
+  await undoHistory.undo();
+  const late = undoHistory.apart("late", async () => {
+    const minutes = await createZib("userA", { key: ["Minutes"] });
+    const lines = ["a", "b"].map((key) => () => createZib("userA", { key: [key], parent: minutes._id }));
+    for (const write of lines) {
+      await sleep(50);
+      await write();
+    }
+    return minutes;
+  });
+  const { result: minutes, takeBack } = await late;
+  await undoHistory.redo();
+  expect([letter.key, minutes.numChildren()]).toEqual([["last words"], 2]);
+
+  // Somebody who types on meanwhile has steps of their own.
+  const meanwhile = undoHistory.apart("late", async () => {
+    await sleep(50);
+    return createZib("userA", { key: ["Agenda"] });
+  });
+  await sleep(10);
+  await type("other words");
+  const { result: agenda, takeBack: takeBackAgenda } = await meanwhile;
+  await undoHistory.undo();
+  const isThere = ({ _id }: { _id: string }) => !!getZibCollection("userA").findOne(_id);
+  expect([letter.key, isThere(agenda)]).toEqual([["last words"], true]);
+
+  await getZibCollection("userA").insert({ key: ["by hand"], parent: minutes._id });
+  await takeBackAgenda!();
+  await takeBack!();
+  expect([isThere(agenda), isThere(minutes), minutes.childrenZibLazy().map(({ key }) => key)]).toEqual([
+    false,
+    true,
+    [["by hand"]],
+  ]);
+  expect((await undoHistory.apart("nothing", () => {})).takeBack).toBeUndefined();
 });
 
 test("undo leaves a drawing on which strokes were drawn since, with what was made for it", async () => {

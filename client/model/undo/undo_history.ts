@@ -9,8 +9,10 @@ import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { valueAtPath } from "#client/storage/documents/nested_fields.ts";
+import { beginWritingApart, isWrittenApart } from "#client/storage/locks/undo_pause.ts";
 import {
   registerOnNextWriteGuaranteeEndsCallback,
+  type WriteBody,
   waitUntilFinishedAllWriteGuarantees,
   writeGuarantee,
 } from "#client/storage/locks/write_guarantee.ts";
@@ -49,6 +51,12 @@ export interface StepFollower {
   redone(): void;
 }
 
+export interface WrittenApart<T> {
+  result: T;
+  /** Takes all of it back, but for what somebody has gone on with. Nothing where nothing was written. */
+  takeBack?(): Promise<void>;
+}
+
 const { KEY, VALUE } = ZibFieldKeys;
 const MAX_STEPS = 1000;
 const AT_ONCE = 50;
@@ -64,6 +72,9 @@ class UndoHistory {
   private readonly undoSteps: Step[] = [];
   private readonly redoSteps: Step[] = [];
   private openStep?: Step;
+  /** What is written apart now. It is in neither list. */
+  private lateStep?: Step;
+  private readonly writingApart = new SimpleFlag("undoHistory.apart");
   private cardRecorders = 0;
   /** A held key asks for many steps at once. They go in their order, or the way back would have another one. */
   private readonly travelling = new SimpleFlag("undoHistory");
@@ -101,6 +112,36 @@ class UndoHistory {
     }
   }
 
+  /**
+   * For what is written later or unasked, such as the notes of an assistant: the next undo is for what the user has done
+   * since, and redo stays. It takes turns with edits of the user. So never call it within a write, and write typed texts
+   * before, if the body needs them.
+   */
+  apart<T>(name: string, body: WriteBody<T>): Promise<WrittenApart<T>> {
+    return this.writingApart.withLock(async () => {
+      const end = await beginWritingApart();
+      const step: Step = { begunAt: currentTimeMs(), writes: [], focusBefore: undefined, followers: [] };
+      this.lateStep = step;
+      try {
+        const result = await writeGuarantee(name, body);
+        return { result, takeBack: step.writes.length > 0 ? () => this.takeBackApart(step) : undefined };
+      } finally {
+        this.lateStep = undefined;
+        end();
+      }
+    });
+  }
+
+  private takeBackApart(step: Step): Promise<void> {
+    return this.travelling.withLock(async () => {
+      await waitUntilFinishedAllWriteGuarantees("takeBackApart");
+      await this.takeStep([step], async () => {
+        await unwrite(step);
+        for (const { undone } of step.followers.toReversed()) undone();
+      });
+    });
+  }
+
   /** For those who look for faults. `active`: the one that is being written. */
   describe(): { active?: DescribedStep; undo: readonly DescribedStep[]; redo: readonly DescribedStep[] } {
     return { active: this.openStep, undo: this.undoSteps, redo: this.redoSteps };
@@ -113,8 +154,9 @@ class UndoHistory {
 
   /** For the step that is being written. Answers whether there is one. */
   followStep(follower: StepFollower): boolean {
-    this.openStep?.followers.push(follower);
-    return !!this.openStep;
+    const step = isWrittenApart() ? this.lateStep : this.openStep;
+    step?.followers.push(follower);
+    return !!step;
   }
 
   /**
@@ -122,6 +164,7 @@ class UndoHistory {
    * since: to the user both are one action.
    */
   continueMakingOf(id: string): void {
+    if (isWrittenApart()) return;
     const last = this.undoSteps.at(-1);
     const hasMadeIt = last?.writes.some((write) => write.id === id && !write.before);
     if (last && hasMadeIt && !this.openStep) this.goOnWith(last);
@@ -156,15 +199,7 @@ class UndoHistory {
     // A step that is still being written would be taken back by half.
     await waitUntilFinishedAllWriteGuarantees("undo");
     await this.takeStep(this.undoSteps, async (step) => {
-      if (step.writes.some(({ isUnread }) => isUnread)) {
-        const { readRemoved } = await import("./removed_unread.ts");
-        step.writes = await readRemoved(step.writes);
-      }
-      step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
-      await apply(
-        "undo",
-        step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
-      );
+      await unwrite(step);
       this.redoSteps.push(step);
       this.tell();
       if (!staysHere) undoFocus().restore(step.focusBefore, atKey);
@@ -214,6 +249,7 @@ class UndoHistory {
   private record(write: RecordedWrite): void {
     const { collectionName } = write.collection;
     if (collectionName !== "quanta" && !(collectionName === "cards" && this.cardRecorders > 0)) return;
+    if (this.lateStep && isWrittenApart()) return void this.lateStep.writes.push(write);
     const step = this.openStep ?? this.beginStep();
     step.writes.push(write);
     this.redoSteps.length = 0;
@@ -240,6 +276,19 @@ class UndoHistory {
     this.canUndo.set(this.undoSteps.length > 0);
     this.canRedo.set(this.redoSteps.length > 0);
   }
+}
+
+/** Brings the notes back to where they were before the step. */
+async function unwrite(step: Step): Promise<void> {
+  if (step.writes.some(({ isUnread }) => isUnread)) {
+    const { readRemoved } = await import("./removed_unread.ts");
+    step.writes = await readRemoved(step.writes);
+  }
+  step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
+  await apply(
+    "undo",
+    step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
+  );
 }
 
 /** Most changes are marks and times, thousands of them in one step perhaps, and `structuredClone` is slow to begin. */

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { closeModels } from "#client/model/test_model.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { openSearch } from "#client/search/test_search.ts";
@@ -49,6 +49,21 @@ test("an assistant finds, reads and writes notes, but writes only where the user
   expect(await search("cel")).toContain(id);
   const told = [use("read_note", { id }), use("read_note", { id: line }), search("many"), search("cel")];
   expect((await Promise.all(told)).join()).not.toMatch(/Ribosome|many/);
+
+  // What the assistant writes belongs to its own notice, which takes back all of it.
+  const { shownToasts } = await import("#client/ui/popups/toast.ts");
+  const { undoHistory } = await import("#client/model/undo/undo_history.ts");
+  const { lastStep } = undoHistory;
+  shownToasts.set([]);
+  const [, minutes] = /<ZibId>(.+?)</.exec(await use("create_document", { title: "Minutes", text: "- Tom was late" }))!;
+  await use("add_notes", { id, text: "- Walls" });
+  expect(undoHistory.lastStep).toBe(lastStep);
+  const [notice] = shownToasts.getNonReactive();
+  const find = (zibId: string) => getZibCollection(knowledgeBaseId).findOne(zibId);
+  const state = () => [!!find(minutes!), find(id)!.numChildren()];
+  expect(state()).toEqual([true, 2]);
+  notice!.action!.run();
+  await vi.waitFor(() => expect(state()).toEqual([false, 1]));
 
   const { tools } = (await ask("tools/list", {}, false)).result;
   expect(tools.map((tool: { name: string }) => tool.name)).toEqual(["search_notes", "list_documents", "read_note"]);

@@ -1,6 +1,7 @@
 import { messageOf } from "#client/window/errors/error_kinds.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { type NoteTool, noteTools } from "./note_tools.ts";
+import { writeForAssistant } from "./written_notice.ts";
 
 /** The Model Context Protocol, as far as a server needs it that offers tools and remembers nothing of its clients. */
 
@@ -94,7 +95,7 @@ function describe({ name, description, parameters, writes }: NoteTool) {
 }
 
 /** What goes wrong in a tool is told to the assistant, which may do better then. */
-async function callTool({ parameters, run: work }: NoteTool, given: Record<string, unknown>): Promise<object> {
+async function callTool({ parameters, run: work, writes }: NoteTool, given: Record<string, unknown>): Promise<object> {
   const textResult = (text: string, isError = false) => ({ content: [{ type: "text", text }], isError });
   for (const [key, { isOptional }] of Object.entries(parameters)) {
     const isMissing = given[key] === undefined && !isOptional;
@@ -103,7 +104,9 @@ async function callTool({ parameters, run: work }: NoteTool, given: Record<strin
     }
   }
   try {
-    return textResult(await work(given as Record<string, string>));
+    const run = async () => work(given as Record<string, string>);
+    const answer = await (writes ? writeForAssistant(run) : run());
+    return textResult(typeof answer === "string" ? answer : answer.text);
   } catch (error) {
     return textResult(messageOf(error), true);
   }

@@ -1,5 +1,4 @@
 import { linesOfModel, readSentLine, writeSentLine } from "#client/ai/ask/sent_lines.ts";
-import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
@@ -23,7 +22,13 @@ export interface NoteTool {
   /** Offered only where the user lets assistants write. */
   writes?: "adds" | "changes";
   /** Answers what the assistant reads. A failure's message goes there too. */
-  run(given: Record<string, string>): Promise<string>;
+  run(given: Record<string, string>): Promise<string | WrittenByTool>;
+}
+
+/** What the assistant reads, and the note in or below which it has written. */
+export interface WrittenByTool {
+  text: string;
+  note: ZibObject;
 }
 
 const FOUND_AT_ONCE = 30;
@@ -85,7 +90,8 @@ export const noteTools: readonly NoteTool[] = [
       const target = given.id ? await findNote(given.id) : await getTodaysDocument();
       if (!target) throw new Error("Today's page could not be made.");
       const added = await createZibsFromLineTree("assistant.addNotes", await linesOfModel(given.text), target);
-      return `Added below "${sharedName(target)}": ${added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ")}`;
+      const ids = added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ");
+      return { text: `Added below "${sharedName(target)}": ${ids}`, note: target };
     },
   },
   {
@@ -100,7 +106,7 @@ export const noteTools: readonly NoteTool[] = [
       if (given.text) {
         await createZibsFromLineTree("assistant.addNotes", await linesOfModel(given.text), document);
       }
-      return `Created "${given.title}" ${idTag(document._id)}`;
+      return { text: `Created "${given.title}" ${idTag(document._id)}`, note: document };
     },
   },
   {
@@ -111,11 +117,10 @@ export const noteTools: readonly NoteTool[] = [
     async run(given) {
       const zib = await findNote(given.id);
       if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-      await flushAllTextCaches();
       const line = await readSentLine(zib, given.text);
       if (!line) throw new Error("The text must be one line.");
       await writeSentLine("assistant.changeLine", zib, line);
-      return `Changed ${idTag(zib._id)}`;
+      return { text: `Changed ${idTag(zib._id)}`, note: zib };
     },
   },
 ];

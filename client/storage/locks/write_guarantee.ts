@@ -6,7 +6,7 @@ import { runJob, type SetDebugState } from "../jobs/run_job.ts";
 import { graphIndexes, madeChanges } from "./needs.ts";
 import { tabWriteSharedLock } from "./storage_locks.ts";
 import { isWorker } from "./storage_mode.ts";
-import { insistOnUndoRecording, pauseUndoRecording, waitForUndoRecording } from "./undo_pause.ts";
+import { beginUserEdit, pauseUndoRecording } from "./undo_pause.ts";
 import { waitUntilDoneRunningWindowReceivers } from "./window_receivers.ts";
 
 export interface WriteGuaranteeOptions {
@@ -57,7 +57,7 @@ export async function writeGuarantee<T>(
       ? [{} as WriteGuaranteeOptions, optionsOrBody]
       : [optionsOrBody, bodyAfterOptions!];
   if (!options.skipTinyGraphLoad) await graphIndexes().waitUntilAllTinyGraphLoaded();
-  if (options.isUserEdit) await waitForUndoRecording();
+  let endOfUndoOption = options.isUserEdit ? await beginUserEdit() : undefined;
   if (!options.skipWindowSyncBlock) await waitUntilDoneRunningWindowReceivers();
 
   recentWrites.push(name);
@@ -66,11 +66,9 @@ export async function writeGuarantee<T>(
   if (ongoing++ === 0) openSince = performance.now();
   if (blocksMemoryRelease) ongoingWithoutMemoryRelease++;
   allFinishedFlag.set(false);
-  let endOfUndoOption: (() => void) | undefined;
   try {
     if (!isWorker) await holdWriteLock();
-    if (options.pauseUndoRedo) endOfUndoOption = pauseUndoRecording();
-    else if (options.isUserEdit) endOfUndoOption = insistOnUndoRecording();
+    if (options.pauseUndoRedo) endOfUndoOption ??= pauseUndoRecording();
     return await runJob(JobCategory.WRITING, name, { errorHandling: "propagate" }, body);
   } finally {
     endOfUndoOption?.();

@@ -1,4 +1,5 @@
 import { type RecordedAnswer, updateCardRepetitionStatus } from "#client/cards/card/answers.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type CardType, FORWARD_CARD_TYPE, type RepetitionInteraction } from "#client/records/card_fields.ts";
 import type { LessonSlide, OcclusionFigure } from "#client/records/lessons/lesson.ts";
@@ -6,7 +7,6 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { failures } from "#client/runtime/needs.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { LessonSource } from "../run/lesson_source.ts";
 import type { LessonFieldResult } from "../slides/answer_field.tsx";
 import { findSavedClusterQuestionZib } from "./saved_cards.ts";
@@ -60,7 +60,7 @@ export class LessonReviewAnswers {
   /** Answers whether it is done with. */
   private async write({ zib, cardType }: ReviewedCard, { skipped, studentAnswer, isRight }: LessonFieldResult) {
     if (skipped) {
-      await writeGuarantee("disableSkippedReviewCard", () => turnOff(zib, cardType));
+      await undoHistory.apart("disableSkippedReviewCard", () => turnOff(zib, cardType));
       return true;
     }
     if (isRight === undefined || !studentAnswer.trim()) return true;
