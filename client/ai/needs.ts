@@ -71,7 +71,7 @@ export const tutorQuestions = service<{
 }>("tutorQuestions", { isOffered: () => false, async ask() {} });
 
 /** What cards were made of. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/card_places.ts
 export const cardSources = service<{
   /** Opens it at the sentence that the card comes from. */
   show(card: ZibObject): Promise<void>;

@@ -35,7 +35,7 @@ interface TranscriptHighlightsProps {
 }
 
 /** Lets one mark passages of what was said, and look for words in it. Nobody can without it. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const transcriptHighlights = service<{
   View?: ComponentType<TranscriptHighlightsProps>;
   /** False when there are no words. */
@@ -43,7 +43,7 @@ export const transcriptHighlights = service<{
 }>("transcriptHighlights", {});
 
 /** The words of a PDF, each page below "PAGE 1:" and so on. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const pdfWords = service<{ read?(pdf: ZibObject): Promise<string> }>("pdfWords", {});
 
 /** The pages of a PDF that is not on screen. */
@@ -55,7 +55,7 @@ export interface SlidePages {
 }
 
 /** Shows pages of the slides of a lecture. Without it they have only their name. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const slidePages = service<{
   open?(slides: ZibObject): Promise<SlidePages>;
   /** Beside the recording. */

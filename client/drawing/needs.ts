@@ -47,14 +47,14 @@ export const pdfPages = service<{
 }>("pdfPages", { open: () => undefined });
 
 /** How the cards of covers are asked. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/card_places.ts
 export const coverPractice = service<{
   /** Whether the user types the answers to the note's cards. */
   isTyped(zib: ZibObject): Promise<boolean>;
 }>("coverPractice", { isTyped: async () => false });
 
 /** Makes flashcards of a text, in a screen of its own. Without it nothing of the kind is offered. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/card_places.ts
 export const cardGeneration = service<{
   open?(request: { text: string; parent: ZibObject; isQuiz: boolean }): void;
 }>("cardGeneration", {});

@@ -42,14 +42,14 @@ export const readerPanes = service<{
 });
 
 /** Plays the recording that belongs to a PDF, over its pages. Nothing where nobody plays any. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const linkedRecordings = service<{ Player?: ComponentType<{ audioRecordingZibId: string }> }>(
   "linkedRecordings",
   {},
 );
 
 /** Records what is said while a document is written. Nothing where nobody can. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/recorder_place.ts
 export const documentRecorder = service<{ record?(document: ZibObject): Promise<unknown> }>("documentRecorder", {});
 
 /** Asks for a tag. Only where the lines of a document have no place for its tags. */
@@ -57,7 +57,7 @@ export const documentRecorder = service<{ record?(document: ZibObject): Promise<
 export const documentTags = service<{ choose?(document: ZibObject): void }>("documentTags", {});
 
 /** Has a model write flashcards. Nobody does without a server. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/card_places.ts
 export const flashcardWriting = service<{
   /** Whether it may be offered for texts of this source. Reactive. */
   isOffered(source: ZibObject): boolean;

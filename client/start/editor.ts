@@ -6,6 +6,7 @@ import { leftDocuments } from "#client/finder/needs.ts";
 import { leftDocumentIds } from "#client/window/documents/left_places.ts";
 import { provide } from "#libs/shared/service.ts";
 import { provideAgentPlace } from "./feature_places/agent_place.ts";
+import { provideCardPlaces } from "./feature_places/card_places.ts";
 import { provideCourseTools } from "./feature_places/course_tools.ts";
 import { provideDeveloperTools } from "./feature_places/developer_tools.ts";
 import { provideExamScreens } from "./feature_places/exam_screens.ts";
@@ -25,6 +26,7 @@ export function provideEditor(): void {
   provideFeatures();
   provideExamScreens();
   provideReaderPanes();
+  provideCardPlaces();
   provideCourseTools();
   provideDeveloperTools();
   providePluginPlaces();

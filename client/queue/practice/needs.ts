@@ -51,7 +51,7 @@ export const tutorChat = service<{
 }>("tutorChat", {});
 
 /** What cards were made of. */
-// Filled in client/start/feature_places/reader_panes.ts
+// Filled in client/start/feature_places/card_places.ts
 export const cardOrigins = service<{
   /** Opens it at the sentence that the card comes from. */
   show(card: ZibObject): Promise<void>;

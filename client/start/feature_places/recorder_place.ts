@@ -1,6 +1,7 @@
-import { recorderPlace } from "#client/audio/needs.ts";
+import { pdfWords, recorderPlace, slidePages, transcriptHighlights } from "#client/audio/needs.ts";
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
 import { provideRecorderOnPhone } from "#client/pages/phone/recorder_on_phone.ts";
+import { documentRecorder, linkedRecordings } from "#client/reader/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { lazyComponent } from "#client/ui/controls/lazy_component.ts";
 import { folderQuestions, inlineRecorder } from "#client/ui/needs.ts";
@@ -11,6 +12,7 @@ import {
   RightSidebarTabId,
   registerRightSidebarTab,
 } from "#client/ui/registries/right_sidebar_tabs.ts";
+import { panes } from "#client/window/tabs/window_tabs.ts";
 import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { courseOnScreen } from "./course_tools.ts";
@@ -23,6 +25,7 @@ const loadTab = () => import("#client/audio/recorder_screens/record_tab.tsx");
 /** The recorder stands beside the notes and never over them. */
 export function provideRecorderPlace(): void {
   provideFolderQuestion();
+  provideRecordingsBesideSources();
   provide(inlineRecorder, { View: lazyComponent(async () => (await loadTab()).InlineRecordTab) });
   if (Env.mobile.mode.isPhone) provideRecorderOnPhone();
   else provideRecorderInSidebar();
@@ -48,6 +51,36 @@ function provideRecorderInSidebar(): void {
       if (openedRightSidebarTab()?.id === Recorder) closeRightSidebar();
       forget();
     },
+  });
+}
+
+/** What readers show of recordings, and what recordings need of the files beside them. */
+function provideRecordingsBesideSources(): void {
+  provide(linkedRecordings, {
+    Player: lazyComponent(
+      async () => (await import("#client/audio/viewer/linked_recording_bar.tsx")).LinkedRecordingBar,
+      null,
+    ),
+  });
+  provide(pdfWords, {
+    read: async (pdf) => (await import("#client/reader/text/pdf_words.ts")).wordsOfPdf(pdf),
+  });
+  provide(slidePages, {
+    open: async (slides) => (await import("#client/reader/raster/pages_of_pdf.ts")).openPagesOfPdf(slides),
+    async show(slides, page) {
+      const { _id: sourceZibId, owner: knowledgeBaseId } = slides;
+      if (!panes.findShowing(sourceZibId)) await slides.zoomIntoZib({ openInNewPane: true });
+      const { openSourceAtPage } = await import("#client/reader/sources/open_source.ts");
+      await openSourceAtPage({ knowledgeBaseId, sourceZibId, page });
+    },
+  });
+  provide(transcriptHighlights, {
+    View: lazyComponent(async () => (await import("#client/reader/web/text_highlights.tsx")).TextHighlights, null),
+    find: async (recording) => (await import("#client/reader/view/find_bar.tsx")).openFindBar(recording),
+  });
+  provide(documentRecorder, {
+    record: async (document) =>
+      (await import("#client/audio/recording/start_recording.ts")).startRecordingForDocument(document),
   });
 }
 
