@@ -12,6 +12,7 @@ import { mount } from "#client/window/screen/mount.tsx";
 import { provide } from "#libs/shared/service.ts";
 import { isInitialSyncDoneForDisplay, migrationProgress } from "./loading_notes.ts";
 import { RequiredPages } from "./required_pages.ts";
+import { followEndOfSession, isSignInDue } from "./sign_in_due.ts";
 
 const screens = () => import("./waiting_screens.tsx");
 const MigrationPage = lazyComponent<object>(async () => (await screens()).MigrationPage, null);
@@ -36,8 +37,7 @@ const pages = new RequiredPages(router, [
   },
   {
     // Who has logged out since then goes on alone.
-    isRequired: () =>
-      (TabSyncedSession.needToReAuthenticate.get() && !isSignedOut()) || TabSyncedSession.loggingOut.get(),
+    isRequired: () => (isSignInDue.get() && !isSignedOut()) || TabSyncedSession.loggingOut.get(),
     route: "SignIn",
   },
   { isRequired: () => FastSession.redirectToPrivacyConsentPage.get(), route: "PrivacyHub" },
@@ -51,6 +51,7 @@ export const checkRedirects = (): boolean => pages.check();
 /** Called once, when the routes are registered and before the router starts. */
 export function installRequiredPageRedirects(): void {
   provide(requiredPages, pages);
+  followEndOfSession();
   pages.watch();
 }
 
