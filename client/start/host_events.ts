@@ -45,8 +45,8 @@ export function listenToMainProcess(): void {
 
 /** All windows load anew afterwards. */
 async function repairNotes(): Promise<void> {
-  const { mayEndWork } = await import("#client/window/leaving/leaving.ts");
-  if (!(await mayEndWork(translate("Repair")))) return;
+  const { mayEndWorkEverywhere } = await import("#client/window/leaving/leaving.ts");
+  if (!(await mayEndWorkEverywhere(translate("Repair")))) return;
   const { repairLocalDatabase } = await import("#client/window/trouble/repair.ts");
   await runWithLoadingSpinnerPopup(translate("Repairing your notes"), repairLocalDatabase);
 }

@@ -39,6 +39,10 @@ const NOTES_IN_A_BATCH = 500;
 /** A note, its deck and often a further field. */
 const DOCUMENTS_OF_A_NOTE = 2;
 
+/** Whether so many cards of it bring so much that all windows load anew afterwards. */
+export const isLargePackage = ({ noteCount }: Pick<AnkiPackage["summary"], "noteCount">, cardCount: number): boolean =>
+  Math.min(noteCount, cardCount) * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
+
 /** Brings the chosen notes into the knowledge base, all or none. Those that an earlier import has brought stay as they are. */
 export async function importAnkiPackage(
   opened: AnkiPackage,
@@ -53,7 +57,7 @@ export async function importAnkiPackage(
   const readingsByType = new Map(summary.noteTypes.map((type) => [type.id, readingsIn(type)]));
   const signsByType = new Map(summary.noteTypes.map((type) => [type.id, formulaSignsIn(type)]));
   const { cards: cardCount } = countChosen(summary.groups, choice.deckIds, choice.tags);
-  const isLarge = Math.min(summary.noteCount, cardCount) * DOCUMENTS_OF_A_NOTE > LARGE_IMPORT;
+  const isLarge = isLargePackage(summary, cardCount);
   let addedNotes = 0;
   let knownNotes = 0;
   let cardsRead = 0;

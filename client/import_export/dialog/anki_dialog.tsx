@@ -7,10 +7,11 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { closePopup } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type AnkiPackage, openAnkiPackage } from "../anki/anki_package.ts";
-import { type AnkiChoice, type AnkiImportResult, importAnkiPackage } from "../anki/import_package.ts";
+import { type AnkiChoice, type AnkiImportResult, importAnkiPackage, isLargePackage } from "../anki/import_package.ts";
 import { AnkiImportError } from "../anki/records.ts";
 import { importRunsHere } from "../writing/importing_state.ts";
 import { AnkiSelector } from "./anki_selector.tsx";
+import { mayEndRecording } from "./end_recording.ts";
 import {
   type ImportOutcome,
   type ImportRun,
@@ -48,6 +49,7 @@ export async function importAnkiFile(file: File, run: ImportRun): Promise<void> 
 
 function showSelector(opened: AnkiPackage, title: string, run: ImportRun): void {
   const start = async (choice: AnkiChoice, cards: number, practised: number, signal: AbortSignal) => {
+    if (isLargePackage(opened.summary, cards) && !(await mayEndRecording())) return;
     // From now on the package has to stay open, also while it is asked and before the first notes are written.
     importRunsHere.set(true);
     try {

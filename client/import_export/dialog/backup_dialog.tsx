@@ -17,6 +17,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import type { BackupImportResult } from "../backup/import_backup.ts";
 import { holdsNotes } from "../backup/listed_notes.ts";
 import { problemOfBackup, restoreBackup } from "../backup/restore_backup.ts";
+import { mayEndRecording } from "./end_recording.ts";
 import { type ImportRun, showImportFailedPopup, showImportOutcome, showImportPopup } from "./import_popup.tsx";
 import { ImportProgress } from "./import_progress.tsx";
 
@@ -103,6 +104,7 @@ function BackupChoice({ isEmpty, onImport }: BackupChoiceProps): ReactElement {
   const [running, setRunning] = useState<AbortController>();
   const start = async () => {
     if (way === "replace" && !isEmpty && !(await mayReplace())) return void closePopup(true, true);
+    if (!(await mayEndRecording())) return;
     const controller = new AbortController();
     setRunning(controller);
     await onImport(way, controller.signal).finally(() => setRunning(undefined));

@@ -20,7 +20,7 @@ import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_ov
 import { takeDraftsAlong } from "#client/ui/hooks/use_kept_draft.ts";
 import { settingsPage } from "#client/ui/needs.ts";
 import { makeKnowledgeBase } from "#client/window/knowledge_base_folders.ts";
-import { mayEndWork } from "#client/window/leaving/leaving.ts";
+import { mayEndWorkEverywhere } from "#client/window/leaving/leaving.ts";
 import { storeEverything } from "#client/window/leaving/put_away.ts";
 import { reloadPage } from "#client/window/leaving/reload.ts";
 import { beginAnewWith, lostKnowledgeBases } from "#client/window/open_knowledge_base.ts";
@@ -66,10 +66,11 @@ export async function completeProviderSignIn(signIn: SignIn): Promise<void> {
 /**
  * From now on this device is that account's. All windows begin anew: each of them, and the heavy worker, remembers who was
  * signed in. Who has notes here goes on with them, and the account's own knowledge base joins the list. Who has none begins
- * with those of the account: that is where new ones are meant to go.
+ * with those of the account: that is where new ones are meant to go. Answers false for somebody who stays signed out, since
+ * something would end with the windows.
  */
-export async function completeSignIn({ user, token }: SignIn): Promise<void> {
-  if (!(await mayEndWork(translate("Sign in")))) return;
+export async function completeSignIn({ user, token }: SignIn): Promise<boolean> {
+  if (!(await mayEndWorkEverywhere(translate("Sign in")))) return false;
   const isFirst = !SignInStore.get();
   // Somebody may be in the middle of a first line when the browser hands the sign-in over.
   await storeEverything("completeSignIn");
@@ -83,10 +84,14 @@ export async function completeSignIn({ user, token }: SignIn): Promise<void> {
   SignInStore.set({ user, token });
   FastSession.signIn.password.set(undefined);
   TabSyncedSession.needToReAuthenticate.set(false);
-  if (!goesToOwn) return reloadPage("completeSignIn", { alsoOtherWindows: true });
+  if (!goesToOwn) {
+    reloadPage("completeSignIn", { alsoOtherWindows: true });
+    return true;
+  }
   refreshOtherTabs("completeSignIn");
   takeDraftsAlong(user._id);
   await beginAnewWith(user._id, "/", { force: false });
+  return true;
 }
 
 /** Several people may sign in on one computer. The settings of its signed-out user belong to the first of them at most. */
@@ -108,7 +113,7 @@ async function forgetPhone(): Promise<void> {
 /** What could not be sent stays on this device, and goes out when the account signs in here again. */
 export async function signOut({ isAccountDeleted = false } = {}): Promise<void> {
   // Of an account that is gone nothing could be kept.
-  if (!isAccountDeleted && !(await mayEndWork(translate("Log out")))) return;
+  if (!isAccountDeleted && !(await mayEndWorkEverywhere(translate("Log out")))) return;
   await settingsPage().close();
   TabSyncedSession.loggingOut.set(true);
   const { localKnowledgeBases } = knowledgeBaseListSettings;

@@ -33,7 +33,8 @@ export async function submitSignUp({ email, displayName, password }: SignUpValue
     localStorageIfAny()?.setItem("signedUpOnThisDevice", "true");
     noteNewAccount(answer.user._id);
     await recordUsage("SignedUpWithEmail");
-    await completeSignIn(answer as SignIn);
+    if (await completeSignIn(answer as SignIn)) return undefined;
+    return translate("Your account has been made. Sign in to it when you are ready.");
   } catch (error) {
     return failureText(error);
   }

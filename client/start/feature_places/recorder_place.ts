@@ -1,5 +1,6 @@
 import { pdfWords, recorderPlace, slidePages, transcriptHighlights } from "#client/audio/needs.ts";
 import { recorderDocumentId } from "#client/audio/recording_on_screen.ts";
+import { runningRecording } from "#client/import_export/needs.ts";
 import { provideRecorderOnPhone } from "#client/pages/phone/recorder_on_phone.ts";
 import { documentRecorder, linkedRecordings } from "#client/reader/needs.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -26,6 +27,9 @@ const loadTab = () => import("#client/audio/recorder_screens/record_tab.tsx");
 export function provideRecorderPlace(): void {
   provideFolderQuestion();
   provideRecordingsBesideSources();
+  provide(runningRecording, {
+    isThere: async () => (await import("#client/audio/recording/recording_queue.ts")).recordingLock.anyTabHoldingLock(),
+  });
   provide(inlineRecorder, { View: lazyComponent(async () => (await loadTab()).InlineRecordTab) });
   if (Env.mobile.mode.isPhone) provideRecorderOnPhone();
   else provideRecorderInSidebar();

@@ -93,6 +93,16 @@ function isDiskRefusing(): boolean {
 export const mayEndWork = async (acceptButtonLabel: string): Promise<boolean> =>
   (await mayCloseWork(acceptButtonLabel)) && mayLoseUnsavedTexts();
 
+/** For what loads all windows anew: another one may record, and nobody there would see why it ends. */
+export async function mayEndWorkEverywhere(acceptButtonLabel: string): Promise<boolean> {
+  const { recordingLock } = await import("#client/audio/recording/recording_queue.ts");
+  const isAskedHere = recordingLock.heldByThisTab();
+  if (!(await mayEndWork(acceptButtonLabel))) return false;
+  if (isAskedHere || !(await recordingLock.anyTabHoldingLock())) return true;
+  const question = translate("A recording is running in another window. Do you want to end it?");
+  return confirmUser(question, { acceptButtonLabel, buttonKind: "danger" });
+}
+
 /** Such as a recording, or a form that is half filled in. */
 async function mayCloseWork(acceptButtonLabel: string): Promise<boolean> {
   for (const question of unwrittenWork.questions()) {

@@ -22,11 +22,22 @@ export function followUpdates(): void {
   tellHostOfReleaseChannel(false);
 }
 
+const OFFER = "updateAvailable";
+
 /** Nothing is installed unasked: the person may be in the middle of something. */
 function offerUpdate(): void {
   toast.info(translate("A new version of Kessaro is ready."), {
-    id: "updateAvailable",
+    id: OFFER,
     autoClose: false,
-    action: { label: translate("Update now"), run: installDesktopUpdate },
+    action: { label: translate("Update now"), run: () => void installUnlessRecording() },
   });
+}
+
+/** From the moment when the main process knows of the press, a window that opens has to wait for all others. */
+async function installUnlessRecording(): Promise<void> {
+  const { recordingLock } = await import("#client/audio/recording/recording_queue.ts");
+  if (!(await recordingLock.anyTabHoldingLock())) return installDesktopUpdate();
+  toast.info(translate("The update has to wait until your recording has ended."), { id: OFFER });
+  await recordingLock.waitUntilNoTabHolding();
+  offerUpdate();
 }
