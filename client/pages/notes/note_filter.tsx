@@ -1,4 +1,5 @@
 import { type ReactElement, useEffect, useMemo, useRef } from "react";
+import type { NoteSummary } from "#client/import_export/backup/listed_notes.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -11,7 +12,6 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { SidebarSearchIcon } from "#client/ui/icons/icons.ts";
 import { isNewTab } from "#client/window/tabs/window_tabs.ts";
-import type { NoteSummary } from "./note_summaries.ts";
 
 const { alzIvadoRequestedFilter, alzIvadoSearchQuery } = FastSession;
 

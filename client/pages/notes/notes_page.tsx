@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
+import { isListed, type NoteSummary } from "#client/import_export/backup/listed_notes.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
@@ -26,7 +27,7 @@ import { useGraphAnswer } from "#client/window/documents/use_graph_answer.ts";
 import { iconOf } from "#client/window/looks/note_look.ts";
 import { router } from "#client/window/routes/page_router.ts";
 import { textOfSync } from "#client/window/sync_status/sync_words.ts";
-import { isListed, type NoteSummary, noteSummaries } from "./note_summaries.ts";
+import { noteSummaries } from "./note_summaries.ts";
 import { NoteRow, RowList } from "./row_list.tsx";
 
 const NoteFilter = lazyComponent(async () => (await import("./note_filter.tsx")).NoteFilter, <div className="h-8" />);
@@ -148,7 +149,7 @@ function Note({ note, isFirst }: { note: NoteSummary; isFirst: boolean }): React
       <span className="max-w-[30%] truncate text-sm zq-clr-content-tertiary @max-[400px]:hidden">
         {folder && titleOrUntitled(folder)}
       </span>
-      <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary @max-[280px]:hidden">
+      <span className="min-w-[90px] shrink-0 text-end text-sm zq-clr-content-tertiary @max-[400px]:hidden">
         {editedWhen(note.updated_at_estimate + END_OF_MINUTE_MS)}
       </span>
     </NoteRow>

@@ -1,3 +1,4 @@
+import { isListed } from "#client/import_export/backup/listed_notes.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import {
   RANDOM_ACCOUNT_RECORDER_USER_ID,
@@ -9,7 +10,7 @@ import {
   onboardingSettings,
   pendingOnboardingRedirects,
 } from "#client/pages/account/onboarding_state.ts";
-import { isListed, noteSummaries } from "#client/pages/notes/note_summaries.ts";
+import { noteSummaries } from "#client/pages/notes/note_summaries.ts";
 import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { signedUpOnThisDevice } from "#client/settings/account/account_facts.ts";
