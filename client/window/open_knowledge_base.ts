@@ -37,6 +37,8 @@ export async function openLastKnowledgeBase(): Promise<void> {
   setCurrentKnowledgeBaseId(_id);
   void navigator.locks.request(shownLock(_id), { mode: "shared" }, () => new Promise(() => {}));
   rememberAsLast(_id);
+  // "New window" and the next start go on where somebody was last. What this window comes back with is not touched.
+  addEventListener("focus", () => localStorageIfAny()?.setItem(LAST_KNOWLEDGE_BASE, _id));
   sendToHost("reportOpenKnowledgeBase");
 }
 
