@@ -1,5 +1,6 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { FastSession } from "#client/settings/fast_session.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId, getKnowledgeBaseOrGuestForURL } from "#client/storage/ids/current_knowledge_base.ts";
@@ -107,6 +108,9 @@ export const isNewTab = new ReactiveVar<boolean>(false, Object.is, "isNewTab");
 const LONGEST_OPENING_MS = 1000;
 
 export function openNewTab(): void {
+  // Its list of notes begins with all of them.
+  FastSession.alzIvadoSearchQuery.set("");
+  FastSession.alzIvadoRequestedFilter.set("");
   tabs.switchToTab(tabs.createTab());
   void hasEverAddedNewTab.set(true, NOT_FOR_UNDO);
   isNewTab.set(true);
