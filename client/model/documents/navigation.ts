@@ -7,6 +7,7 @@ import { createNestedSetting } from "#client/settings/setting_definition.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { Env } from "#libs/shared/env.ts";
 import { getZibCollection, numberIdOrWarn } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { type ShowOptions, type ZoomOptions, zibNavigation } from "./needs.ts";
@@ -86,6 +87,7 @@ defineZibMethods<Navigation>(
       await zibNavigation().showLineInSidebar(await lineAt(this, await placeOf(await gridAround(this))));
     },
     zoomIntoZibInSidebar() {
+      if (Env.mobile.mode.isPhone) return this.zoomIntoZib();
       return zibNavigation().showAsPageInSidebar(this);
     },
     async goToZibInPopup() {

@@ -5,6 +5,7 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { Env } from "#libs/shared/env.ts";
 import { typingAhead } from "../panes/pane_carets.ts";
 import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
 import { setSidebarDocument } from "../panes/side_document.ts";
@@ -23,7 +24,8 @@ export function openDocument(
   zib: ZibObject,
   { prefix, ...options }: OpenInPaneOptions & { prefix?: string } = {},
 ): string | undefined {
-  if (!options.inNewPane || prefix || panes.openDocumentIds.length > 0)
+  // Phones have no sidebar.
+  if (!options.inNewPane || prefix || panes.openDocumentIds.length > 0 || Env.mobile.mode.isPhone)
     return panes.open(contentOf(zib, prefix), options);
   setSidebarDocument(zib._id);
   return SIDE_PANE;

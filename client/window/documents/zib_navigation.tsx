@@ -10,6 +10,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { findZib } from "../looks/note_look.ts";
 import { LONGEST_OPENING_MS, writeInOpened } from "../panes/pane_carets.ts";
@@ -36,21 +37,26 @@ export function provideZibNavigation(): void {
     showLine,
     showAsPage,
     hasRoomBeside: () => innerWidth > ROOM_FOR_SIDEBAR,
-    showLineInSidebar: async ({ document, portalId, zib }) => {
-      if (zib !== document) markLineToShow(portalId, zib._id);
-      setSidebarDocument(document._id);
-      focusLine(SIDE_PANE, portalId, zib._id, END_OF_TEXT);
-    },
+    // There is no sidebar on phones, and practice goes on below a popup.
+    showLineInSidebar: Env.mobile.mode.isPhone ? showLineInPopup : showLineInSidebar,
     showAsPageInSidebar: async (zib) => setSidebarDocument(zib._id),
-    showLineInPopup: async ({ document, portalId, zib }) => {
-      if (zib !== document) markLineToShow(portalId, zib._id);
-      await openInPopup(document);
-      focusLine(POPUP_PANE, portalId, zib._id, END_OF_TEXT);
-    },
+    showLineInPopup,
     showAsPageInPopup: openInPopup,
     showInformation: async (zib) =>
       (await import("#client/queue/schedules/card_information.tsx")).openZibInfoPopup(zib),
   });
+}
+
+async function showLineInSidebar({ document, portalId, zib }: LineToShow): Promise<void> {
+  if (zib !== document) markLineToShow(portalId, zib._id);
+  setSidebarDocument(document._id);
+  focusLine(SIDE_PANE, portalId, zib._id, END_OF_TEXT);
+}
+
+async function showLineInPopup({ document, portalId, zib }: LineToShow): Promise<void> {
+  if (zib !== document) markLineToShow(portalId, zib._id);
+  await openInPopup(document);
+  focusLine(POPUP_PANE, portalId, zib._id, END_OF_TEXT);
 }
 
 /** Panes and tabs that show a note which became part of another one show that. */
