@@ -10,6 +10,7 @@ import { getOrCreateDatabaseForOwner } from "#client/storage/documents/database.
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { NO_KNOWLEDGE_BASE } from "#client/storage/ids/knowledge_base_forms.ts";
 import { serverSync } from "#client/storage/needs.ts";
+import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
@@ -155,8 +156,9 @@ function ConnectionChecks({ hasConnection, onSynced, onNext }: ConnectionChecksP
     onSynced();
     serverSync().syncAllOnFocusOrReFocusOrReconnect("support");
     const answer = await getOrCreateDatabaseForOwner(currentKnowledgeBaseId()).waitForSync("support");
-    if (answer === "done") toast.success(translate("All notes are synced."));
-    else if (answer === "late") toast.error(translate("The notes could not be synced."));
+    if (answer !== "only here" && syncStatusOf()?.trouble) toast.error(translate("The notes could not be synced."));
+    else if (answer === "done") toast.success(translate("All notes are synced."));
+    else if (answer === "late") toast.info(translate("The notes are still being synced. That goes on by itself."));
     else toast.info(translate("These notes are only on this computer. Nothing of them is synced."));
   });
   const Sign = hasConnection ? CheckIcon : CloseIcon;

@@ -1,5 +1,4 @@
 import { type DebugLines, orTimeout, TIMEOUT } from "#client/diagnostics/debug_report/report_format.ts";
-import { isSavingToDatabase } from "#client/storage/documents/saves_counter.ts";
 import { getDatabaseErrorText, hasDatabaseError } from "#client/storage/jobs/database_error.ts";
 import { clientId } from "#client/storage/locks/client_id.ts";
 import { getNumOngoingWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
@@ -8,6 +7,7 @@ import { getSqliteServerState } from "#client/storage/sqlite/server_state.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
 import { getHeavyWorker } from "#client/storage/worker/heavy_worker_client.ts";
 import type { LinkerDebugInfo, LoggedCommand } from "#client/storage/worker/link/gigalink.ts";
+import { TabSyncedSession } from "#client/storage/worker/tab_synced_session.ts";
 import { hasUnstoredChanges } from "#client/storage/worker/window_hand_over.ts";
 
 const readHeavyWorkerReport = registerHeavyFunction<[], string>("copyDebugInfo", { atOnce: true });
@@ -28,7 +28,7 @@ export function writes(): DebugLines {
     `ClientId: ${clientId}`,
     `Active Writes: ${getNumOngoingWriteGuarantees()}`,
     `Has changes that are not stored: ${hasUnstoredChanges()}`,
-    `Saving to DB: ${isSavingToDatabase.getNonReactive()}`,
+    `Saving to DB: ${TabSyncedSession.savingToDatabase.getNonReactive()}`,
   ];
 }
 

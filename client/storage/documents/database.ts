@@ -29,6 +29,7 @@ import type { SqliteDatabase } from "../sqlite/sqlite_database.ts";
 import { removeFirstSyncMarker } from "../sync/first_sync_marker.ts";
 import { onlineFlag } from "../sync/online.ts";
 import { bringUpToDate } from "../worker/bring_up_to_date.ts";
+import { TabSyncedSession } from "../worker/tab_synced_session.ts";
 import { handOverKeptChanges } from "../worker/window_hand_over.ts";
 import type { ClientCollection } from "./client_collection.ts";
 import { createCollectionsOfKnowledgeBase } from "./client_collection_cache.ts";
@@ -183,7 +184,8 @@ export class Database {
     if (!this.enableSyncing || !serverSync().isConfigured) return "only here";
     if (!onlineFlag.triggered) return "late";
     const isDone = this.syncAll(true, reason).then(
-      () => "done" as const,
+      // A version that the backend finds too old exchanges nothing, and has nothing to wait for.
+      () => (TabSyncedSession.needToUpgradeSyncing.getNonReactive() ? ("late" as const) : ("done" as const)),
       () => "late" as const,
     );
     return orAfter(longestMs, isDone, () => "late" as const);

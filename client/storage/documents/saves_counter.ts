@@ -1,7 +1,3 @@
-import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-
-/** Whether changes are being written to the local store at this moment. */
-export const isSavingToDatabase = new ReactiveVar(false, undefined, "isSavingToDatabase");
 let running = 0;
 let savingSince = 0;
 let savedFor = 0;
@@ -10,14 +6,11 @@ let savedFor = 0;
 export function beginSavingToDatabase(): void {
   if (running === 0) savingSince = performance.now();
   running++;
-  isSavingToDatabase.set(true);
 }
 
 export function endSavingToDatabase(): void {
   running--;
-  if (running > 0) return;
-  savedFor += performance.now() - savingSince;
-  isSavingToDatabase.set(false);
+  if (running === 0) savedFor += performance.now() - savingSince;
 }
 
 /** In milliseconds, of this window or worker. */

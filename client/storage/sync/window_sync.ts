@@ -30,6 +30,8 @@ export function startSyncInWindow(): void {
   });
   heavyWorkerReadyEvent.addListener(() => {
     for (const owner of openKnowledgeBases) void tellWorker("joinSyncRoom", owner);
+    // It may still wait for the end of a long pause, as before somebody has signed in again.
+    beginAnew("window loaded");
   });
   addEventListener("focus", () => beginAnew("focus"));
 }
