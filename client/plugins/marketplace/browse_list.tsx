@@ -7,6 +7,7 @@ import { SignInNotice } from "#client/ui/controls/sign_in_notice.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
+import { surroundingWindow } from "#client/ui/needs.ts";
 import { Env } from "#libs/shared/env.ts";
 import { getInstalledPlugins } from "../host/installed_plugins.ts";
 import { ManifestErrorsView } from "./manifest_errors.tsx";
@@ -29,7 +30,10 @@ interface BrowseListProps {
 export function BrowseList(props: BrowseListProps): ReactElement {
   const isOut = useReactive(() => isSignedOut(), [], "isSignedOut");
   return isOut ? (
-    <SignInNotice title={translate("Sign in to see what others have written")} />
+    <SignInNotice
+      title={translate("Sign in to see what others have written")}
+      redirectTo={props.linkedId && surroundingWindow().pathForRouteName("PluginById", { id: props.linkedId })}
+    />
   ) : (
     <PublicList {...props} />
   );

@@ -5,11 +5,17 @@ import { closePopup } from "../popups/popup_hosts.ts";
 import { Button } from "./button.tsx";
 import { EmptyState } from "./empty_state.tsx";
 
+interface SignInNoticeProps {
+  title: string;
+  /** Where to go on afterwards. */
+  redirectTo?: string;
+}
+
 /** In place of what only somebody with an account can do. */
-export function SignInNotice({ title }: { title: string }): ReactElement {
+export function SignInNotice({ title, redirectTo }: SignInNoticeProps): ReactElement {
   const signIn = async () => {
     await closePopup();
-    pages().open("SignIn", {});
+    pages().open("SignIn", {}, redirectTo ? { redirectTo } : undefined);
   };
   return (
     <EmptyState
