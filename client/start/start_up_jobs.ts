@@ -27,6 +27,7 @@ import { offerApplicationMenu } from "#client/window/application_menu/applicatio
 import { campaignAtStart, router } from "#client/window/routes/page_router.ts";
 import { showCustomStyles } from "#client/window/screen/custom_css.ts";
 import { offerTabMigration } from "#client/window/tabs/legacy_tabs.ts";
+import { tellAgainOfMissingRows } from "#client/window/trouble/missing_rows.ts";
 import { followUpdates } from "#client/window/updates/follow_updates.ts";
 import { AppVersion } from "#libs/shared/app_version.ts";
 import { recordAcquisitionSource } from "./acquisition_source.ts";
@@ -61,6 +62,7 @@ export function runStartUpJobs(knowledgeBaseId: KnowledgeBaseId): void {
   makeDailyBackups(knowledgeBaseId);
   afterFirstTicks(() => void showCustomStyles());
   afterFirstTicks(followWaitingImages);
+  afterFirstTicks(tellAgainOfMissingRows);
   bringEmojiFont();
 }
 

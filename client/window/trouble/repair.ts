@@ -20,6 +20,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { readLocalStorage } from "#libs/shared/local_storage.ts";
 import { messageOf } from "../errors/error_kinds.ts";
 import { reloadPage } from "../leaving/reload.ts";
+import { tellOfMissingRows } from "./missing_rows.ts";
 
 /** When somebody last tried to repair these notes. */
 const lastRepairOf = (databaseName: string) => `lastDatabaseRepair.${databaseName}`;
@@ -62,16 +63,6 @@ export async function repairLocalDatabase(): Promise<boolean> {
   }
   toast.error(translate("Repairing local database failed. Please contact support or load a backup."));
   return false;
-}
-
-async function tellOfMissingRows(file: string): Promise<void> {
-  const text =
-    "All that could be read is here again, but some of it is missing. A daily backup may still have that. The damaged database was not erased. It is here now: {{file}}";
-  await confirmUser(translate(text, { file }), {
-    title: translate("A part of your notes could not be read"),
-    acceptButtonLabel: translate("Continue"),
-    hasCancelButton: false,
-  });
 }
 
 /** Answers where it lies now. A failure leaves everything as it was. */
