@@ -113,7 +113,7 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
           <Button onClick={() => setDay(parseDayText(today)!)}>{translate("Today")}</Button>
         </div>
         <span className="flex-1" />
-        <div className="w-40">
+        <div className="w-fit">
           <SegmentedControl<View>
             theme="pill"
             segments={[

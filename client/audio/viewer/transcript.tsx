@@ -77,6 +77,7 @@ export function TranscriptViewMenu({ recording, player }: TranscriptProps): Reac
       ]}
     >
       <Button
+        kind="quiet"
         startEnhancer={iconsByView[view]}
         endEnhancer={ChevronDownIcon}
         aria-label={translate("Transcript view: {{view}}", { view: labelOf(view) })}

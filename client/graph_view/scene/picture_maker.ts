@@ -98,7 +98,10 @@ export class PictureMaker {
       const height = style.size + line;
       const takes = (upper: number) => places.take(left - width / 2 - gap, upper, width + 2 * gap, height);
       // Above the dot where another note is in the way.
-      const upper = [top + dot + BELOW_DOT, top - dot - BELOW_DOT - height].find(takes);
+      const below = top + dot + BELOW_DOT;
+      const free = [below, top - dot - BELOW_DOT - height].find(takes);
+      // The note in the middle is what the picture is about.
+      const upper = free ?? (vertex === scene.center ? below : undefined);
       if (upper === undefined) continue;
       context.lineWidth = style.outlineWidth;
       context.strokeStyle = look.labelOutline;

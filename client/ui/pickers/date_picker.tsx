@@ -51,7 +51,7 @@ export function DatePicker({ value, onChange, minDate, maxDate, markOf }: DatePi
   return (
     <div className="w-full max-w-80 select-none text-ui">
       <div className="flex items-center">
-        <span aria-live="polite" className="flex-1 font-semibold">
+        <span aria-live="polite" className="flex-1 text-start font-semibold">
           {format({ month: "long", year: "numeric" })(cursor)}
         </span>
         <IconButton icon={ChevronLeftIcon} label={translate("Previous month")} onClick={() => turnMonth(-1)} />

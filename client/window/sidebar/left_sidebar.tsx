@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useRef } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { useContributions } from "#client/plugins/host/contributions.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -27,6 +27,7 @@ export function LeftSidebar({ onHide }: { onHide?(): void }): ReactElement {
   const newDocumentKeys = useKeyHint("AddDocument");
   const width = leftSidebarWidth.useValue();
   const fileDrop = useFileDrop();
+  const [isScrolled, setIsScrolled] = useState(false);
   const createButton = useRef<HTMLButtonElement>(null);
   useEffect(
     () => onOpenCreateMenu(() => createButton.current?.ariaExpanded !== "true" && createButton.current?.click()),
@@ -56,7 +57,10 @@ export function LeftSidebar({ onHide }: { onHide?(): void }): ReactElement {
         <SidebarLinks />
         <PluginButtons />
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 pt-1">
+      <div
+        className={`min-h-0 flex-1 overflow-y-auto border-t px-2 pt-1 ${isScrolled ? "" : "border-transparent"}`}
+        onScroll={({ currentTarget }) => setIsScrolled(currentTarget.scrollTop > 0)}
+      >
         <DocumentList />
       </div>
       <div className="flex items-center gap-0.5 px-2 pt-1" data-test="create-menu">

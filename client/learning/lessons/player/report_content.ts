@@ -24,7 +24,7 @@ export function issueReportOptions({ lesson, lessonKey, source }: LessonInPlay, 
     open({
       anchor: "lesson",
       pdfZib: source.zib,
-      enclosed: [translate("Debug info"), translate("Lesson slides and questions")],
+      enclosed: [translate("Lesson slides and questions")],
       prepare: async () =>
         [JSON.stringify(facts), await describeLessonForSupport(lessonKey, runId), describeSlidesForTutor(slides)].join(
           "\n\n",

@@ -205,7 +205,7 @@ export function LessonCardTestView({
           />
           {canSkip && <NotNeeded test={test} field={activeField} />}
           {test.cancelTest && (
-            <Button kind="quiet" size="small" className="self-start" onClick={test.cancelTest}>
+            <Button kind="quiet" size="small" isInLine className="self-start" onClick={test.cancelTest}>
               {translate("Read it again first")}
             </Button>
           )}

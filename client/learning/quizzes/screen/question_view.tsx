@@ -65,7 +65,7 @@ export function QuestionView(props: QuestionViewProps): ReactElement {
       className="mx-auto max-w-[720px] px-4 pt-4 pb-10"
     >
       {/* While questions are being written, its rows grow upwards, and no option moves away from the pointer. */}
-      <div className="flex min-h-19 flex-col justify-end">{props.progress}</div>
+      <div className="flex min-h-19 flex-col justify-end [@media(max-height:700px)]:min-h-9">{props.progress}</div>
       <div className="rounded-lg border px-9 pt-7 pb-6 shadow-10 zq-clr-background-elevated @max-[560px]:px-5">
         {!props.topicTitle && <span className="float-end ms-3 -mt-1">{props.courseMenu}</span>}
         {props.topicTitle && (
