@@ -126,8 +126,8 @@ export const ZibFieldSchema = {
   PORTAL_TYPE: value<PortalType>()("portalType", inImports),
   /** False: an embedded queue shows its lines. */
   EMBEDDED_QUEUE_VIEW_MODE: flag("embedded_queue_view_mode", inImports),
-  /** The order key of each item; true without one, false once removed. `w`: the key of a row that a filter hides. */
-  PORTAL_DIRECTLY_INCLUDED_ZIB: mapOf<{ d?: string | boolean; w?: string }>()("portal_included"),
+  /** The order key of each item; true without one, false once removed. `w`: the key of a row that a filter hides. `o`: the one from before a sort. */
+  PORTAL_DIRECTLY_INCLUDED_ZIB: mapOf<{ d?: string | boolean; w?: string; o?: string }>()("portal_included"),
   /** In a portal everything is collapsed that has no entry here. */
   PORTAL_EXPANDED_ZIB: mapOf<{ e?: boolean }>()("portal_expanded"),
   /** The states in this portal. */

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { FieldType, GenerateCards } from "#client/records/stored_codes.ts";
+import { FieldType, GenerateCards, SortDirection } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { removeZibs } from "../removal/removal.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { toDayText } from "../todos/calendar_days.ts";
+import { fieldPath } from "../zib/field_path.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -22,6 +23,7 @@ import {
   orderColumns,
   removeTableColumn,
   setColumnType,
+  setTableSort,
   valueFromText,
 } from "./table_edits.ts";
 import { autofillOptionBudget, cellsWithOption, removeOption } from "./table_options.ts";
@@ -64,6 +66,35 @@ test("columns and rows move to the place that was asked for, also past hidden on
   const [a, d, g] = rowsOfTable(table());
   await orderRows(table(), [g!, a!, d!]);
   expect(texts()).toEqual(["3 1", "i g", "c a", "f d"]);
+});
+
+test("an order that was made by hand comes back when the last sort goes, also behind a filter", async () => {
+  const { table, row } = await openTable();
+  const [a, d, g] = [row(0)._id, row(1)._id, row(2)._id];
+  const sortBy = (...columns: string[]) =>
+    setTableSort(
+      table(),
+      columns.map((zibId) => ({ id: zibId, zibId, order: SortDirection.ASCENDING })),
+    );
+  const included = (id: string, part: string) => fieldPath(ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB, id, part);
+  const keyOf = (id: string) => table()[ZibFieldKeys.PORTAL_DIRECTLY_INCLUDED_ZIB]![id]!;
+  await orderRows(table(), [d, g, a]);
+  await sortBy("one");
+  await orderRows(table(), [a, d, g]);
+  await sortBy("one", "two");
+  const [added] = await addTableRows(table(), 0);
+  // As a filter leaves it.
+  await table().update({ [included(d, "d")]: false, [included(d, "w")]: keyOf(d).d });
+  await sortBy();
+  expect(rowsOfTable(table())).toEqual([g, a, added!._id]);
+  await table().update({ [included(d, "d")]: keyOf(d).w, [included(d, "w")]: undefined });
+  expect(rowsOfTable(table())).toEqual([d, g, a, added!._id]);
+
+  // Nothing is left of them for tables that were sorted before places were kept.
+  await orderRows(table(), [a, g, d]);
+  await table().update({ [ZibFieldKeys.TABLE_SORT]: [{ id: "1", zibId: "one", order: SortDirection.ASCENDING }] });
+  await sortBy();
+  expect(rowsOfTable(table())).toEqual([a, g, d, added!._id]);
 });
 
 test("the rows of a pasted table are named by their first cells, unless these hold lines", async () => {

@@ -6,10 +6,11 @@ import { FieldType, type SelectSourceType } from "#client/records/stored_codes.t
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { getOrCreateDailyDocument } from "../daily/daily_documents.ts";
 import { copySubtree } from "../moves/duplication.ts";
-import { keysForOrder } from "../order_keys.ts";
+import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { placeOfProperty } from "../properties/property_places.ts";
 import { isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
@@ -30,6 +31,7 @@ const {
   FIELD_TYPE,
   GENERATE_CARDS_FOR_COLUMN,
   KEY,
+  PORTAL_DIRECTLY_INCLUDED_ZIB,
   SELECT_SOURCE_TYPE,
   SIMPLE_TABLE_CELL_TEXT_ALIGNMENT,
   SIMPLE_TABLE_SHOW_HEADER_ROW,
@@ -290,7 +292,42 @@ export function setColumnWidths(table: ZibObject, widths: ReadonlyMap<string, nu
   return table.update(Object.fromEntries([...widths].map(([id, w]) => [fieldPath(TABLE_WIDTH, id, "w"), w])));
 }
 
-/** The last entry decides first. */
+/**
+ * The last entry decides first. A sort gives all rows new places: those from before it wait beside them, and hold again when it ends.
+ * Otherwise nobody could look something up without losing an order that was made by hand.
+ */
 export async function setTableSort(table: ZibObject, sort: readonly TableSortEntry[]): Promise<void> {
-  await table.update({ [TABLE_SORT]: [...sort] });
+  const wasSorted = !!table[TABLE_SORT]?.length;
+  const isSorted = sort.length > 0;
+  const places = wasSorted === isSorted ? {} : isSorted ? keptPlaces(table) : formerPlaces(table);
+  await table.update({ [TABLE_SORT]: [...sort], ...places });
+}
+
+function keptPlaces(table: ZibObject): ChangeSet {
+  return Object.fromEntries(
+    rowsWithPlaces(table).map(({ id, key }) => [fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, id, "o"), key]),
+  );
+}
+
+/** Rows that have come meanwhile stand behind the others. */
+function formerPlaces(table: ZibObject): ChangeSet {
+  const rows = rowsWithPlaces(table);
+  const kept = rows.flatMap(({ former }) => former ?? []);
+  if (kept.length === 0) return {};
+  const newKeys = keysAfter(kept.sort().at(-1), rows.length - kept.length);
+  const changes: ChangeSet = {};
+  for (const { id, field, former } of rows) {
+    changes[fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, id, field)] = former ?? newKeys.shift();
+    if (former) changes[fieldPath(PORTAL_DIRECTLY_INCLUDED_ZIB, id, "o")] = undefined;
+  }
+  return changes;
+}
+
+/** In their present order, also those that a filter hides: their places wait in another field. */
+function rowsWithPlaces(table: ZibObject) {
+  const rows = Object.entries(table[PORTAL_DIRECTLY_INCLUDED_ZIB] ?? {}).flatMap(([id, { d, w, o: former }]) => {
+    if (d) return { id, field: "d", key: d === true ? FIRST_ORDER_KEY : d, former };
+    return w ? { id, field: "w", key: w, former } : [];
+  });
+  return rows.sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0));
 }
