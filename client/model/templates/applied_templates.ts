@@ -8,6 +8,7 @@ import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { isChangedTable } from "./template_plan.ts";
 
 interface SetTemplateOptions {
   dontShowEmptyWarning?: boolean;
@@ -39,6 +40,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends AppliedTemplates {}
 }
 
+const { EMBEDDED_SEARCH_ID, TEMPLATE_ITEM_CHANGED_AFTER_CREATION, TEMPLATE_SOURCE_ID } = ZibFieldKeys;
 const { AppliedTemplates: AppliedTemplateList, Callout, TagTemplate, UsedAsTag } = BuiltInPowerupCode;
 const { Templates } = PowerupSlotCodes.AppliedTemplates;
 const { AutoActivate } = PowerupSlotCodes.UsedAsTag;
@@ -87,7 +89,9 @@ defineZibMethods<AppliedTemplates>(
 
     async setTemplate(template, isApplied, options = {}) {
       const [before] = await this.getAppliedTemplatesAsync();
-      if (before) await this.updateThisInstanceToMatchTemplate(before, false);
+      const isRenewed = isApplied && before?._id === template._id;
+      if (isApplied && !isRenewed) await keepWrittenHeadings(this);
+      if (before && !isRenewed) await this.updateThisInstanceToMatchTemplate(before, false);
       await this.setAppliedTemplates(isApplied ? [template] : []);
       if (isApplied) await takeLookFrom(template, this);
       await this.updateThisInstanceToMatchTemplate(template, isApplied);
@@ -102,6 +106,26 @@ defineZibMethods<AppliedTemplates>(
 );
 
 const appliedIds = (zib: ZibObject) => zib.getPowerupPropertyReferencedZibIds(AppliedTemplateList, Templates);
+
+/**
+ * What somebody has written below the headings of one template says nothing among those of the next one: such a heading is theirs from now
+ * on. Answers whether there is anything of theirs below the note.
+ */
+async function keepWrittenHeadings(zib: ZibObject): Promise<boolean> {
+  let isWritten = false;
+  for (const child of await zib.childrenZibAsync()) {
+    if (child[EMBEDDED_SEARCH_ID]) continue;
+    if (child.isTableView()) {
+      isWritten ||= await isChangedTable(child);
+      continue;
+    }
+    const isWrittenBelow = await keepWrittenHeadings(child);
+    if (isWrittenBelow && child[TEMPLATE_SOURCE_ID]) await child.markTemplateInstanceAsChangedAfterCreation();
+    const isOfUser = !child[TEMPLATE_SOURCE_ID] || !!child[TEMPLATE_ITEM_CHANGED_AFTER_CREATION];
+    isWritten ||= isWrittenBelow || (isOfUser && !child.isEmpty());
+  }
+  return isWritten;
+}
 
 async function takeLookFrom(template: ZibObject, instance: ZibObject): Promise<void> {
   if (template.hasPowerup(Callout)) {

@@ -92,6 +92,23 @@ test("the template of a tag that was corrected takes the place of the former one
   expect(texts(zib("Z"))).toBe("agenda Mia");
 });
 
+test("headings that somebody has written below stay above these lines, whichever template comes", async () => {
+  const zib = await openOutline(
+    "idea\n  T\n    Problem\n    Solution\n      Steps\n        blank\n    Links\nproject\n  U\n    Goal\nZ",
+    { T: having(TagTemplate), U: having(TagTemplate), blank: { key: [] } },
+  );
+  await zib("Z").setTemplate(zib("T"), true);
+  await createChildZib(copyOf(zib("Z"), "Problem"), { key: ["slow"] });
+  await copyOf(zib("Z"), "Steps")
+    .childrenZibLazy()[0]!
+    .updateZibProperties({ key: ["cache"] });
+  await createChildZib(copyOf(zib("Z"), "Links"), { key: [] });
+  await zib("Z").setTemplate(zib("T"), true);
+  expect(texts(zib("Z"))).toBe("Problem(slow) Solution(Steps(cache)) Links()");
+  await zib("Z").setTemplate(zib("U"), true);
+  expect(texts(zib("Z"))).toBe("Goal Problem(slow) Solution(Steps(cache)) ");
+});
+
 test.each([true, false])(
   "what was put into a copied portal stays, and another name of a copy (applied again: %s)",
   async (isApplied) => {
