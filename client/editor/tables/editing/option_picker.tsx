@@ -107,13 +107,15 @@ export function OptionPicker({ cells, places, anchor, typed, onClose }: PickerPr
     setQuery(left.query);
     setActive(left.active);
   };
-  /** Into the options below one, and back; elsewhere it leads on to the next cell. */
+  /** Into the options below one, and back; elsewhere it leads on to the next cell. Typed words stay there, as in a cell of texts. */
   const onTab = (isBack: boolean) => {
     const choice = choices[active];
     if (isBack && levels.length > 0) goOut();
     else if (!isBack && !tag && choice && "option" in choice && choice.option.hasChildren()) goIn(choice.option);
     else {
-      onClose();
+      const isMeant = query.trim() !== "" && choice && !("option" in choice && chosen.includes(choice.option._id));
+      if (isMeant) void choose(choice);
+      if (!isMeant || isMulti) onClose();
       cells.goOn?.(place!, isBack ? -1 : 1);
     }
   };
