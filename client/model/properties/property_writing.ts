@@ -8,7 +8,7 @@ import { namesOf } from "../merging/aliases.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { createChildZib, idForOnly } from "../zib/new_zib.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
-import { asyncGetOrCreateZibWithKey } from "../zib/zib_by_key.ts";
+import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 
@@ -98,14 +98,22 @@ defineZibMethods<PropertyWriting>(
   },
 );
 
-async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {
+/** What the property can have as its value by this name already. */
+export async function findOptionNamed(name: string, slot: ZibObject): Promise<ZibObject | undefined> {
+  if (!isNoteProperty(slot)) return findZibWithKey([name], slot._id, slot.owner);
   const tag = await getZibCollection(slot.owner).findOneAsync(selectTagIdOf(slot));
   const tagged = (await tag?.typeChildrenZibAsync()) ?? [];
   const wanted = name.toLowerCase();
-  const known =
+  return (
     tagged.find((zib) => zib.getKeyAsString().trim().toLowerCase() === wanted) ??
-    tagged.find((zib) => namesOf(zib).some((each) => each.toLowerCase() === wanted));
+    tagged.find((zib) => namesOf(zib).some((each) => each.toLowerCase() === wanted))
+  );
+}
+
+async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {
+  const known = await findOptionNamed(name, slot);
   if (known) return known;
+  const tag = await getZibCollection(slot.owner).findOneAsync(selectTagIdOf(slot));
   const made = await asyncGetOrCreateZibWithKey([name], undefined, slot.owner);
   await made.addTypeParent(tag);
   return made;

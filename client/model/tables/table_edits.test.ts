@@ -147,6 +147,37 @@ test("a look at another type of column changes no cell, and its options are foun
   expect(values()).toEqual(chosen);
 });
 
+test("texts that list options or answer yes or no have the same meaning in a column of these", async () => {
+  const { table, column, row } = await openTable();
+  const { _id: columnId } = column("1");
+  const write = (...texts: string[]) =>
+    writeCells(
+      table(),
+      texts.map((text, at) => ({ rowId: row(at)._id, columnId, text: [text] })),
+    );
+  const values = () => [0, 1, 2].map((at) => row(at).getSlotValue(columnId));
+  await write("Anna, Ben", "12,50", "Ben");
+  await setColumnType(column("1"), FieldType.MULTI_SELECT);
+  const chosen = values();
+  expect(chosen.map((value) => value?.length)).toEqual([2, 1, 1]);
+  expect(chosen[0]![1]).toEqual(chosen[2]![0]);
+  await setColumnType(column("1"), FieldType.TEXT);
+  expect(values()).toEqual([["Anna, Ben"], ["12,50"], ["Ben"]]);
+  await setColumnType(column("1"), FieldType.MULTI_SELECT);
+  expect(values()).toEqual(chosen);
+  const person = await column("1").getOrCreatePropertyOptionWithText(["Berg, Anna"]);
+  expect(await valueFromText(" Berg, Anna", column("1"))).toEqual(person);
+
+  await setColumnType(column("1"), FieldType.TEXT);
+  await write("TRUE", "false", "1");
+  await setColumnType(column("1"), FieldType.CHECKBOX);
+  expect(values()).toEqual([["TRUE"], ["false"], ["1"]]);
+  await setColumnType(column("1"), FieldType.TEXT);
+  await write("TRUE", "false", " x");
+  await setColumnType(column("1"), FieldType.CHECKBOX);
+  expect(values()).toEqual([["Yes"], ["No"], ["Yes"]]);
+});
+
 test("a first column with cards stays, since their answers would go with it", async () => {
   const { table, column, texts } = await openTable();
   await column("1").setColumnGenerateCardsDirection(GenerateCards.FORWARD);

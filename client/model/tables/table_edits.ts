@@ -13,7 +13,7 @@ import { copySubtree } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
 import { placeOfProperty } from "../properties/property_places.ts";
-import { isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
+import { findOptionNamed, isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { clozeIdentifiersInText } from "../rich_text/clozes.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -203,10 +203,11 @@ const meanings: Readonly<Record<ColumnKind["content"], Meaning>> = {
   async options(text, column) {
     // One name finds its option when it is written.
     if (!columnKindOf(column[FIELD_TYPE]).hasSeveral) return asItIs(text, column);
-    const names = text
-      .trim()
-      .split(/\s*[,;\n]\s*/)
-      .filter((name) => name !== "");
+    const trimmed = text.trim();
+    // "Berg, Anna" is one person.
+    const known = /[,;\n]/.test(trimmed) && (await findOptionNamed(trimmed, column));
+    if (known) return RichTextStore.createRichTextWithSingleReference(known);
+    const names = trimmed.split(/\s*[,;\n]\s*/).filter((name) => name !== "");
     const options: RichText[] = [];
     for (const name of names) options.push(await column.getOrCreatePropertyOptionWithText([name]));
     return options.flat();
@@ -249,27 +250,48 @@ export function setColumnType(
     // Days and numbers are still there when the column is one of days or numbers again.
     if (!wasText) return;
     if (type === FieldType.DATE) await turnTextsIntoDays(column);
+    if (type === FieldType.CHECKBOX) await turnTextsIntoBoxes(column);
     if (isSelectProperty(column)) await turnTextsIntoOptions(column);
   });
 }
 
+/** Where anything else stands in the column, all of it stays: numbers would lose their ones. */
+async function turnTextsIntoBoxes(column: ZibObject): Promise<void> {
+  const filled = (await cellsOfColumn(column)).filter((cell) => cell.value?.length || cell.isCellInListMode());
+  const isAnswer = (cell: ZibObject) => /^(yes|no|true|false|x|✓|☑)$/i.test(plainTextOf(cell.value) ?? "");
+  if (!filled.every(isAnswer)) return;
+  for (const cell of filled) await cell.update({ [VALUE]: await valueFromText(plainTextOf(cell.value)!, column) });
+}
+
+/** Nothing for one that holds more than words. */
+const plainTextOf = (text: RichText | null | undefined) =>
+  text?.every((item) => typeof item === "string") ? text.join("").trim() : undefined;
+
 /** An option holds words alone. What else stands in a cell stays, until the column is one of texts again. */
 async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
   for (const cell of await cellsOfColumn(column)) {
-    const isPlain = cell.value?.every((item) => typeof item === "string");
-    if (!isPlain || !cell.value!.join("").trim()) continue;
-    await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText(cell.value!) });
+    const text = plainTextOf(cell.value);
+    if (!text) continue;
+    // Other texts would come back with other signs between their words: "12,50" as "12, 50".
+    const isList = !/[;\n]|,(?! )/.test(text);
+    const value = isList ? await valueFromText(text, column) : cell.value!;
+    await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText(value) });
   }
   await colorNewOptions(column);
 }
 
-/** Only single ones that are found by their words again. */
+/** Only those that are found by their words again. */
 async function turnOptionsIntoTexts(column: ZibObject): Promise<void> {
   const options = new Map((await column.childrenZibAsync()).map((option) => [option._id, option]));
   for (const cell of await cellsOfColumn(column)) {
-    const [item, ...others] = cell.value ?? [];
-    const option = RichTextStore.isRichTextZibReferenceItem(item) ? options.get(item._id) : undefined;
-    if (option?.key?.length && others.length === 0) await cell.update({ [VALUE]: option.key });
+    const chosen = (cell.value ?? []).map((item) =>
+      RichTextStore.isRichTextZibReferenceItem(item) ? options.get(item._id)?.key : undefined,
+    );
+    const [first, ...others] = chosen;
+    const names = chosen.map(plainTextOf);
+    if (others.length === 0 && first?.length) await cell.update({ [VALUE]: first });
+    else if (others.length > 0 && names.every((name) => name && !/[,;\n]/.test(name)))
+      await cell.update({ [VALUE]: [names.join(", ")] });
   }
 }
 
