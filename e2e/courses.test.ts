@@ -100,6 +100,35 @@ test("a weekly event ends with the one at which somebody has it repeat no more",
   await yoga.waitFor();
 });
 
+test("who changes or deletes one day of a weekly event leaves alone what has been", async () => {
+  const turn = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const choir = page.getByRole("main").getByRole("button", { name: "Choir" });
+  const heightOfChoir = async () => (await choir.boundingBox())!.y;
+  await page.getByRole("button", { name: "New event", exact: true }).click();
+  await page.getByLabel("Title").fill("Choir");
+  await page.getByLabel("From").fill("9:00");
+  await page.getByLabel("Repeats").click();
+  await page.getByText("Every week").last().click();
+  await turn("Add");
+  await choir.waitFor();
+  const atNine = await heightOfChoir();
+  await turn("Later");
+  await choir.click();
+  await page.getByLabel("From").fill("10:00");
+  await turn("Save");
+  await expect.poll(heightOfChoir).toBeGreaterThan(atNine);
+  await turn("Earlier");
+  await expect.poll(heightOfChoir).toBe(atNine);
+  await turn("Later");
+  await turn("Later");
+  await choir.click();
+  await turn("Delete");
+  await page.getByText("“Choir” ends before").waitFor();
+  await choir.waitFor({ state: "detached" });
+  await turn("Earlier");
+  await choir.waitFor();
+});
+
 test("the name of a course counts also when a key leads away while it is typed", async () => {
   const name = page.getByLabel("Name of the course");
   const openCourse = async (title: string) => {

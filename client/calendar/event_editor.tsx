@@ -13,8 +13,14 @@ import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { ZibSideEditor } from "#client/editor/note_views/zib_side_editor.tsx";
 import { type MountedOutline, mountOutline } from "#client/editor/outline/mount_outline.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
-import { createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
-import { parseDayText } from "#client/model/todos/calendar_days.ts";
+import {
+  createCalendarEvent,
+  hasEventBegunBefore,
+  keepEventBefore,
+  setCalendarEventDay,
+} from "#client/model/daily/calendar_events.ts";
+import { dayTitle } from "#client/model/daily/day_title.ts";
+import { addDays, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { parseRecurrence, type Recurrence } from "#client/model/todos/recurrence.ts";
 import { setTaskDueDate, setTaskPriority, type TaskPriority, taskOfZib } from "#client/model/todos/tasks.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -23,12 +29,14 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
+import { getDateFormat } from "#client/settings/date_format.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Select } from "#client/ui/controls/select.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { useKeptFields } from "#client/ui/hooks/use_kept_draft.ts";
+import { useToday } from "#client/ui/hooks/use_today.ts";
 import { DateField } from "#client/ui/pickers/date_field.tsx";
 import { TimeField } from "#client/ui/pickers/time_field.tsx";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
@@ -97,7 +105,8 @@ function NewEvent({ course, day, time }: NewEventProps): ReactElement {
   const title = (
     <TextField label={translate("Title")} value={fields.title} onChange={(typed) => set({ title: typed })} autoFocus />
   );
-  return <EventForm title={title} hasTitle={fields.title.trim() !== ""} fields={fields} set={set} onSave={add} />;
+  const hasTitle = fields.title.trim() !== "";
+  return <EventForm title={title} hasTitle={hasTitle} fields={fields} begins={fields.day} set={set} onSave={add} />;
 }
 
 /** Of an event, a lecture or a to-do. */
@@ -105,14 +114,13 @@ export function openEventEditor(item: CalendarItem): void {
   const { kind, startTime = "", endTime = "", zib } = item;
   const isTask = kind === "task";
   const recurrence = parseRecurrence(zib.getPowerupProperty(Calendar, slots.Recurrence));
-  // A repeated event is changed as a whole, from its first day on.
-  const first = zib.getPowerupProperty(Calendar, slots.StartDate);
-  const day = isTask || recurrence === "None" ? item.day : (first ?? item.day);
+  const first = isTask ? item.day : (zib.getPowerupProperty(Calendar, slots.StartDate) ?? item.day);
+  // Courses and exams go by the first day of a lecture. A repeated one is changed as a whole.
+  const day = kind === "lecture" ? first : item.day;
   const priority = isTask ? taskOfZib(zib).priority : undefined;
   const until = zib.getPowerupProperty(Calendar, slots.EndDate) ?? "";
   const fields: EventFields = { day, startTime, endTime, recurrence, until, priority };
-  const save = (next: EventFields) => saveEvent(zib, isTask, fields, next);
-  const editor = <EventEditor given={fields} zib={zib} isTask={isTask} shownDay={item.day} onSave={save} />;
+  const editor = <EventEditor given={fields} item={item} first={first} />;
   setPopupContent(editor, { title: nameOfKind(kind), size: "sm" });
 }
 
@@ -121,17 +129,26 @@ function nameOfKind(kind: CalendarItem["kind"]): string {
   return kind === "task" ? translate("To-do") : translate("Event");
 }
 
-function saveEvent(zib: ZibObject, isTask: boolean, before: EventFields, next: EventFields): Promise<void> {
-  return writeGuarantee("saveCalendarEvent", async () => {
+/** What is saved of a repeated event holds from the pressed day on: what has been stays as it was. */
+async function saveEvent({ kind, zib }: CalendarItem, before: EventFields, next: EventFields): Promise<void> {
+  // The last words of the title count for both parts.
+  await flushAllTextCaches();
+  await writeGuarantee("saveCalendarEvent", async () => {
     const [startTime, endTime] = [next.startTime || undefined, next.endTime || undefined];
-    if (isTask) {
+    if (kind === "task") {
       if (next.priority !== before.priority) await setTaskPriority(zib, next.priority);
       return setTaskDueDate(zib, { date: parseDayText(next.day)!, time: startTime });
     }
-    await setCalendarEventDay(zib, next.day, { startTime, endTime });
+    if (!isSameButForEnd(before, next)) {
+      if (kind === "event" && hasEventBegunBefore(zib, before.day)) await keepEventBefore(zib, before.day);
+      await setCalendarEventDay(zib, next.day, { startTime, endTime });
+    }
     await setRecurrence(zib, next);
   });
 }
+
+const isSameButForEnd = (one: EventFields, other: EventFields) =>
+  dequal({ ...one, until: "" }, { ...other, until: "" });
 
 async function setRecurrence(event: ZibObject, { recurrence, until }: EventFields): Promise<void> {
   const isRepeated = recurrence !== "None";
@@ -144,14 +161,15 @@ async function setRecurrence(event: ZibObject, { recurrence, until }: EventField
 
 interface EventEditorProps {
   given: EventFields;
-  zib: ZibObject;
-  isTask: boolean;
   /** Of a repeated event: the one that was pressed. */
-  shownDay: string;
-  onSave(fields: EventFields): Promise<unknown>;
+  item: CalendarItem;
+  /** The day on which it began. */
+  first: string;
 }
 
-function EventEditor({ given, isTask, onSave, shownDay, zib }: EventEditorProps): ReactElement {
+function EventEditor({ first, given, item }: EventEditorProps): ReactElement {
+  const { kind, zib } = item;
+  const isTask = kind === "task";
   const [fields, setFields] = useState(given);
   const isChanged = !dequal(fields, given);
   useEffect(() => {
@@ -160,18 +178,18 @@ function EventEditor({ given, isTask, onSave, shownDay, zib }: EventEditorProps)
       acceptButtonLabel: translate("Discard"),
     });
   }, [isChanged]);
-  const save = async (next: EventFields) => isChanged && (await onSave(next));
+  const save = async (next: EventFields) => isChanged && (await saveEvent(item, given, next));
+  const shownDay = kind === "lecture" ? item.day : fields.day;
   const set = (changed: Partial<EventFields>) => {
-    setFields((before) => {
-      // What has been stays: it ends with the one that was pressed.
-      const endsHere = changed.recurrence === "None" && shownDay > before.day;
-      return { ...before, ...(endsHere ? { until: shownDay } : changed) };
-    });
+    // What has been stays: it ends with the one that was pressed.
+    const endsHere = changed.recurrence === "None" && item.day > first;
+    setFields((before) => ({ ...before, ...(endsHere ? { until: shownDay } : changed) }));
   };
   return (
     <EventForm
       title={<EventTitle zib={zib} />}
       fields={fields}
+      begins={isSameButForEnd(fields, given) ? first : fields.day}
       set={set}
       isTask={isTask}
       mayHaveOwnRule={given.recurrence === "Custom"}
@@ -188,7 +206,7 @@ function EventEditor({ given, isTask, onSave, shownDay, zib }: EventEditorProps)
               {translate("Leave out this day")}
             </Button>
           )}
-          <Button kind="quiet" onClick={() => void remove(zib)}>
+          <Button kind="quiet" onClick={() => void remove(item)}>
             {translate("Delete")}
           </Button>
         </>
@@ -201,6 +219,8 @@ interface EventFormProps {
   title: ReactNode;
   hasTitle?: boolean;
   fields: EventFields;
+  /** The first day on which it will be, or has been. */
+  begins: string;
   set(changed: Partial<EventFields>): void;
   isTask?: boolean;
   mayHaveOwnRule?: boolean;
@@ -212,10 +232,11 @@ interface EventFormProps {
 }
 
 function EventForm(props: EventFormProps): ReactElement {
-  const { fields, furtherButtons, hasTitle = true, isTask, notes, onSave, set, title, ...look } = props;
+  const { begins, fields, furtherButtons, hasTitle = true, isTask, notes, onSave, set, title, ...look } = props;
   const [isBusy, setBusy] = useState(false);
+  const today = useToday();
   const isRepeated = !isTask && fields.recurrence !== "None";
-  const isOverTooSoon = isRepeated && !!fields.until && fields.until < fields.day;
+  const isOverTooSoon = isRepeated && !!fields.until && fields.until < begins;
   const isComplete = hasTitle && parseDayText(fields.day) !== undefined && !isOverTooSoon;
   const save = async (act?: () => unknown) => {
     if (!isComplete || isBusy) return;
@@ -277,7 +298,7 @@ function EventForm(props: EventFormProps): ReactElement {
         <DateField
           label={translate("Until")}
           value={fields.until}
-          after={fields.day}
+          after={begins > today ? begins : undefined}
           mayBeEmpty
           error={isOverTooSoon ? translate("Before it begins") : undefined}
           onChange={(until) => set({ until })}
@@ -286,8 +307,7 @@ function EventForm(props: EventFormProps): ReactElement {
       {notes}
       <div className="flex flex-wrap items-center gap-2">
         {furtherButtons?.((act) => void save(act))}
-        <span className="flex-1" />
-        <Button type="submit" kind="primary" isLoading={isBusy} disabled={!isComplete}>
+        <Button type="submit" kind="primary" className="ms-auto" isLoading={isBusy} disabled={!isComplete}>
           {look.saveLabel ?? translate("Add")}
         </Button>
       </div>
@@ -366,13 +386,30 @@ async function leaveOut(zib: ZibObject, day: string): Promise<void> {
   await zib.setPowerupPropertyAsEnum(Calendar, slots.ExcludedDates, [...leftOut, day].join(","));
 }
 
-async function remove(zib: ZibObject): Promise<void> {
+async function remove({ day, kind, zib }: CalendarItem): Promise<void> {
+  if (kind !== "task" && hasEventBegunBefore(zib, day)) {
+    await endBefore(zib, day);
+    return close();
+  }
   if (!(await isRemovalWanted(zib))) return;
   // The last words of its title go with it.
   await flushAllTextCaches();
   const options = { skipLargeDeletionConfirmation: true };
   await removeWithNotice(titleOrUntitled(zib), () => zib.remove(RemoveReason.DELETE_EVENT, options));
   await close();
+}
+
+/** What has been stays. */
+async function endBefore(zib: ZibObject, day: string): Promise<void> {
+  const setEnd = (end: string | undefined) => zib.setPowerupPropertyAsEnum(Calendar, slots.EndDate, end);
+  const former = zib.getPowerupProperty(Calendar, slots.EndDate);
+  const date = parseDayText(day)!;
+  await setEnd(toDayText(addDays(date, -1)));
+  const title = truncateTitle(titleOrUntitled(zib));
+  toast.info(translate("“{{title}}” ends before {{day}}.", { title, day: dayTitle(date, getDateFormat()) }), {
+    action: { label: translate("Undo"), run: () => void setEnd(former) },
+    autoClose: 10_000,
+  });
 }
 
 /** In the calendar nobody sees what else would go. */

@@ -7,6 +7,8 @@ import {
   calendarEventTitle,
   createCalendarEvent,
   daysOfEvent,
+  hasEventBegunBefore,
+  keepEventBefore,
   nextDayOfEvent,
   setCalendarEventInfo,
 } from "./calendar_events.ts";
@@ -36,4 +38,24 @@ test("a repeated event happens on its days but those left out, the first among t
   expect(daysOfEvent(event, { from: "2026-01-01", to: "2026-12-31" })).toEqual(days);
   expect(daysOfEvent(event, { from: "2026-04-30", to: "2026-05-30" })).toEqual(["2026-04-30"]);
   expect(nextDayOfEvent(event, "2026-03-01")).toBe("2026-04-30");
+});
+
+test("what a repeated event has been stays as an event of its own, as private as it was", async () => {
+  registerBuiltInPowerups([]);
+  const parent = (await openOutline("ward"))("ward");
+  const times = { endTime: "10:00", reminderOffsetMinutes: 5 };
+  const round = await createCalendarEvent({ title: "Round", parent, date: "2026-01-05", time: "09:00", ...times });
+  expect(hasEventBegunBefore(round, "2026-01-05")).toBe(false);
+  const { Calendar } = BuiltInPowerupCode;
+  const { ExcludedDates, Recurrence } = PowerupSlotCodes.Calendar;
+  await round.setPowerupPropertyAsEnum(Calendar, Recurrence, "Weekly");
+  await round.setPowerupPropertyAsEnum(Calendar, ExcludedDates, "2026-01-05,2026-01-19");
+  await round.setIsPrivate(true);
+  expect(["2026-01-12", "2026-01-13"].map((day) => hasEventBegunBefore(round, day))).toEqual([false, true]);
+  await keepEventBefore(round, "2026-02-02");
+  const past = (await parent.childrenZibAsync()).at(-1)!;
+  expect(past._id).not.toBe(round._id);
+  expect(daysOfEvent(past, { from: "2026-01-01", to: "2026-12-31" })).toEqual(["2026-01-12", "2026-01-26"]);
+  expect(calendarEventInfoOf(past)).toEqual(calendarEventInfoOf(round));
+  expect([past.getKeyAsString(), past.getDirectlyHasPrivatePowerup()]).toEqual(["Round", true]);
 });

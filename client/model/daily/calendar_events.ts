@@ -83,6 +83,33 @@ export function nextDayOfEvent(zib: ZibObject, from: string): string | undefined
   return next ?? calendarEventInfoOf(zib)?.startDate;
 }
 
+/** Whether a repeated event has days before this one. */
+export function hasEventBegunBefore(zib: ZibObject, day: string): boolean {
+  const { startDate } = calendarEventInfoOf(zib) ?? {};
+  return !!parseDayText(startDate) && nextDayOfEvent(zib, startDate!)! < day;
+}
+
+/** Makes an event of its own of the days before this one, so that it can change from then on. */
+export function keepEventBefore(zib: ZibObject, day: string): Promise<void> {
+  return writeGuarantee(`keepEventBefore.${zib._id}`, async () => {
+    const { startDate, startTime, ...info } = calendarEventInfoOf(zib)!;
+    const past = await createCalendarEvent({
+      ...info,
+      title: zib.getKeyAsString(),
+      date: startDate,
+      time: startTime,
+      parent: await zib.parentZibAsync(),
+      owner: zib.owner,
+    });
+    for (const slot of [Recurrence, RecurrenceRule, ExcludedDates]) {
+      const text = zib.getPowerupProperty(Calendar, slot);
+      if (text) await past.setPowerupPropertyAsEnum(Calendar, slot, text);
+    }
+    await past.setPowerupPropertyAsEnum(Calendar, EndDate, toDayText(addDays(parseDayText(day)!, -1)));
+    if (zib.getDirectlyHasPrivatePowerup()) await past.setIsPrivate(true);
+  });
+}
+
 /** Without an end for most repeated events. */
 function* occurrences(zib: ZibObject, from: string): Generator<string> {
   const first = parseDayText(calendarEventInfoOf(zib)?.startDate);
