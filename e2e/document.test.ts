@@ -77,13 +77,19 @@ test("the to-dos of all documents are listed, ticked off there, and kept above a
   await expect.poll(() => panel.count()).toBe(0);
 });
 
-test("Enter takes the date at the end of a to-do over, and one step back gives its words again", async () => {
+test("a to-do takes over the date at its end as the caret leaves, and one step back gives its words again, for good", async () => {
   await writeDocument(page, "Dates", "");
   await press(page, "Control+Enter", "Call the dentist 2031-05-17", "Enter");
   const emptyLine = expect.stringMatching(/^\W*$/);
   await expect.poll(lines).toEqual(["Call the dentist", emptyLine]);
   await press(page, "Control+z");
   await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", emptyLine]);
+  await press(page, "Pay the rent 2031-06-01", "ArrowUp", "ArrowDown");
+  await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", "Pay the rent"]);
+  await press(page, "Enter", "Mow the lawn 2031-07-04");
+  await page.locator("aside").getByText("To-dos").click();
+  await page.locator("main").getByRole("checkbox", { name: "Mow the lawn", exact: true }).waitFor();
+  await page.locator("main").getByText("Jul 4, 2031").waitFor();
 });
 
 test("a new to-do is written on their page, with its date; a line without words is none yet", async () => {

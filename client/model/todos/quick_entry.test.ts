@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { RichText } from "#client/records/rich_text.ts";
 import * as language from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
@@ -6,14 +6,16 @@ import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import { toDayText } from "./calendar_days.ts";
 import { addTaskFromTodoQuickEntry, findTodoQuickEntry } from "./quick_entry.ts";
-import { type TaskDate, taskOfZib } from "./tasks.ts";
+import { setTaskDueDate, type TaskDate, taskOfZib } from "./tasks.ts";
 
 // A Sunday.
-const now = new Date(2026, 11, 27, 9);
+const setClock = (time: Date) => vi.spyOn(Date, "now").mockReturnValue(time.getTime());
+beforeEach(() => void setClock(new Date(2026, 11, 27, 9)));
+
 const inWords = (when: TaskDate | undefined) => when && [toDayText(when.date), when.time].filter(Boolean).join(" ");
 
 function read(text: RichText): unknown {
-  const { rest, fields } = findTodoQuickEntry(text, now) ?? {};
+  const { rest, fields } = findTodoQuickEntry(text) ?? {};
   return rest && [rest, inWords(fields?.dueDate), inWords(fields?.startDate), fields?.priority];
 }
 
@@ -86,6 +88,15 @@ test("what stands before the last words stays as it is", () => {
   expect(read([{ i: "m", text: "tomorrow", b: true }])).toBeUndefined();
 });
 
+test.each([
+  [new Date(2027, 0, 1, 0, 32), "2026-12-31", "2027-01-01", "2027-01-01 09:00"],
+  [new Date(2027, 0, 1, 4, 1), "2027-01-01", "2027-01-02", "2027-01-01 09:00"],
+])("at %s, today is the day whose page is today's, and a morning the coming one", (clock, ...days) => {
+  setClock(clock);
+  const found = ["Pay today", "Pay tomorrow", "Pay today 9am"].map((text) => findTodoQuickEntry([text])!);
+  expect(found.map(({ fields }) => inWords(fields.dueDate))).toEqual(days);
+});
+
 beforeAll(() => {
   registerBuiltInPowerups([]);
   // There are no settings here in which uses could be counted.
@@ -103,4 +114,14 @@ test("only for who wants it, a line becomes a to-do; one that is done stays done
     [["Call"], "Finished"],
   ]);
   expect(taskOfZib(zib("a")).dueDate).toBeDefined();
+});
+
+test("who puts a to-do off to another day keeps its time", async () => {
+  const zib = (await openOutline("a", { a: { key: ["Dentist tomorrow"] } }))("a");
+  await setTaskDueDate(zib, { date: new Date(2027, 0, 1), time: "09:30" });
+  await addTaskFromTodoQuickEntry(zib);
+  expect(inWords(taskOfZib(zib).dueDate)).toBe("2026-12-28 09:30");
+  await zib.update({ key: ["Dentist tomorrow 11:00"] });
+  await addTaskFromTodoQuickEntry(zib);
+  expect(inWords(taskOfZib(zib).dueDate)).toBe("2026-12-28 11:00");
 });

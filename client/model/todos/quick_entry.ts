@@ -1,15 +1,17 @@
+import { startOfLearningDay } from "#client/records/learning_days.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { getInterfaceLanguageCode } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
+import { getNextDayStartsAtHour } from "#client/settings/learning_day_settings.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import { openLines } from "../lines/needs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
-import { startOfDay } from "./calendar_days.ts";
+import { startOfDay, toDayText } from "./calendar_days.ts";
 import { readDay } from "./read_day.ts";
 import { halfOfDay, readTime } from "./read_time.ts";
-import { makeZibATask, type TaskDate, type TaskFields, type TaskPriority } from "./tasks.ts";
+import { makeZibATask, type TaskDate, type TaskFields, type TaskPriority, taskOfZib } from "./tasks.ts";
 
 /** What the end of a text says about a to-do, and the text without it. */
 export interface TodoQuickEntry {
@@ -54,7 +56,17 @@ const OTHER_WORD =
 /**
  * "Pay the rent tomorrow 5pm !1", "Revise from Monday". Only the end counts: within a sentence a day is part of what it says.
  */
-export function findTodoQuickEntry(text: RichText, now = new Date(currentTimeMs())): TodoQuickEntry | undefined {
+export function findTodoQuickEntry(text: RichText): TodoQuickEntry | undefined {
+  const clock = new Date(currentTimeMs());
+  // After midnight, "today" is still the day before, as everywhere.
+  const entry = findEntry(text, startOfLearningDay(clock, Tracker.nonreactive(getNextDayStartsAtHour)));
+  const { dueDate, startDate } = entry?.fields ?? {};
+  const isOver = (when?: TaskDate) => when?.time && new Date(`${toDayText(when.date)}T${when.time}`) < clock;
+  // But "today 9am" is the coming morning.
+  return isOver(dueDate) || isOver(startDate) ? findEntry(text, clock) : entry;
+}
+
+function findEntry(text: RichText, now: Date): TodoQuickEntry | undefined {
   const last = text.at(-1);
   if (typeof last !== "string") return undefined;
   const fields: TaskFields = {};
@@ -76,9 +88,19 @@ export async function addTaskFromTodoQuickEntry(zib: ZibObject): Promise<boolean
   if (!entry) return false;
   // Somebody may have written on meanwhile.
   await openLines().rewrite(zib, (line) => ({ ...line, key: findTodoQuickEntry(line.key)?.rest ?? line.key }));
-  await makeZibATask(zib, entry.fields);
+  const { dueDate, startDate, priority } = entry.fields;
+  const present = taskOfZib(zib);
+  await makeZibATask(zib, {
+    dueDate: withTimeOf(present.dueDate, dueDate),
+    startDate: withTimeOf(present.startDate, startDate),
+    priority,
+  });
   return true;
 }
+
+/** What is put off to another day stays at its time, unless another one is typed. */
+const withTimeOf = (present: TaskDate | undefined, typed: TaskDate | undefined) =>
+  typed && { date: typed.date, time: typed.time ?? present?.time };
 
 interface Taken {
   rest: string;

@@ -7,7 +7,7 @@ import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 export abstract class CaretBadge<Found> implements OutlineAddition {
   protected readonly element = document.createElement("span");
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private node: EditorTreeNode | undefined;
+  protected node: EditorTreeNode | undefined;
 
   constructor(
     protected readonly outline: OutlineOnScreen,

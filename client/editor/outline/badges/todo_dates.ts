@@ -1,5 +1,8 @@
+import { dequal } from "dequal";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { addTaskFromTodoQuickEntry, findTodoQuickEntry } from "#client/model/todos/quick_entry.ts";
 import type { TaskFields } from "#client/model/todos/tasks.ts";
+import type { RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
 import type { HierarchyEditorTreeController } from "../controller.ts";
@@ -11,24 +14,48 @@ import { describeTaskDates } from "./task_dates.ts";
 
 const REST_MS = 500;
 
-/** What the end of a to-do's text says about when it is to be done. A click has the to-do take that over. */
-export class TodoDates extends CaretBadge<TaskFields> {
+interface FoundDates {
+  fields: TaskFields;
+  /** They are only offered: in older words, "tomorrow" was another day. */
+  isOlder: boolean;
+}
+
+/** What the end of a to-do's text says about when it is to be done. The to-do takes that over as the caret leaves, or by a click. */
+export class TodoDates extends CaretBadge<FoundDates> {
+  /** The text of the line as the caret came, or as undo has left it. */
+  private older: RichText = [];
+
   constructor(outline: OutlineOnScreen) {
     super(outline, REST_MS);
     this.element.classList.add("outline-todo-dates");
     this.element.title = translate("Set as the date of this to-do");
   }
 
-  protected read({ portalId, zibId }: EditorTreeNode): TaskFields | undefined {
-    const { notes, texts } = this.outline.controller;
-    if (!UserDataStore.enableTodoPage.getNonReactive() || !notes.exists(zibId)) return undefined;
-    if (notes.look(zibId, portalId).todo !== "open") return undefined;
-    const { key, value } = texts.textOf(zibId);
-    return value ? undefined : findTodoQuickEntry(key)?.fields;
+  override follow(node: EditorTreeNode | undefined): void {
+    const { controller } = this.outline;
+    const { node: before } = this;
+    const isElsewhere = node?.zibId !== before?.zibId;
+    if (isElsewhere && before && !controller.isTravelling && this.read(before)?.isOlder === false)
+      void takeTodoDates(controller, before);
+    if (isElsewhere || controller.isTravelling) this.older = node ? controller.texts.textOf(node.zibId).key : [];
+    super.follow(node);
   }
 
-  protected draw(fields: TaskFields): void {
-    this.element.textContent = describeTaskDates(fields);
+  protected read({ depth, portalId, zibId }: EditorTreeNode): FoundDates | undefined {
+    const { notes, texts } = this.outline.controller;
+    if (!UserDataStore.enableTodoPage.getNonReactive() || depth === 0 || !notes.exists(zibId)) return undefined;
+    if (notes.look(zibId, portalId).todo !== "open") return undefined;
+    const { key, value } = texts.textOf(zibId);
+    const fields = value ? undefined : findTodoQuickEntry(key)?.fields;
+    if (!fields) return undefined;
+    // Enter within a line, too, brings older words to its end.
+    const isCutOff = richTextToString(this.older).startsWith(richTextToString(key));
+    return { fields, isOlder: isCutOff || dequal(findTodoQuickEntry(this.older)?.fields, fields) };
+  }
+
+  protected draw({ fields, isOlder }: FoundDates): void {
+    const dates = describeTaskDates(fields);
+    this.element.textContent = isOlder ? translate("Set {{dates}}", { dates }) : dates;
   }
 }
 

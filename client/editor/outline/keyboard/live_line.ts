@@ -32,8 +32,6 @@ export class LiveLine {
   readonly editor: LineEditor;
   private readonly cache: ZibTextCache;
   private version = 0;
-  /** Since the caret came. */
-  private isTyped = false;
 
   constructor(
     readonly node: EditorTreeNode,
@@ -78,7 +76,6 @@ export class LiveLine {
       setText: (richText: RichText) => {
         noteTyping(node.zibId, this.editor.core.selectionOffsets());
         cache.edit(lineTextOf(richText), this.editor.isComposing);
-        this.isTyped = true;
         outline.onTyped();
       },
       contextZibId: node.zibId,
@@ -155,9 +152,6 @@ export class LiveLine {
     }
     if (this.isCode && isAfterEmptyRow) makeDelete(core, -1);
     outline.onPressedEnter({ split: withAlt || !outlineSettings().splitsOnlyWithAlt() });
-    // In older words, "tomorrow" was another day.
-    if (zib && isAtEnd && this.isTyped && outline.notes.look(node.zibId, node.portalId).todo === "open")
-      void import("../badges/todo_dates.ts").then(({ takeTodoDates }) => takeTodoDates(outline, node));
   }
 
   private keys(): LineEditorPlugin {

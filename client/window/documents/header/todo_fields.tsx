@@ -2,7 +2,8 @@ import { dequal } from "dequal";
 import { type ReactElement, useRef, useState } from "react";
 import { TaskPriorityField } from "#client/calendar/task_priority.tsx";
 import { useLeavingPage } from "#client/editor/line/text_question.tsx";
-import { addDays, formatWallTime, parseDayText, startOfDay, toDayText } from "#client/model/todos/calendar_days.ts";
+import { today } from "#client/model/daily/daily_documents.ts";
+import { addDays, formatWallTime, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { Recurrence, RecurrenceRule } from "#client/model/todos/recurrence.ts";
 import {
   setTaskDueDate,
@@ -165,13 +166,12 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
   });
   // A field that is left by closing the popup tells of its words only then.
   const latest = useRef(chosen);
-  const today = startOfDay(new Date(currentTimeMs()));
   const change = (next: Partial<typeof chosen>) => {
     latest.current = { ...latest.current, ...next };
     // None of them would mean anything without a day.
     const isRepeated = !schedule.isDated && next.recurrence && next.recurrence !== "None";
     if (!latest.current.day && (next.time || next.reminders?.length || isRepeated))
-      latest.current.day = toDayText(today);
+      latest.current.day = toDayText(new Date(currentTimeMs()));
     setChosen(latest.current);
   };
   const { day, recurrence, reminders, rule, time } = chosen;
@@ -202,6 +202,7 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
           aria-label={translate("Date")}
           value={day}
           onChange={(next) => change({ day: next })}
+          after={toDayText(today())}
           mayBeEmpty
           hasPicker={false}
           className="min-w-0 flex-1"
@@ -240,10 +241,10 @@ function SchedulePopup({ anchor, label, schedule, onClose }: SchedulePopupProps)
       </fieldset>
       <LazyDatePicker key={day.slice(0, 7)} value={parseDayText(day)} onChange={finish} />
       <div className="flex gap-2">
-        <Button size="small" onClick={() => finish(today)}>
+        <Button size="small" onClick={() => finish(today())}>
           {translate("Today")}
         </Button>
-        <Button size="small" onClick={() => finish(addDays(today, 1))}>
+        <Button size="small" onClick={() => finish(addDays(today(), 1))}>
           {translate("Tomorrow")}
         </Button>
         <Button size="small" kind="quiet" onClick={() => finish(undefined)}>
