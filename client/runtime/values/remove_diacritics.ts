@@ -15,8 +15,8 @@ const plainSigns: Record<string, string> = {
 };
 
 /**
- * For who looks for a text: they type the quotes, dashes and letters that their keyboard has, and Arabic and Hebrew without vowel
- * signs. Typed answers are stricter. Lower-case the text before.
+ * For who looks for a text or types an answer: they type the quotes, dashes and letters that their keyboard has, and Arabic and
+ * Hebrew without vowel signs. Lower-case the text before.
  */
 export function foldRareSigns(text: string): string {
   // Two letters printed as one, as in "ﬁ", come from PDFs.

@@ -1,6 +1,6 @@
 import { diffArrays } from "diff";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
-import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { foldLetters, foldRareSigns } from "#client/runtime/values/remove_diacritics.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
@@ -14,24 +14,65 @@ export function compareAnswers(typed: string, correct: string, fuzziness: Fuzzin
   // "5m/s" is "5 m/s", but "1 5" is not "15".
   const withoutBlanks = (each: string) => each.replace(/(?<!\p{N}) | (?!\p{N})/gu, "");
   if (withoutBlanks(a) === withoutBlanks(b)) return "match";
-  // One digit is no typo.
-  return numbersIn(a) === numbersIn(b) && editDistance(a, b) <= toleratedTypos(b) ? "match-typos" : "mismatch";
+  const [words, wanted] = [a.split(" "), b.split(" ")];
+  const isSame = (word: string, i: number) => words[i] === word || isSlip(words[i]!, word);
+  return words.length === wanted.length && wanted.every(isSame) ? "match-typos" : "mismatch";
 }
 
-/** Few enough that another word ("meiosis" for "mitosis") is no typo. */
-const toleratedTypos = (text: string): number => (text.length < 5 ? 0 : Math.round(text.length / 8));
+/** Letters of scripts in which a single one need not be a word. */
+const spacedWord =
+  /^(?:(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}])[\p{L}\p{M}])+$/u;
 
-const numbersIn = (text: string): string | undefined => text.match(/-?\p{N}+/gu)?.join();
+/**
+ * Two neighbours have changed places, or letters are missing or too many. Another letter makes another word: "abduction" is not
+ * "adduction".
+ */
+function isSlip(typed: string, word: string): boolean {
+  if (word.length < 5 || typed[0] !== word[0] || !spacedWord.test(typed + word)) return false;
+  if (typed.length === word.length) {
+    const at = [...word].findIndex((letter, i) => letter !== typed[i]);
+    return typed === word.slice(0, at) + word[at + 1] + word[at] + word.slice(at + 2);
+  }
+  const difference = Math.abs(typed.length - word.length);
+  return difference <= Math.max(1, Math.floor(word.length / 8)) && editDistance(typed, word, difference) === difference;
+}
 
+/** What a keyboard has for signs from books and web pages. */
+const typedSigns: Record<string, string> = {
+  ...{ "−": "-", "—": "-", "×": "*", "⁄": "/", "±": "+-", "♭": "b", "♯": "#" },
+  ...{ "≤": "<=", "≥": ">=", "=\u0338": "<>", "!=": "<>" },
+};
+
+/** Keeps what makes a difference, and nothing that only some keyboards have. */
 function comparable(text: string): string {
-  return removeDiacritics(text.toLowerCase())
-    .replace(/(?<=[\p{L}\p{N}])[‐‑–](?=[\p{L}\p{N}])/gu, "-")
+  const letters = text
+    // "10³" is not "103", nor "1½" "11/2".
+    .replace(/(?<=\p{Nd})(?=[²³¹\u2070-\u207f])/gu, "^")
+    .replace(/(?<=\p{Nd})(?=[¼-¾⅐-⅞])/gu, " ")
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[−—×⁄±♭♯≤≥]|=\u0338|!=/g, (sign) => typedSigns[sign]!)
+    // Accents, but "й" and "ў" are letters of their own.
+    .replace(/(?!(?<=[иу])\u0306)[\u0300-\u036f]|[\u0653-\u0655]|\ufe0f/g, "");
+  const words = foldRareSigns(foldLetters(letters))
+    .normalize()
+    // "4 x 5" and "4·5" are products.
+    .replace(/(?<=\p{N} ?)[x·⋅](?= ?\p{N})/gu, "*")
+    // "m^2" is "m2", and "SO4^2-" "SO42-".
+    .replace(/(?<!(?<![a-z\p{N}])\p{N}+)\^/gu, "")
+    .replace(/[^\p{L}\p{M}\p{N}+\-/*=<>%#√^.,\s]/gu, "")
     .replace(/(?<=\p{N}),(?=\p{N}{3}(?!\p{N}))/gu, "")
-    .replace(/[^\p{L}\p{N}+\-/*=<>%.,\s]/gu, "")
-    .replace(/[.,]+(?=\s|$)/g, "")
+    .replace(/(?<![\p{L}\p{M}\p{N}])\.(?=\p{N})/gu, "0.")
+    .replace(/(?<!\p{N})[.,]|[.,](?!\p{N})/gu, "")
     .replace(/\s+/g, " ")
-    .trim();
+    .trim()
+    .replace(hyphens, " ");
+  // Part of a word, such as "-itis".
+  return words.replace(/^-?(\p{L}{3,})-?$/u, "$1");
 }
+
+/** Between words, as in "T-cell" or "Paris - the capital". Between single letters and numbers it is a minus, and before "sin x". */
+const hyphens = /(?<=[\p{L}\p{M}]{2})( ?)-\1(?=[\p{L}\p{N}])|(?<=[\p{L}\p{M}\p{N}])-(?=[\p{L}\p{M}]{2})/gu;
 
 export interface DiffPart {
   text: string;

@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
-import { answerOfFace, type CardFace, type CardTexts, cardFace, textDirectionOf } from "./card_text.ts";
+import {
+  answerOfFace,
+  type CardFace,
+  type CardTexts,
+  cardFace,
+  textDirectionOf,
+  withoutReadings,
+} from "./card_text.ts";
 
 const cloze = (cId: string, text: string): RichTextItem => ({ i: "m", text, cId });
 const hint = (mark: string, text: string) => ({ i: "m", text, [mark]: true }) as RichTextItem;
@@ -91,4 +98,21 @@ test.each([
   ["42?", "ltr"],
 ])("%s is read %s", (text, direction) => {
   expect(textDirectionOf([text])).toBe(direction);
+});
+
+test.each<[RichText, string]>([
+  [
+    [
+      "日本語",
+      { i: "m", text: "にほんご", sup: true },
+      "を",
+      "勉強",
+      { i: "m", text: "べんきょう", sup: true },
+      "する",
+    ],
+    "日本語を勉強する",
+  ],
+  [["1 m", { i: "m", text: "2", sup: true }, " in 東京", { i: "m", text: "1", sup: true }], "1 m2 in 東京1"],
+])("a reading above a word is no part of the answer: %j", (text, expected) => {
+  expect(textOf(withoutReadings(text))).toBe(expected);
 });

@@ -20,7 +20,7 @@ import type { OcclusionCardInfo } from "#client/records/drawing_item.ts";
 import { type RichText, RichTextElementKind, type RichTextItem, RichTextMark } from "#client/records/rich_text.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 
-const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, MULTILINE_CARD_HINT } = RichTextMark;
+const { CARD_HINT_BACK, CARD_HINT_FRONT, CLOZE, CLOZE_HINT, MULTILINE_CARD_HINT, SUPERSCRIPT } = RichTextMark;
 
 type MaybeText = RichText | null | undefined;
 
@@ -120,6 +120,17 @@ export function plainLine(key: MaybeText, value?: MaybeText): RichText {
   const isClozeHint = (item: RichTextItem) => isRichTextTextItem(item) && item[CLOZE_HINT];
   const line = joined(withoutCardHints(key), withoutCardHints(value)).filter((item) => !isClozeHint(item));
   return line.map((item) => withLatexBlanks(withoutCloze(item)));
+}
+
+/** Japanese words may have their reading above them, as raised text. Nobody types it too, and a voice would say the word twice. */
+export function withoutReadings(text: RichText): RichText {
+  const kept: RichTextItem[] = [];
+  for (const item of text) {
+    const isRaised = isRichTextTextItem(item) && item[SUPERSCRIPT];
+    const isReading = isRaised && /\p{L}/u.test(item.text) && /\p{Script=Han}$/u.test(textOfItem(kept.at(-1)) ?? "");
+    if (!isReading) kept.push(item);
+  }
+  return kept;
 }
 
 /** Of the note of a card or of a line below it. */

@@ -10,7 +10,7 @@ import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import { askedFaceOf } from "./asked_face.ts";
 import { typeInAnswer } from "./card_features.ts";
-import { type CardFace, type ReadText, textForAi, wholeText } from "./card_text.ts";
+import { type CardFace, type ReadText, textForAi, wholeText, withoutReadings } from "./card_text.ts";
 import { isRight, type TypedAnswer } from "./typed_answer.ts";
 import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
@@ -47,7 +47,7 @@ export abstract class SpacedRepetitionBase {
     const isRevealed = this.earlierGrade !== undefined || !!this.item.isAnswerShown;
     this.typedGrading = new TypedAnswerGrading({
       item: this.item,
-      answersForAi: () => this.readAnswers(textForAi),
+      answersForAi: () => this.answersAsTyped(textForAi),
       listItemsAround: () => this.listItemsAround,
       onJudged: () => this.onAnswerJudged(),
     });
@@ -93,7 +93,11 @@ export abstract class SpacedRepetitionBase {
   }
 
   private get correctAnswers(): readonly string[] {
-    return this.readAnswers(wholeText);
+    return this.answersAsTyped(wholeText);
+  }
+
+  private answersAsTyped(read: ReadText): readonly string[] {
+    return this.readAnswers((zib, text) => read(zib, withoutReadings(text)));
   }
 
   protected get takesTypedAnswers(): boolean {
