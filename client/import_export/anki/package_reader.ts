@@ -30,7 +30,7 @@ export class AnkiPackageReader {
   static async open(file: Blob, engine: EngineSource): Promise<AnkiPackageReader> {
     const archive = await PackageArchive.open(file);
     try {
-      const content = withKnownCollation(await archive.readCollection());
+      const content = withoutWriteAhead(withKnownCollation(await archive.readCollection()));
       const database = await openDatabaseInMemory(engine, content);
       const [collection] = await database.all("SELECT * FROM col");
       const tables = await database.all("SELECT name FROM sqlite_master WHERE name = 'notetypes'");
@@ -268,6 +268,9 @@ const splitTags = (tags: string): string[] => tags.split(/\s+/).filter((tag) => 
 const deckName = (name: unknown) => String(name).replaceAll("\x1f", "::");
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name);
 const bytesOf = (value: unknown) => (value instanceof Uint8Array ? value : new Uint8Array());
+
+/** Anki leaves its newer collections in a mode that wants a second file beside them. Two bytes of the file's head name it. */
+const withoutWriteAhead = (content: Uint8Array<ArrayBuffer>) => content.fill(1, 18, 20);
 
 /** Newer collections sort names in an order of their own, which the engine does not have. It is not needed for reading. */
 function withKnownCollation(content: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {

@@ -69,7 +69,8 @@ export async function currentPackage(
       await database.all(`INSERT INTO ${table} VALUES (${values.map(() => "?").join(",")})`, values as never);
     }
   }
-  const collection = withUnicodeCollation(database.bytes());
+  // Anki writes ahead, and the head of the file says so.
+  const collection = withUnicodeCollation(database.bytes()).fill(2, 18, 20);
   const packed = (content: Uint8Array) => compress(content, 3) as Uint8Array;
   const names = Object.keys(media);
   return zipOf({
