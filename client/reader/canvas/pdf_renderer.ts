@@ -167,8 +167,14 @@ export class PdfRendererModule implements PdfRenderer {
   }
 
   async getTextOnPage(pageNumber: number): Promise<string> {
-    const [text = ""] = await this.data.getPageTextsOnPages([pageNumber]).catch(() => []);
-    return text;
+    try {
+      const [text = ""] = await this.data.getPageTextsOnPages([pageNumber]);
+      return text;
+    } catch (error) {
+      // All further pages of a closed file would count as empty.
+      if (error instanceof DrawingCanvasPDFRasterWorkerDestroyedError) throw error;
+      return "";
+    }
   }
 
   getLinkAnnotationsOnPage(pageNumber: number): Promise<LinkAnnotation[]> {

@@ -18,6 +18,7 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { DrawingCanvasPDFRasterWorkerDestroyedError } from "../raster/raster_worker_client.ts";
 import { currentRequest, hasOriginalBeforeOcr, readSlot, writeSlots } from "./ocr_slots.ts";
 import { ocrNeedOf } from "./text_layer.ts";
 
@@ -179,6 +180,8 @@ async function lookWhetherNeeded(pdfZib: ZibObject, readPageTexts: ReadPageTexts
     if (readSlot(pdfZib, "DidOCR") === "true") setStatus(pdfZib._id, "completed");
     else if (run && isOffered(pdfZib)) await runPdfOcr(pdfZib, run);
   } catch (error) {
+    // It was closed before its pages were read: the next opening looks again.
+    if (error instanceof DrawingCanvasPDFRasterWorkerDestroyedError) return;
     console.error("Error running PDF OCR:", error);
   }
 }

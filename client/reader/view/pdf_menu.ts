@@ -17,6 +17,7 @@ import type { PdfReadingTools } from "../highlights/reading_tools.ts";
 import { flashcardWriting, notesBeside, studyPlans } from "../needs.ts";
 import { hasOriginalBeforeOcr, pdfHasTextLayer, readSlot, writeSlots } from "../ocr/ocr_slots.ts";
 import { confirmReplaceWithOcrCopy, restoreOriginalPdf, tellOcrRefusal } from "../ocr/pdf_ocr.ts";
+import { DrawingCanvasPDFRasterWorkerDestroyedError } from "../raster/raster_worker_client.ts";
 import { autoHighlightPDFs, showAudioPlayback } from "../reader_settings.ts";
 import { showAsText } from "../text_mode.ts";
 import { recogniseText } from "./ocr_notice.tsx";
@@ -45,8 +46,14 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
       ...(flashcardWriting().isOffered(pdfZib)
         ? ([
             "divider",
-            { label: translate("Make flashcards of this page"), action: () => void makeCardsOfPage(tools) },
-            { label: translate("Make flashcards of the whole PDF"), action: () => void makeCardsOfPdf(tools) },
+            {
+              label: translate("Make flashcards of this page"),
+              action: () => void unlessClosed(makeCardsOfPage(tools)),
+            },
+            {
+              label: translate("Make flashcards of the whole PDF"),
+              action: () => void unlessClosed(makeCardsOfPdf(tools)),
+            },
           ] satisfies MenuEntry[])
         : []),
       "divider",
@@ -70,6 +77,13 @@ export function pdfMenuEntries(tools: PdfReadingTools, controller: DrawingCanvas
       "divider",
       ...canvasMenuEntries(controller),
     ];
+  });
+}
+
+/** Whoever closes the PDF while its pages are read gets no cards of half a book. */
+async function unlessClosed(work: Promise<void>): Promise<void> {
+  await work.catch((error) => {
+    if (!(error instanceof DrawingCanvasPDFRasterWorkerDestroyedError)) throw error;
   });
 }
 
