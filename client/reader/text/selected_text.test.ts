@@ -5,7 +5,13 @@ test.each([
   ["The heart is an ", "art", ".", "The heart is an art.", 16],
   ["One. Two ", "three", " four. Five.", "Two three four.", 4],
   ["One. Two ", "three. Four", " five. Six.", "Two three. Four five.", 4],
-  ["the first clause ", "Then", " the second", "Then the second", 0],
+  [
+    "In 1928 Alexander Fleming discovered ",
+    "penicillin",
+    " at St Mary's. Then",
+    "In 1928 Alexander Fleming discovered penicillin at St Mary's.",
+    37,
+  ],
   ["", "alone", "", "alone", 0],
 ])("the sentence around “%s|%s|%s”", (textBefore, text, textAfter, sentence, start) => {
   const found = sentenceAround({ textBefore, text, textAfter });

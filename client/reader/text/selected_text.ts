@@ -1,27 +1,27 @@
 import { cleanPdfText } from "../raster/pdf_text.ts";
-import type { PdfTextCursor, PdfTextLayout } from "./text_layout.ts";
+import { getSentenceRanges, type PdfTextCursor, type PdfTextLayout } from "./text_layout.ts";
 
 export interface SelectedPDFTextData {
   text: string;
-  /** What stands around it, so that a card can take the whole sentence. Blanks at the edges belong to these two. */
+  /** What stands around it in its paragraph, so that a card can take the whole sentence. Blanks at the edges belong to these two. */
   textBefore: string;
   textAfter: string;
 }
 
-const LETTERS_AROUND = 200;
+const LETTERS_AROUND = 1000;
 
 export function selectedTextOf(layout: PdfTextLayout, start: PdfTextCursor, end: PdfTextCursor): SelectedPDFTextData {
   const selected = layout.extractTextBetweenCursors(start, end);
   const text = selected.trim();
   const leading = selected.slice(0, selected.length - selected.trimStart().length);
   const trailing = selected.slice(leading.length + text.length);
-  const pageOf = ({ boxIndex }: PdfTextCursor) => layout.buildPageTextIndex(layout.boxes[boxIndex]!.pageNumber).text;
-  const before = pageOf(start).slice(0, layout.offsetOf(start)).slice(-LETTERS_AROUND);
-  const after = pageOf(end).slice(layout.offsetOf(end)).slice(0, LETTERS_AROUND);
+  const [first, last] = layout.paragraphAround(start, end);
+  const before = layout.extractTextBetweenCursors(first, start).replace(/^\s*•\s*/, "");
+  const after = layout.extractTextBetweenCursors(end, last);
   return {
     text: cleanPdfText(text),
-    textBefore: cleanPdfText(before + leading, false),
-    textAfter: cleanPdfText(trailing + after, false),
+    textBefore: cleanPdfText(before.slice(-LETTERS_AROUND) + leading, false),
+    textAfter: cleanPdfText(trailing + after.slice(0, LETTERS_AROUND), false),
   };
 }
 
@@ -29,14 +29,11 @@ export function selectedTextOf(layout: PdfTextLayout, start: PdfTextCursor, end:
 export function sentenceAround({ text, textBefore, textAfter }: SelectedPDFTextData): { text: string; start: number } {
   const joined = textBefore + text + textAfter;
   const [from, to] = [textBefore.length, textBefore.length + text.length];
-  const ends = [...joined.matchAll(SENTENCE)].map(({ index, 0: sentence }) => index + sentence.length);
-  const start = ends.findLast((end) => end <= from) ?? 0;
-  const end = ends.find((each) => each >= to) ?? joined.length;
+  const sentences = getSentenceRanges(joined);
+  const start = sentences.findLast((each) => each.start <= from)?.start ?? 0;
+  const end = sentences.find((each) => each.end >= to)?.end ?? joined.length;
   const sentence = joined.slice(start, end);
   const trimmed = sentence.trim();
   if (!trimmed) return { text: joined, start: from };
   return { text: trimmed, start: from - start - (sentence.length - sentence.trimStart().length) };
 }
-
-/** It ends with one of the three signs, before a capital letter, or with the text. */
-const SENTENCE = /[^.!?]+?(?:[.!?]|(?=\s+[A-Z])|$)/g;

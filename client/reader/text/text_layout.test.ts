@@ -119,3 +119,30 @@ test("paragraphs are told apart without a gap, and go on in the next column", ()
     "For that it needs a pump, and a pump needs power.",
   ]);
 });
+
+test("what belongs to a selection: its paragraph without the heading, its point without the others", () => {
+  const page = layoutOf(
+    [0, 0, "Discovery of drugs"],
+    [0, 12, "In 1928 Alexander Fleming"],
+    [0, 24, "Discovered penicillin at"],
+    [0, 36, "St Mary's."],
+    [200, 0, "• A point alone"],
+    [200, 12, "with a second line"],
+    [200, 24, "• Another point alone"],
+    [200, 36, "2. A third one"],
+    [200, 60, "Large words", { fontSize: 20 }],
+  );
+  const around = (boxIndex: number) => {
+    const [start, end] = [1, 4].map((charIndex) => ({ boxIndex, charIndex }));
+    return page.extractTextBetweenCursors(...page.paragraphAround(start!, end!)).trim();
+  };
+  const sentence = "In 1928 Alexander Fleming Discovered penicillin at St Mary's.";
+  expect([0, 1, 2, 3].map(around)).toEqual(["Discovery of drugs", sentence, sentence, sentence]);
+  expect([4, 5, 6, 7, 8].map(around)).toEqual([
+    "• A point alone with a second line",
+    "• A point alone with a second line",
+    "• Another point alone",
+    "2. A third one",
+    "Large words",
+  ]);
+});

@@ -2,6 +2,8 @@ import type { SelectableTextBox } from "../engine/pdf_types.ts";
 import { cleanPdfText } from "../raster/pdf_text.ts";
 
 const SHARE_OF_FULL_LINE = 0.85;
+/** Behind the number of a list's item stands a blank, unlike in "2.5". */
+const BEGINS_ITEM = /^\s*(?:[•–]|\d{1,2}\.\s)/;
 const ENDS_SENTENCE = /[.!?:][”"’)]*\s*$/;
 
 /** A place between two letters. */
@@ -67,6 +69,7 @@ export class PdfTextLayout {
   private readonly rects: readonly Rect[];
   private readonly blocks: readonly Block[];
   private readonly lineOfBox = new Map<number, Line>();
+  private readonly blockOfLine = new Map<Line, Block>();
   private readonly pageTexts = new Map<number, PageTextIndex>();
 
   /** Boxes of pages without a place are left out. */
@@ -77,8 +80,11 @@ export class PdfTextLayout {
     this.letters = this.boxes.map(({ text }) => [...text]);
     this.rects = this.boxes.map((box) => rectOnCanvas(box, placeOf(box.pageNumber)!));
     this.blocks = this.findBlocks();
-    for (const { lines } of this.blocks) {
-      for (const line of lines) for (const boxIndex of line.boxIndices) this.lineOfBox.set(boxIndex, line);
+    for (const block of this.blocks) {
+      for (const line of block.lines) {
+        this.blockOfLine.set(line, block);
+        for (const boxIndex of line.boxIndices) this.lineOfBox.set(boxIndex, line);
+      }
     }
   }
 
@@ -152,6 +158,21 @@ export class PdfTextLayout {
     return text;
   }
 
+  /** The first and the last place of the lines that belong together around a selection. Headings and other points are left out. */
+  paragraphAround(start: PdfTextCursor, end: PdfTextCursor): [start: PdfTextCursor, end: PdfTextCursor] {
+    const lineBefore = (line: Line) => this.lineOfBox.get(line.boxIndices[0]! - 1);
+    const lineBehind = (line: Line) => this.lineOfBox.get(line.boxIndices.at(-1)! + 1);
+    let first = this.lineOfBox.get(start.boxIndex)!;
+    for (let line = lineBefore(first); line && this.goesOnWith(line, first); line = lineBefore(first)) first = line;
+    let last = this.lineOfBox.get(end.boxIndex)!;
+    for (let line = lineBehind(last); line && this.goesOnWith(last, line); line = lineBehind(last)) last = line;
+    const lastBox = last.boxIndices.at(-1)!;
+    return [
+      { boxIndex: first.boxIndices[0]!, charIndex: 0 },
+      { boxIndex: lastBox, charIndex: this.lettersOf(lastBox).length },
+    ];
+  }
+
   /** One for each line piece, as high as its line. */
   buildSelectionRectsBetweenCursors(start: PdfTextCursor, end: PdfTextCursor): Rect[] {
     const rects: Rect[] = [];
@@ -191,13 +212,12 @@ export class PdfTextLayout {
     let isOpen = false;
     for (const { lines, rect } of this.blocks) {
       for (const [i, line] of lines.entries()) {
-        const text = line.boxIndices.flatMap((boxIndex) => this.lettersOf(boxIndex)).join("");
+        const text = this.textOfLine(line);
         // One goes on in the next column, where it begins with a small letter.
         if (isOpen && (i > 0 || /^\s*\p{Ll}/u.test(text))) paragraphs.push(paragraphs.pop()! + text);
         else paragraphs.push(text);
         // Without a gap between two of them, the first ends with a short line.
-        const isShort = line.rect.left + line.rect.width < rect.left + SHARE_OF_FULL_LINE * rect.width;
-        isOpen = !ENDS_SENTENCE.test(text) || (!isShort && i < lines.length - 1);
+        isOpen = !ENDS_SENTENCE.test(text) || (!isShort(line, rect) && i < lines.length - 1);
       }
     }
     return paragraphs.map((text) => cleanPdfText(text)).filter(Boolean);
@@ -252,6 +272,25 @@ export class PdfTextLayout {
     const { hasEOL, pageNumber } = this.boxes[boxIndex]!;
     // The last line of a page has no end of its own.
     return hasEOL || this.boxes[boxIndex + 1]?.pageNumber !== pageNumber ? [...letters, " "] : letters;
+  }
+
+  private textOfLine({ boxIndices }: Line): string {
+    return boxIndices.flatMap((boxIndex) => this.lettersOf(boxIndex)).join("");
+  }
+
+  /** Whether two lines that follow each other belong to one paragraph. */
+  private goesOnWith(line: Line, next: Line): boolean {
+    const [boxes, nextBoxes] = [line, next].map(({ boxIndices }) =>
+      boxIndices.map((boxIndex) => this.boxes[boxIndex]!),
+    );
+    const text = this.textOfLine(next);
+    if (boxes![0]!.pageNumber !== nextBoxes![0]!.pageNumber || BEGINS_ITEM.test(text)) return false;
+    if (/^\s*\p{Ll}/u.test(text)) return true;
+    const block = this.blockOfLine.get(line)!;
+    if (block !== this.blockOfLine.get(next) || isShort(line, block.rect)) return false;
+    // Raised signs at the beginning are smaller than their line.
+    const [size, nextSize] = [boxes!, nextBoxes!].map((all) => Math.max(...all.map(({ fontSize }) => fontSize)));
+    return Math.abs(size! - nextSize!) < 0.5;
   }
 
   private fractionBefore(boxIndex: number, charIndex: number): number {
@@ -331,6 +370,8 @@ function isOnLine(rect: Rect, line: Rect): boolean {
   const height = Math.max(rect.height, line.height);
   return shared > Math.min(rect.height, line.height) / 2 && gap < 2 * height && gap > -line.width - height;
 }
+
+const isShort = ({ rect }: Line, block: Rect) => rect.left + rect.width < block.left + SHARE_OF_FULL_LINE * block.width;
 
 function follows(rect: Rect, line: Rect, block: Rect): boolean {
   const gap = rect.top - (line.top + line.height);

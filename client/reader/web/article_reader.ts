@@ -16,6 +16,7 @@ import type { SelectedPDFTextData } from "../text/selected_text.ts";
 import type { SourceFind } from "../text/source_find.ts";
 import { mergeAdjacentSelectionRects, type Rect } from "../text/text_layout.ts";
 import {
+  BLOCKS,
   findRange,
   findText,
   findWithoutSigns,
@@ -287,13 +288,19 @@ export class ArticleReader implements SourceViewer {
     else this.selection.set(found);
   }
 
+  /** In its paragraph: a heading above has no full stop that would end its sentence. */
   private textAround(range: Range): Pick<SelectedPDFTextData, "textBefore" | "textAfter"> {
+    const blockAround = (node: Node) => {
+      const block = (node instanceof Element ? node : node.parentElement)?.closest(BLOCKS);
+      return block && this.article.contains(block) ? block : this.article;
+    };
     const before = document.createRange();
-    before.setStart(this.article, 0);
+    before.setStart(blockAround(range.startContainer), 0);
     before.setEnd(range.startContainer, range.startOffset);
     const after = document.createRange();
     after.setStart(range.endContainer, range.endOffset);
-    after.setEnd(this.article, this.article.childNodes.length);
+    const last = blockAround(range.endContainer);
+    after.setEnd(last, last.childNodes.length);
     return {
       textBefore: textOfRange(before).slice(-LETTERS_AROUND),
       textAfter: textOfRange(after).slice(0, LETTERS_AROUND),

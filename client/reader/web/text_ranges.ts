@@ -89,7 +89,7 @@ function textsIn(root: Node): Text[] {
   return nodes;
 }
 
-const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, pre, blockquote, figcaption, summary, div";
+export const BLOCKS = "p, li, h1, h2, h3, h4, h5, h6, td, th, dt, dd, pre, blockquote, figcaption, summary, div";
 
 /** All places with these words, whatever their case and accents, as far as each stands within one paragraph. Formulas are left out. */
 export function findWords(root: Element, words: string): Range[] {
