@@ -30,6 +30,9 @@ test("other programs get the numbers of numbered lines", () => {
   const lines = [line("a", true), line("b\nc", true), line("d", false), line("e", true)];
   expect(linesToText(lines)).toBe("1. a\n2. b\n   c\n- d\n1. e");
   expect(linesToHtml(lines.slice(1))).toMatch(/^<ol><li>b.*c<\/li><\/ol><ul><li>d<\/li><\/ul><ol><li>e<\/li><\/ol>$/s);
+  // As on screen, where each depth has signs of its own.
+  const nested = [{ ...line("f", true), children: [{ ...line("g", true), children: [line("h", true)] }] }];
+  expect(linesToHtml(nested)).toBe('<ol><li>f<ol type="A"><li>g<ol type="I"><li>h</li></ol></li></ol></li></ol>');
 });
 
 test("the words alone are read back, with signs that belong to them", () => {

@@ -1,3 +1,4 @@
+import { listMarkerKind } from "#client/model/rich_text/list_markers.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
@@ -76,15 +77,18 @@ export function wordsOfOwnLines(text: string, html: string): CopiedLine[] | unde
   return rows.length === 0 ? lines : undefined;
 }
 
-export function linesToHtml(lines: readonly CopiedLine[]): string {
+/** `listDepth`: in how many numbered lists they stand already, by which their signs differ. */
+export function linesToHtml(lines: readonly CopiedLine[], listDepth = 0): string {
   const listOf = (line: CopiedLine | undefined) => line && (line.kind?.isListItem ? "ol" : "ul");
+  const signs = listMarkerKind(listDepth + 1);
+  const beginOf = (list?: string) => (list === "ol" && signs !== "1" ? `<ol type="${signs}">` : `<${list}>`);
   const items = lines.map((line, i) => {
     const list = listOf(line);
-    const below = line.children.length > 0 ? linesToHtml(line.children) : "";
+    const below = line.children.length > 0 ? linesToHtml(line.children, list === "ol" ? listDepth + 1 : 0) : "";
     const look = line.kind?.hasNoBullet && list === "ul" ? ' style="list-style-type:none"' : "";
     const item = `<li${look}>${lineToHtml(line)}${below}</li>`;
     const [begin, end] = [listOf(lines[i - 1]) !== list, listOf(lines[i + 1]) !== list];
-    return `${begin ? `<${list}>` : ""}${item}${end ? `</${list}>` : ""}`;
+    return `${begin ? beginOf(list) : ""}${item}${end ? `</${list}>` : ""}`;
   });
   return items.join("");
 }

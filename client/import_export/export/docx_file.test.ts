@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { packDocx } from "./docx_file.ts";
 import { docxFormatter } from "./docx_formatter.ts";
+import type { ExportedLine } from "./tree_formatters.ts";
 
 const options = { knowledgeBaseId: "a/1" };
 const picture = (name: string) => ({ i: RichTextElementKind.IMAGE, url: `%LOCAL_FILE%${name}` }) as const;
@@ -23,4 +24,17 @@ test("a picture that is shown twice is in the file once, and a lost one is left 
   // As wide as the list leaves room.
   expect(text).toContain('<wp:extent cx="3562350" cy="1781175"/>');
   expect(text).not.toContain("lost");
+});
+
+test("only lines with a bullet on screen have one, and lists within lists have their signs", () => {
+  const write = (line: Omit<ExportedLine, "text" | "isPortal">) =>
+    docxFormatter.formatText({ text: ["a"], isPortal: false, ...line }, 0, "", options);
+  const lines = [{}, { kind: { hasNoBullet: true } }, { number: 2, listDepth: 3 }, { kind: { headingLevel: 5 } }];
+  expect(lines.map((line) => /numId|ind |Heading\d/.exec(write(line))?.[0])).toEqual([
+    "numId",
+    "ind ",
+    "ind ",
+    "Heading5",
+  ]);
+  expect(write({ number: 2, listDepth: 3 })).toContain(">II. </w:t>");
 });

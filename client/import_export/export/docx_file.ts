@@ -14,6 +14,8 @@ const PARTS = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 const UNITS_PER_PIXEL = 9525;
 /** What fits between the margins of a page. */
 const HIGHEST_PIXELS = 850;
+/** A longer canvas stays empty. */
+const MOST_PIXELS_A_SIDE = 16_384;
 
 export interface DocxPicture {
   content: Blob;
@@ -56,19 +58,41 @@ export async function packDocx(
   return new Uint8Array(await (await writer.close()).arrayBuffer());
 }
 
-/** Word processors don't know all kinds of pictures that notes show. */
-export async function pngOfStoredPicture(name: string, knowledgeBaseId: string): Promise<DocxPicture | undefined> {
+/** Word processors don't know all kinds of pictures that notes show. `drawing`: the picture itself, where no file holds it. */
+export async function pngOfPicture(
+  name: string,
+  knowledgeBaseId: string,
+  drawing?: string,
+): Promise<DocxPicture | undefined> {
   try {
-    const bitmap = await createImageBitmap(await readStoredFile(LOCAL_FILE_PLACEHOLDER + name, knowledgeBaseId));
+    const file = drawing ?? (await readStoredFile(LOCAL_FILE_PLACEHOLDER + name, knowledgeBaseId));
+    if (/\.svg$/i.test(name)) return await pngOfSvg(typeof file === "string" ? file : await file.text());
+    const bitmap = await createImageBitmap(file as Blob);
     const { width, height } = bitmap;
-    const canvas = new OffscreenCanvas(width, height);
-    canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
+    const picture = await pngOf(bitmap, width, height);
     bitmap.close();
-    return { content: await canvas.convertToBlob(), width, height };
+    return { content: picture, width, height };
   } catch (error) {
     console.warn("A picture was left out of an export", error);
     return undefined;
   }
+}
+
+/** Drawn larger than it stands on the page, where it would be coarse else. */
+async function pngOfSvg(svg: string): Promise<DocxPicture> {
+  const image = new Image();
+  // From a `blob:` address with text in it, the canvas could not be read.
+  image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`;
+  await image.decode();
+  const { naturalWidth: width, naturalHeight: height } = image;
+  const scale = Math.min(2, MOST_PIXELS_A_SIDE / Math.max(width, height));
+  return { content: await pngOf(image, Math.ceil(width * scale), Math.ceil(height * scale)), width, height };
+}
+
+function pngOf(picture: CanvasImageSource, width: number, height: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext("2d")!.drawImage(picture, 0, 0, width, height);
+  return canvas.convertToBlob();
 }
 
 const pictures = new RegExp(`${PICTURE_SIGN}([^${PICTURE_SIGN}]*) (\\d+)${PICTURE_SIGN}`, "g");
@@ -89,7 +113,7 @@ const contentTypes = `<Types xmlns="${OFFICE}/package/2006/content-types">
 /** Sizes are half points. */
 const style = (id: string, name: string, size: number) =>
   `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/><w:pPr><w:spacing w:before="240" w:after="120"/></w:pPr><w:rPr><w:b/><w:sz w:val="${size}"/></w:rPr></w:style>`;
-const styles = `<w:styles ${WORDS}>${style("Title", "Title", 48)}${[36, 30, 26].map((size, i) => style(`Heading${i + 1}`, `heading ${i + 1}`, size)).join("")}</w:styles>`;
+const styles = `<w:styles ${WORDS}>${style("Title", "Title", 48)}${[36, 30, 26, 24, 22, 22].map((size, i) => style(`Heading${i + 1}`, `heading ${i + 1}`, size)).join("")}</w:styles>`;
 
 const levels = Array.from({ length: 9 }, (_, level) => {
   const indent = `<w:pPr><w:ind w:left="${360 * (level + 1)}" w:hanging="360"/></w:pPr>`;

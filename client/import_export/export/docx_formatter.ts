@@ -1,4 +1,5 @@
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
+import { listMarkerPrefix } from "#client/model/rich_text/list_markers.ts";
 import { wordsOf } from "#client/model/rich_text/plain_text.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
@@ -13,7 +14,7 @@ import {
   type RichTextItem,
   RichTextMark,
 } from "#client/records/rich_text.ts";
-import { PICTURE_SIGN, packDocx, pngOfStoredPicture } from "./docx_file.ts";
+import { PICTURE_SIGN, packDocx, pngOfPicture } from "./docx_file.ts";
 import {
   type FormatOptions,
   PORTAL_EXPORT_MARKER,
@@ -39,21 +40,23 @@ const edge = (side: "bottom" | "left") =>
 export const docxFormatter: TreeFormatter = {
   fileFormat: "docx",
   startDepth: 0,
+  showsPictures: true,
   typesetsFormulas: true,
-  formatText({ text, isPortal, number, kind = {} }, depth, childrenText, options) {
+  formatText({ text, isPortal, number, listDepth = 1, kind = {} }, depth, childrenText, options) {
     const { callout, codeLanguage, headingLevel, isDivider, isQuote, todo } = kind;
     const level = Math.min(depth, DEEPEST_LEVEL);
     const left = `<w:ind w:left="${360 * (level + 1)}"`;
     const placeOf = () => {
-      if (headingLevel) return `<w:pStyle w:val="Heading${Math.min(headingLevel, 3)}"/>`;
+      if (headingLevel) return `<w:pStyle w:val="Heading${headingLevel}"/>`;
       if (isDivider) return edge("bottom");
       if (codeLanguage !== undefined || callout !== undefined) return `${SHADE}${left}/>`;
       if (isQuote) return `${edge("left")}${left}/>`;
       if (number) return `${left} w:hanging="360"/>`;
+      if (kind.hasNoBullet) return `${left}/>`;
       return `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr>`;
     };
     const signs =
-      (number ? run(`${number}. `) : "") +
+      (number ? run(`${listMarkerPrefix(number, listDepth)} `) : "") +
       (callout ? run(`${callout} `) : "") +
       (todo ? run(todo === "done" ? "☑ " : "☐ ") : "");
     const room = headingLevel ? PAGE_WIDTH : PAGE_WIDTH - LEVEL_WIDTH * (level + 1);
@@ -78,7 +81,8 @@ export const docxFormatter: TreeFormatter = {
   },
   formatBody: (bodyText, title, options) =>
     `<w:p><w:pPr><w:pStyle w:val="Title"/></w:pPr>${runsOf(title, options)}</w:p>\n${bodyText}`,
-  pack: (text, knowledgeBaseId) => packDocx(text, (name) => pngOfStoredPicture(name, knowledgeBaseId)),
+  pack: (text, knowledgeBaseId, drawings) =>
+    packDocx(text, (name) => pngOfPicture(name, knowledgeBaseId, drawings.get(name))),
 };
 
 const runsOf = (text: RichText, options: FormatOptions, room = PAGE_WIDTH) =>

@@ -92,9 +92,11 @@ export async function exportDocuments(
         const file = name && documentId === zib._id ? "" : resolveExportLink(path, paths.get(documentId)!);
         return IN_ARCHIVE + file + (name ? `#${name}` : "");
       };
+      const drawings = new Map<string, string>();
       const keepDrawing = formatter.showsPictures
         ? (name: string, svg: string) => {
-            archive.addText(`files/${name}`, svg);
+            if (formatter.pack) drawings.set(name, svg);
+            else archive.addText(`files/${name}`, svg);
             return LOCAL_FILE_PLACEHOLDER + name;
           }
         : undefined;
@@ -111,7 +113,7 @@ export async function exportDocuments(
       const options = { knowledgeBaseId, fileName, addressOfZib, asSeen, keepDrawing, keepFile, mathMarkup, places };
       const text = await formatZibTree(zib, formatter, options);
       const linked = text.replaceAll(IN_ARCHIVE, "");
-      if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId));
+      if (formatter.pack) await archive.addBytes(path, await formatter.pack(linked, knowledgeBaseId, drawings));
       else archive.addText(path, await withFiles(linked, path, archive, knowledgeBaseId), zib.u);
       setProgress?.((0.9 * ++done) / found.size);
       await slices.pause();
@@ -256,7 +258,12 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     lines.set(zib._id, parent !== undefined && (await isLine(parent)));
     return lines.get(zib._id)!;
   };
-  const format = async (zib: ZibObject, depth: number, portalId?: string, number?: number): Promise<string> => {
+  const format = async (
+    zib: ZibObject,
+    depth: number,
+    portalId?: string,
+    list: Pick<ExportedLine, "number" | "listDepth"> = {},
+  ): Promise<string> => {
     if (path.has(zib._id)) return " -- Avoided infinite recursion -- ";
     path.add(zib._id);
     await slices.pause();
@@ -286,7 +293,8 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     let place = 0;
     for (const child of shown) {
       place = child.isNumbered() ? place + 1 : 0;
-      below.push(await format(child, zib === root ? depth : depth + 1, context, place));
+      const listDepth = place && (list.listDepth ?? 0) + 1;
+      below.push(await format(child, zib === root ? depth : depth + 1, context, { number: place, listDepth }));
     }
     path.delete(zib._id);
     const childrenText = below.join("");
@@ -294,7 +302,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     await options.places?.findIn(zib.getText());
     if (zib === root) return childrenText;
     const line = await lineOf(zib, children, formatter, options);
-    return formatter.formatText({ ...line, number }, depth, childrenText, options);
+    return formatter.formatText({ ...line, ...list }, depth, childrenText, options);
   };
   await options.places?.findLines(root);
   const drawn = await drawnTextOf(root, options);

@@ -44,6 +44,8 @@ test("HTML shows headings, quotes, numbers and sizes of pictures", () => {
     { text: ["a"], kind: { isQuote: true, todo: "open" } },
     { text: [], kind: { isDivider: true } },
     { text: [picture], number: 3 },
+    { text: ["a"], number: 2, listDepth: 2 },
+    { text: ["a"], kind: { hasNoBullet: true } },
   ];
   const written = lines.map((line) => htmlFormatter.formatText({ ...line, isPortal: false }, 0, "", options));
   expect(written.join("")).toBe(
@@ -51,6 +53,8 @@ test("HTML shows headings, quotes, numbers and sizes of pictures", () => {
 <li><blockquote>[ ] a</blockquote></li>
 <li><hr></li>
 <li value="3" style="list-style:decimal"><img src="https://x.yz/a.png" alt="" style="width:50%;max-width:100%"></li>
+<li value="2" style="list-style:upper-alpha">a</li>
+<li style="list-style-type:none">a</li>
 `,
   );
 });

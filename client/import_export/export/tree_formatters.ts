@@ -14,6 +14,7 @@ import {
   withText,
 } from "#client/model/rich_text/elements.ts";
 import { escapeHTML } from "#client/model/rich_text/html.ts";
+import { listMarkerKind } from "#client/model/rich_text/list_markers.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   hintMarks,
@@ -33,6 +34,8 @@ export interface ExportedLine {
   kind?: LineKind;
   /** Of a line in a numbered list; 0 for others. */
   number?: number;
+  /** In how many numbered lists it stands, one within the other. Their signs differ. */
+  listDepth?: number;
   /** For links that lead to it. */
   name?: string;
   /** Stands for the back of a card whose answers are the lines below. */
@@ -67,7 +70,7 @@ export interface TreeFormatter {
   fileFormat: string;
   /** Of the lines directly below the title. */
   startDepth: number;
-  /** Its files show pictures that lie beside them. */
+  /** Its files show pictures, which lie beside them or within. */
   showsPictures?: boolean;
   typesetsFormulas?: boolean;
   /** Programs that read the format give each heading a name for links. */
@@ -80,8 +83,8 @@ export interface TreeFormatter {
   /** The first row has the names of the columns, or nothing. */
   formatTable(rows: readonly RichText[][], depth: number, options: FormatOptions): string;
   formatBody(bodyText: string, title: RichText, options: FormatOptions, names?: DocumentNames): string;
-  /** For formats whose files are more than a text. They hold their pictures themselves. */
-  pack?(text: string, knowledgeBaseId: string): Promise<Uint8Array<ArrayBuffer>>;
+  /** For formats whose files are more than a text. They hold their pictures themselves; no file has the drawings. */
+  pack?(text: string, knowledgeBaseId: string, drawings: ReadonlyMap<string, string>): Promise<Uint8Array<ArrayBuffer>>;
 }
 
 export const PORTAL_EXPORT_MARKER = `${"-".repeat(21)} Portal ${"-".repeat(21)}`;
@@ -285,6 +288,13 @@ function lineHTML(line: ExportedLine, options: FormatOptions): string {
   return element ? `<${element}>${words}</${element}>` : words;
 }
 
+const listStyles = { 1: "decimal", A: "upper-alpha", I: "upper-roman" } as const;
+
+function signOfItem({ number, listDepth = 1, kind }: ExportedLine): string {
+  if (number) return ` value="${number}" style="list-style:${listStyles[listMarkerKind(listDepth)]}"`;
+  return kind?.hasNoBullet ? ' style="list-style-type:none"' : "";
+}
+
 export const htmlFormatter: TreeFormatter = {
   fileFormat: "html",
   showsPictures: true,
@@ -294,7 +304,7 @@ export const htmlFormatter: TreeFormatter = {
     const own = indent(8 * depth);
     const list = `${own}    <ul>\n${childrenText}${own}    </ul>\n`;
     if (line.isPortal) return `${own}<div class="Portal">\n${list}${own}</div>\n`;
-    const item = line.number ? `<li value="${line.number}" style="list-style:decimal">` : "<li>";
+    const item = `<li${signOfItem(line)}>`;
     const words = lineHTML(line, options);
     return isBlank(childrenText) ? `${own}${item}${words}</li>\n` : `${own}${item}${words}\n${list}${own}</li>\n`;
   },

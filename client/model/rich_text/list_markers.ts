@@ -20,9 +20,13 @@ export function listMarkerPrefix(position: number | undefined, depth: number): s
   return position === undefined ? "-" : `${listMarkerForDepth(depth, position)}.`;
 }
 
+/** What the first item has at that depth. Web pages name the kinds so, too. */
+export const listMarkerKind = (depth: number) => (["I", "1", "A"] as const)[depth % 3]!;
+
 function listMarkerForDepth(depth: number, position: number): string {
-  if (depth % 3 === 1) return String(position);
-  return depth % 3 === 2 ? alphabeticListIndex(position - 1) : inRoman(position);
+  const kind = listMarkerKind(depth);
+  if (kind === "1") return String(position);
+  return kind === "A" ? alphabeticListIndex(position - 1) : inRoman(position);
 }
 
 /** A to Z, then AA: there is no zero. */
