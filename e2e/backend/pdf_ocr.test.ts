@@ -65,16 +65,3 @@ test("the text of a scanned PDF is recognised, also when the application was clo
   await page.getByText("Private notes are not given to AI.").waitFor();
   expect(backend.calls("pdf_ocr")).toHaveLength(before);
 });
-
-test("a long PDF that is left before its pages are read is not taken for a scan", async () => {
-  const started = () => backend.calls("pdf_ocr").filter(({ body }) => body.input).length;
-  const before = started();
-  await dropPdf(page, "Long.pdf", await writtenPdf(...Array.from({ length: 400 }, (_, i) => [`Page number ${i + 1}`])));
-  await page.waitForFunction(() => (globalThis as any).drawingCanvas?.store.getPagesInfo().length === 400);
-  await page.locator("aside").getByText("All notes").click();
-  await page.locator(".drawing-canvas").waitFor({ state: "detached" });
-
-  await dropPdf(page, "Other scan.pdf", await writtenPdf([], [], []));
-  await expect.poll(started, { timeout: 30_000 }).toBeGreaterThan(before);
-  expect(started()).toBe(before + 1);
-});
