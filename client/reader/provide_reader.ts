@@ -43,10 +43,11 @@ export function provideReader(): void {
     },
     pinOf(zib) {
       if (!zib.hasPowerup(PDFHighlight)) return undefined;
-      const { Data } = PowerupSlotCodes.PDFHighlight;
+      const { Data, PdfId } = PowerupSlotCodes.PDFHighlight;
       const pageNumber = zib.getPowerupPropertyJSON(PDFHighlight, Data)?.position?.pageNumber;
       const label = pageNumber ? translate("Page {{pageNumber, number}}", { pageNumber }) : translate("Highlight");
-      return { label, colour: zib.getHighlightColor() || "Yellow" };
+      const sourceId = zib.getPowerupPropertyReferencedZibId(PDFHighlight, PdfId);
+      return { label, colour: zib.getHighlightColor() || "Yellow", sourceId };
     },
   });
   outlineAdditions.add(

@@ -13,5 +13,5 @@ export const passages = service<{
   /** Answers whether it was shown there. */
   open(zib: ZibObject): Promise<boolean>;
   /** What a pin says of it. Reactive. Nothing for other notes. */
-  pinOf(zib: ZibObject): { label: string; colour: string } | undefined;
+  pinOf(zib: ZibObject): { label: string; colour: string; sourceId?: string } | undefined;
 }>("passages", { open: async () => false, pinOf: () => undefined });

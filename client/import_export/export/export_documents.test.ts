@@ -4,6 +4,7 @@ import { applyLineKind } from "#client/editor/clipboard/line_writing.ts";
 import { textToLineTree } from "#client/editor/clipboard/markdown/text_lines.ts";
 import { pictureEditors } from "#client/editor/images/needs.ts";
 import { formatOfZib, kindOfLook } from "#client/editor/outline/notes/zib_look.ts";
+import { passages } from "#client/editor/references/needs.ts";
 import { searchEngine } from "#client/model/search_portals/needs.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
@@ -58,6 +59,15 @@ test("code that is a card asks the same in Markdown, and has its back below it e
     [undefined, undefined],
   ]);
   expect(await write(textFormatter)).toBe("print(1 + 1)\nx\n2\nb\n    c\nd\n");
+});
+
+test("details of a card are no answers", async () => {
+  const zib = await openOutline("doc\n  Organelles\n    nucleus\n    by Hooke");
+  await applyLineKind(zib("nucleus"), { isCardItem: true });
+  await applyLineKind(zib("by Hooke"), { isExtraDetail: true });
+  const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
+  const [title] = await textToLineTree(markdown);
+  expect(title!.children[0]!.children.map(({ kind }) => !!kind?.isCardItem)).toEqual([true, false]);
 });
 
 test("a table says what no line says, and leads to rows and lines in files of their own", async () => {
@@ -147,6 +157,26 @@ test("a document that is a card has its answer in its file", async () => {
   const zib = await openOutline("doc\n  a", { doc: { value: ["b"] } });
   const markdown = await formatZibTree(zib("doc"), markdownFormatter, { knowledgeBaseId: zib("doc").owner });
   expect(markdown).toBe("# doc\n\n- doc >> b\n- a\n");
+});
+
+test("quotes say where they are from, and cards don't", async () => {
+  const outline = "doc\n  quote\n  card\n  moved\nKeller 2019\n  Page 1\n    mark";
+  const pinned = (text: string) => [`${text} `, { i: "q", _id: "mark", pin: true }] as const;
+  const zib = await openOutline(outline, {
+    quote: { key: pinned("28 percent.") },
+    card: { key: ["Pupils"], value: pinned("28 percent") },
+  });
+  const ids = ["mark", "moved"].map((name) => zib(name)._id);
+  const source = { label: "Page 1", colour: "Yellow", sourceId: zib("Keller 2019")._id };
+  provide(passages, { open: async () => false, pinOf: ({ _id }) => (ids.includes(_id) ? source : undefined) });
+  const write = (name: string, formatter: TreeFormatter) =>
+    formatZibTree(zib(name), formatter, { knowledgeBaseId: zib("doc").owner });
+  expect(await write("doc", markdownFormatter)).toBe(
+    "# doc\n\n- 28 percent. ([[Keller 2019]], Page 1)\n- Pupils >> 28 percent \n- moved ([[Keller 2019]], Page 1)\n",
+  );
+  expect(await write("doc", textFormatter)).toContain("28 percent. (Keller 2019, Page 1)\n");
+  expect(await write("Keller 2019", textFormatter)).toBe("Page 1\n    mark\n");
+  provide(passages, { open: async () => false, pinOf: () => undefined });
 });
 
 test("a document names what it was made from, with the files beside it", async () => {

@@ -37,6 +37,7 @@ import type { ClientCollection } from "#client/storage/documents/client_collecti
 import { waitUntilChangesAreStored } from "#client/storage/worker/window_hand_over.ts";
 import { loadMathMarkup } from "#client/ui/formulas/typesetting.ts";
 import { ArchiveFile } from "./archive_file.ts";
+import { withSources } from "./cited_passages.ts";
 import { getExportFileBaseName, nameOfKnowledgeBase } from "./export_names.ts";
 import { planExportFilePaths, resolveExportLink } from "./file_paths.ts";
 import { HeadingPlaces } from "./heading_places.ts";
@@ -302,7 +303,9 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     await options.places?.findIn(zib.getText());
     if (zib === root) return childrenText;
     const line = await lineOf(zib, children, formatter, options);
-    return formatter.formatText({ ...line, ...list }, depth, childrenText, options);
+    const text = await withSources(zib, line);
+    await options.places?.findIn(text);
+    return formatter.formatText({ ...line, text, ...list }, depth, childrenText, options);
   };
   await options.places?.findLines(root);
   const drawn = await drawnTextOf(root, options);
@@ -406,6 +409,7 @@ async function lineOf(
   const dates = kind.todo ? describeTaskDates(taskOfZib(zib)) : date && describeTaskDates({ dueDate: { date, time } });
   // No format knows pictures beside a line, when a to-do is to be done, or when something happens.
   const beside = [...(dates ? [` · ${dates}`] : []), ...(kind.sidePicture ?? [])];
+  if (zib.getIsExtraCardDetail()) kind.isExtraDetail = true;
   return {
     text: await withPictures([...text, ...(isBlock && beside.length > 0 ? ["\n"] : []), ...beside], options),
     isPortal: zib.isPortal(),

@@ -232,6 +232,7 @@ function markdownText({ text, kind, answerSign, name }: ExportedLine, flavor: Ri
   const delimiterSign = ` ${kind?.cardDelimiter ?? ">>"} `;
   const answers = answerSign ? delimiterSign + answerSign : "";
   const tags = kind?.tags?.map(({ name }) => (wordOfTag.test(name) ? ` #${name}` : ` #[[${name}]]`)) ?? [];
+  if (kind?.isExtraDetail) tags.push(" #[[Extra Card Detail]]");
   const own = readableMarkdown(text, delimiterSign, flavor);
   const words = typeof text[0] === "string" ? own.trimStart().replace(lineSign, "\\").replace(lineWord, NOTHING) : own;
   return words + (name ? ` ${name}` : "") + answers + tags.join("");
