@@ -11,6 +11,7 @@ import { provide } from "#libs/shared/service.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { getAnkiCardFaces, partOfNote } from "./card_faces.ts";
 import { coverDrawingOf } from "./covered_pictures.ts";
+import { fieldsOfNote } from "./package_parts.ts";
 
 let server: TestServer;
 beforeAll(async () => {
@@ -117,6 +118,20 @@ test("a question stands in its outline", async () => {
     "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>" +
       "<!--details--><ul><li>meaning - a day<ul><li>below it</li></ul></li></ul>",
   );
+});
+
+test("a question with options shows them, and not which one is right", async () => {
+  const zib = await openOutline("Which?\n  valve\n  aorta", {
+    "Which?": { applied_powerups: { [BuiltInPowerupCode.MultipleChoice]: { v: true } } },
+    valve: item({ multiple_choice_correct_answer: true }),
+    aorta: item(),
+  });
+  const { front, back } = await getAnkiCardFaces("f", zib("Which?"));
+  expect(front).toContain("Which?<!--document--><ul><li>aorta</li><li>valve</li></ul><!--/document-->");
+  expect([fieldsOfNote(front), back]).toEqual([
+    ["<ul><li>Which?</li></ul>"],
+    "<ul><li><b>valve</b></li><li>aorta</li></ul>",
+  ]);
 });
 
 test("a cell of a table asks backwards for its row", async () => {

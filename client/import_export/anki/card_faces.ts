@@ -31,7 +31,7 @@ import {
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { AsSeen } from "../export/seen_pictures.ts";
-import { DETAILS, nameOfDocument } from "./package_parts.ts";
+import { DETAILS, onlyForAnki } from "./package_parts.ts";
 import type { PartOfNote } from "./package_writer.ts";
 
 export interface CardFaces {
@@ -64,11 +64,11 @@ async function detailsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
 async function facesOf(cardType: CardType, zib: ZibObject, asSeen: AsSeen): Promise<CardFaces> {
   const above = (await zib.getAncestorsAsync()).slice(0, -1);
   const names = await Promise.all(above.map((ancestor) => toHTML(ancestor.key, zib.owner, asSeen)));
-  const lineage = names.map((name, i) => (above[i]!.isTaggedAsDocument() ? nameOfDocument(name) : name));
+  const lineage = names.map((name, i) => (above[i]!.isTaggedAsDocument() ? onlyForAnki(name) : name));
   const key = await toHTML(zib.key, zib.owner, asSeen);
   if (cardType === FORWARD_CARD_TYPE) {
-    const front = buildAncestorListHtml([...lineage, key + hintHTML(zib, RichTextMark.CARD_HINT_FRONT)]);
-    return { front, back: await answerOf(zib, asSeen) };
+    const asked = key + hintHTML(zib, RichTextMark.CARD_HINT_FRONT) + (await optionsOf(zib, asSeen));
+    return { front: buildAncestorListHtml([...lineage, asked]), back: await answerOf(zib, asSeen) };
   }
   if (cardType === BACKWARD_CARD_TYPE) {
     const asked = placeOfDescribed(zib, above) ?? above.length;
@@ -234,6 +234,16 @@ function buildAncestorListHtml(lines: readonly string[]): string {
 async function answerOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
   const hasItems = (await zib.childrenZibAsync()).some((child) => child.getIsCardItem());
   return hasItems ? listBelow(zib, asSeen) : toHTML(zib.value, zib.owner, asSeen);
+}
+
+/** In another order than here, where the right one often stands first. */
+async function optionsOf(zib: ZibObject, asSeen: AsSeen): Promise<string> {
+  const items = (await zib.childrenZibAsync()).filter((child) => child.getIsCardItem());
+  if (!zib.getIsMultiChoiceCard()) return "";
+  const texts = await Promise.all(items.map((item) => toHTML(item.getText(), item.owner, asSeen)));
+  const sorted = texts.sort((a, b) => a.localeCompare(b)).map((text) => `<li>${text}</li>`);
+  // An import here has them below the question already.
+  return onlyForAnki(`<ul>${sorted.join("")}</ul>`);
 }
 
 /** Seen with every answer. */

@@ -46,7 +46,8 @@ export async function exportAnkiPackage({
     const slices = new TimeSlices();
     for (const [index, { _id, zibId, cardType }] of cards.entries()) {
       const zib = await getZibCollection(knowledgeBaseId).findOneAsync(zibId);
-      if (!zib) continue;
+      // Somebody has switched it off.
+      if (!zib?.isCardTypeEnabledAndZibEnabled(cardType)) continue;
       const { front, back } = await getAnkiCardFaces(cardType, zib, asSeen);
       const tags = await tagsOf(zib);
       const part = await partOfNote(cardType, zib, asSeen);

@@ -3,14 +3,15 @@ import type { AnkiNoteType } from "./records.ts";
 
 /** Stands between an answer and its details, where Anki shows nothing of it. */
 export const DETAILS = "<!--details-->";
-const [DOCUMENT, DOCUMENT_END] = ["<!--document-->", "<!--/document-->"];
-const documentNames = new RegExp(`${DOCUMENT}.*?${DOCUMENT_END}`, "gs");
+/** Packages that exist have them around the names of documents alone. */
+const [BEGIN, END] = ["<!--document-->", "<!--/document-->"];
+const partsForAnki = new RegExp(`${BEGIN}.*?${END}`, "gs");
 
-/** Says there where a question belongs. Here it would stand at the head of each. */
-export const nameOfDocument = (html: string): string => html && DOCUMENT + html + DOCUMENT_END;
+/** What a question needs there, such as the document in which it stands. Here it would be in its words. */
+export const onlyForAnki = (html: string): string => html && BEGIN + html + END;
 
 export const fieldsOfNote = (fields: string): string[] =>
-  fields.replace(documentNames, "").replace(DETAILS, "\x1f").split("\x1f");
+  fields.replace(partsForAnki, "").replace(DETAILS, "\x1f").split("\x1f");
 
 /** Our own packages have a note for each card, and say in its data which note here it belongs to. */
 const isPart = `data LIKE '{"of":%'`;

@@ -18,6 +18,8 @@ export interface PartOfNote {
   text?: string;
 }
 
+/** The same in each package: Anki changes a note that it knows only where it is still of the same type. The next number is taken, too. */
+const NOTE_TYPE_ID = 1_600_000_000_000;
 const CARD_STYLE =
   ".card {\n font-family: arial;\n font-size: 20px;\n text-align: left;\n color: black;\n background-color: white;\n}\n";
 
@@ -49,7 +51,7 @@ export class AnkiPackageWriter {
     await this.database.all("INSERT INTO notes VALUES (?, ?, ?, ?, -1, ?, ?, ?, ?, 0, ?)", [
       id,
       guid,
-      this.now,
+      NOTE_TYPE_ID,
       seconds,
       tagText,
       `${front}\x1f${back}`,
@@ -102,7 +104,7 @@ function settings(name: string, id: number): object[] {
     bafmt: "",
   };
   const model = {
-    id,
+    id: NOTE_TYPE_ID,
     name,
     type: 0,
     mod,
@@ -148,8 +150,8 @@ function settings(name: string, id: number): object[] {
     rev: { bury: true, ease4: 1.3, fuzz: 0.05, ivlFct: 1, maxIvl: 36500, minSpace: 1, perDay: 100 },
     lapse: { delays: [10], leechAction: 0, leechFails: 8, minInt: 1, mult: 0 },
   };
-  const conf = { curDeck: id, activeDecks: [id], curModel: String(id), nextPos: 1, schedVer: 2 };
-  return [conf, { [id]: model }, { 1: deck(1, "Default"), [id]: deck(id, name) }, { 1: options }];
+  const conf = { curDeck: id, activeDecks: [id], curModel: String(NOTE_TYPE_ID), nextPos: 1, schedVer: 2 };
+  return [conf, { [NOTE_TYPE_ID]: model }, { 1: deck(1, "Default"), [id]: deck(id, name) }, { 1: options }];
 }
 
 const SCHEMA = `
