@@ -1,4 +1,5 @@
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
+import { keepAsPage } from "#client/model/documents/where_shown.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -90,6 +91,7 @@ export const insertPortal: ChoiceAt<SearchHit, CaretMenuOptions> =
       const root = line.findZib(node.portalId);
       const options = { forceAddPortal: true, addAsChildOfSourceId };
       const shown = await findOrCreate(hit, recentPortals, outline);
+      await keepAsPage(shown);
       const portal = await root?.makeVisibleInDocumentOrCreatePortal(zib?._id, shown, offset, options);
       if (portal) await showBeside(portal, node, offset);
     };

@@ -11,16 +11,20 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
+import type { SearchHit } from "#client/search/search_hits.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
 import { setCurrentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { FocusContext } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { provide } from "#libs/shared/service.ts";
 import { settingsOf } from "../clipboard/copied_settings.ts";
+import type { Lookup } from "../line/input/inline_lookup.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
+import type { CaretMenuOptions } from "../menus/caret_menus.ts";
+import { insertPortal } from "../menus/note_choices.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
 import { insertMultiChoiceCard, insertMultiLineCard } from "./editing/special_lines.ts";
@@ -30,6 +34,8 @@ import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
 import { lostName } from "./pasting/paste_into_line.ts";
 import { provideOutline } from "./provide_outline.ts";
 import { EditorNodeType, type EditorTreeNode } from "./tree/editor_tree_node.ts";
+
+const { PORTAL_TYPE, SEARCH_PORTAL_ORDER } = ZibFieldKeys;
 
 let outline: HierarchyEditorTreeController;
 let zib: Awaited<ReturnType<typeof openOutline>>;
@@ -238,6 +244,22 @@ test("what has a page of its own stays as it is when a portal to it goes", async
   expect([await shown(), zib("b").parent, zib("c").parent]).toEqual(["a\n  a1|", null, null]);
 });
 
+test("a note that is chosen or pasted as a portal is a page, and stays when the portal goes", async () => {
+  const names = ["Krebs cycle", "Glycolysis"];
+  const notes = await Promise.all(names.map((name) => createZib(zib("doc").owner, { [ZibFieldKeys.KEY]: [name] })));
+  const [chosen, pasted] = notes.map(({ _id }) => _id);
+  outline.focus.focusOn(outline.tree.nodesOf("b")[0]);
+  const lookup = { purpose: {}, removeQuery() {} };
+  const options = { lookup, outline } as unknown as CaretMenuOptions;
+  const hit = { type: "zib", zibId: chosen } as SearchHit;
+  await insertPortal(options)({} as Lookup, Promise.resolve(hit), hit);
+  await outline.notes.addPortal(pasted, "c", "doc");
+  expect(await shown()).toBe("a\n  a1\nb|\n((\n  Krebs cycle\nc\n((\n  Glycolysis");
+  await outline.notes.removeFromPortal([chosen], outline.nodesAsList[5].portalId);
+  await outline.removeZibs([outline.nodesAsList.at(-2)!]);
+  expect([await shown(), zib(chosen).parent, zib(pasted).parent]).toEqual(["a\n  a1\nb\nc|", null, null]);
+});
+
 test("what a query finds stays where it lives", async () => {
   await wrapInPortal(outline, [zib("b"), zib("c")], "doc");
   const { focusedPortalId } = outline.focus;
@@ -247,6 +269,37 @@ test("what a query finds stays where it lives", async () => {
   });
   await outline.outdent();
   expect(await shown()).toBe("a\n  a1\n((\n  b|\n  c");
+});
+
+test.each([
+  ["one list", { [PORTAL_TYPE]: PortalType.SEARCH_PORTAL, [SEARCH_PORTAL_ORDER]: SearchPortalOrder.FLAT_LIST }],
+  ["a list", { [PORTAL_TYPE]: PortalType.SEARCH_PORTAL }],
+  ["a portal", { [PORTAL_TYPE]: PortalType.PORTAL }],
+])("in %s, lines of other documents change their order, and stay in these as they are", async (_, fields) => {
+  const list = await createChildZib(zib("doc"), { [ZibFieldKeys.TYPE]: ZibType.PORTAL, ...fields });
+  const days = await Promise.all(["Monday", "Tuesday"].map((day) => createZib(list.owner, { key: [day] })));
+  const [call, buy] = await Promise.all(days.map((day, i) => createChildZib(day, { key: [["Call", "Buy"][i]] })));
+  await buy.setTodoStatus("Unfinished");
+  for (const line of [buy, call]) await line.addToPortal(list._id, { placeAmongItems: true, allowMakeRoot: true });
+  const order = async () => (await shown()).replaceAll("|", "").split("((\n")[1];
+  expect(await order()).toBe("  Call\n  Buy");
+
+  const focus = (line: ZibObject) => outline.focusOnChild(list._id, line._id, 0);
+  focus(buy);
+  // An ordinary portal is for writing in it.
+  if (fields[PORTAL_TYPE] === PortalType.SEARCH_PORTAL) {
+    outline.mergeOnBackspace(-1);
+    await outline.indent();
+  }
+  focus(call);
+  outline.mergeOnBackspace(1);
+  expect(await order()).toBe("  Call\n  Buy");
+  await outline.shift(1);
+  expect(await order()).toBe("  Buy\n  Call");
+  const place = { portalId: list._id, parentId: list._id };
+  await outline.notes.move([buy._id], place, { ...place, afterId: call._id });
+  expect(await order()).toBe("  Call\n  Buy");
+  expect([call.parent, buy.parent, buy.getTodoStatus()]).toEqual([days[0]._id, days[1]._id, "Unfinished"]);
 });
 
 test("a line above the first one of a portal stands above it at home too", async () => {

@@ -47,6 +47,16 @@ export const isSearchPortal: Filter = (zib) => zib.isPortal() && zib[PORTAL_TYPE
 /** A search portal, or the portal of one group of its results. */
 export const showsSearchResults: Filter = (zib) =>
   isSearchPortal(zib) || !!zib[TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL];
+/** It is found without the portals that show it. */
+export const isPage: Filter = (zib) => zib.isPowerup() || zib.shouldZoomIntoDirectly() || zib.isLearningSourceFile();
+
+/**
+ * Before a portal shows a note that wasn't written in one. A note that stands in nothing and is no page would be taken for a line of
+ * the portal, and go with it.
+ */
+export async function keepAsPage(zib: ZibObject | undefined): Promise<void> {
+  if (zib && !zib.parent && !isPage(zib)) await zib.setIsDocument(true);
+}
 
 defineZibMethods<WhereShown>(
   {},

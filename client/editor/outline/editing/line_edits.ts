@@ -15,6 +15,7 @@ import {
   columnsAround,
   EditorNodeType,
   type EditorTreeNode,
+  isFound,
   isNodeWithin,
   placeBelow,
   placeOf,
@@ -210,16 +211,32 @@ export class LineEdits {
     } else if (isEmpty(upper)) {
       focus.focusOn(lower, 0);
       remove(upper, { keepFocus: true });
-    } else if (notes.canMerge(lower.zibId, upper.zibId)) {
+    } else if (this.standsWithLineBefore(lower) && notes.canMerge(lower.zibId, upper.zibId)) {
       this.join(upper, lower);
-    } else return offset < 0 && this.removeFormat(node);
+    } else return offset < 0 && this.backspaceBeforeFormat(node);
     return true;
+  }
+
+  /** Items of a portal may come from several documents, and would leave theirs. */
+  private standsWithLineBefore(node: EditorTreeNode): boolean {
+    const { notes } = this.parts;
+    const { nodePositionAmongstSiblings: index, parentNode, zibId } = node;
+    if (isFound(node, notes)) return false;
+    const before = parentNode?.nodeType === EditorNodeType.PORTAL ? parentNode.childrenNodes[index - 1] : undefined;
+    // A new line will live beside the one before it.
+    return !before || notes.isDraft?.(zibId) === true || notes.parentOf(zibId) === notes.parentOf(before.zibId);
+  }
+
+  /** A search may list the line for what it is, such as a to-do. */
+  private backspaceBeforeFormat(node: EditorTreeNode): boolean {
+    return !isFound(node, this.parts.notes) && this.removeFormat(node);
   }
 
   /** Where no line can be joined: an empty one at the end of the portal above goes, else the line's own format. */
   private backspaceAtBorder(node: EditorTreeNode, above: EditorTreeNode): boolean {
     const isInPortal = above.nodeType === EditorNodeType.ZIB && above.portalId !== node.portalId;
-    if (!isInPortal || node.childrenNodes.length === 0 || !this.makesWay(above)) return this.removeFormat(node);
+    if (!isInPortal || node.childrenNodes.length === 0 || !this.makesWay(above))
+      return this.backspaceBeforeFormat(node);
     this.removeLines([above], { keepFocus: true });
     return true;
   }

@@ -37,7 +37,13 @@ export class LineMoves {
   constructor(private readonly parts: OutlineParts) {}
 
   canIndent(nodes: readonly EditorTreeNode[]): boolean {
-    return lineBefore(nodes) !== undefined;
+    return this.lineToHold(nodes) !== undefined;
+  }
+
+  /** The line before them. What a search lists stays in its document. */
+  private lineToHold(nodes: readonly EditorTreeNode[]): EditorTreeNode | undefined {
+    const before = siblingBefore(nodes);
+    return before?.nodeType === EditorNodeType.ZIB && !isFound(nodes[0], this.parts.notes) ? before : undefined;
   }
 
   canShift(nodes: readonly EditorTreeNode[], delta: 1 | -1): boolean {
@@ -49,10 +55,9 @@ export class LineMoves {
 
   /** Tab: last below the line before them, which opens if it is closed. */
   async indent(nodes: readonly EditorTreeNode[]): Promise<void> {
-    const above = lineBefore(nodes);
+    const above = this.lineToHold(nodes);
     if (!above) {
-      const before = nodes[0].parentNode?.childrenNodes[nodes[0].nodePositionAmongstSiblings - 1];
-      if (before?.nodeType === EditorNodeType.PORTAL) this.parts.notes.indentedBelowPortal();
+      if (siblingBefore(nodes)?.nodeType === EditorNodeType.PORTAL) this.parts.notes.indentedBelowPortal();
       return;
     }
     await this.move(nodes, above, above.childrenNodes.length, "indentZib", { isLast: this.isClosed(above) });
@@ -368,9 +373,8 @@ export class LineMoves {
   }
 }
 
-function lineBefore([first]: readonly EditorTreeNode[]): EditorTreeNode | undefined {
-  const before = first.parentNode?.childrenNodes[first.nodePositionAmongstSiblings - 1];
-  return before?.nodeType === EditorNodeType.ZIB ? before : undefined;
+function siblingBefore([first]: readonly EditorTreeNode[]): EditorTreeNode | undefined {
+  return first.parentNode?.childrenNodes[first.nodePositionAmongstSiblings - 1];
 }
 
 /** What portals show is opened and closed there. */

@@ -1,10 +1,11 @@
 import { cardUpkeep } from "#client/model/card_settings/needs.ts";
-import { isSearchPortal } from "#client/model/documents/where_shown.ts";
+import { isPage, isSearchPortal, keepAsPage } from "#client/model/documents/where_shown.ts";
 import { isUnmergeableByTags } from "#client/model/merging/known_duplicates.ts";
 import { askToUnshare } from "#client/model/moves/ask_to_unshare.ts";
 import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
+import { placeAmongItems } from "#client/model/portals/portal_writing.ts";
 import { isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
@@ -629,19 +630,36 @@ export class ZibNotes implements NotesPort {
     const unhidden = moved.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
     const isLeavingPortal = from.portalId !== to.portalId;
     const becomeItems = this.creation.isAmongItems(to);
-    if (becomeItems) await this.moveBesideItemAbove(zibIds, root);
+    const isList = becomeItems && isSearchPortal(root);
+    // Rows of one list are rows wherever they stand at home.
+    const areRows = isList && root.rootDirectlyIncludedZibsIncludes(zibIds[0]);
+    if (becomeItems && !areRows) await this.moveBesideItemAbove(zibIds, root);
     if (becomeItems && isLeavingPortal && !this.isPortal(from.portalId)) await this.moveHome(zibIds, root, to);
     const hasNewParent = !becomeItems && zibIds.some((id) => this.parentOf(id) !== to.parentId);
-    await root.moveZibs(zibIds, parent, this.creation.indexAt(to), {
-      ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
-      // As they stood on screen. At home they may stand in another order than in a portal.
-      forceNewOrder: true,
-      // What leaves the answers of a card is none any longer.
-      matchNewParentCardItemState: hasNewParent && !to.withQuestion,
-    });
+    if (isList) await this.moveInList(zibIds, from, root, this.creation.indexAt(to));
+    else
+      await root.moveZibs(zibIds, parent, this.creation.indexAt(to), {
+        ...(isLeavingPortal && { previousPortalId: from.portalId, removeFromPreviousPortal: true }),
+        // As they stood on screen. At home they may stand in another order than in a portal.
+        forceNewOrder: true,
+        // What leaves the answers of a card is none any longer.
+        matchNewParentCardItemState: hasNewParent && !to.withQuestion,
+      });
     if (isLeavingPortal) await this.deletePortalIfEmpty(from.portalId);
     for (const zibId of zibIds) this.keepInFilter(zibId, to);
     if (unhidden.length > 0) void this.settled().then(() => askToUnshare(unhidden));
+  }
+
+  /** What a search lists stays at home: only the order of the list is another one. */
+  private async moveInList(
+    zibIds: readonly string[],
+    { portalId }: { portalId: string },
+    list: ZibObject,
+    position: number,
+  ): Promise<void> {
+    const lines = await this.collection.findManyAsync([...zibIds]);
+    await placeAmongItems(list, lines, { position, placeAmongItems: true, allowMakeRoot: true });
+    if (portalId !== list._id && this.isPortal(portalId)) await this.find(portalId)?.removeZibsFromPortal(zibIds);
   }
 
   /** What somebody has just written or put there stays in view, though no search has found it. */
@@ -700,8 +718,7 @@ export class ZibNotes implements NotesPort {
   private async linesOnlyIn(zibs: readonly ZibObject[]): Promise<Map<ZibObject, ZibObject[]>> {
     const portals = new Set(zibs.filter(isOrdinaryPortal));
     const isOnlyThere = async (zib: ZibObject) => {
-      const isPage = zib.isPowerup() || zib.shouldZoomIntoDirectly() || zib.isLearningSourceFile();
-      if (zib.parent || isPage || this.isReferredTo(zib._id)) return false;
+      if (zib.parent || isPage(zib) || this.isReferredTo(zib._id)) return false;
       return (await zib.directlyIncludedPortalsInAsync()).every((portal) => portals.has(portal));
     };
     const found = new Map<ZibObject, ZibObject[]>();
@@ -794,6 +811,7 @@ export class ZibNotes implements NotesPort {
     const [zib, root] = await this.collection.findManyAsync([zibId, portalId]);
     // Below the title it comes first.
     const options = { forceAddPortal: true, addAsChildOfSourceId: afterId === portalId };
+    await keepAsPage(zib);
     const portal = await root?.makeVisibleInDocumentOrCreatePortal(afterId, zib, undefined, options);
     // Behind an item of a portal, which is at home elsewhere.
     if (portal && !portal.portalContext(portalId).filteredIsVisibleInPortal()) {
