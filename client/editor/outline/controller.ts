@@ -333,7 +333,8 @@ export class HierarchyEditorTreeController implements OutlineParts {
     const ids = nodes.map((node) => node.zibId);
     const question = await holdingKeys(async () => {
       await this.writes.whenIdle();
-      const shownIn = { portalId: nodes[0].portalId, rootId: tree.rootId };
+      const portalIds = new Map(nodes.map(({ zibId, portalId }) => [zibId, portalId]));
+      const shownIn = { portalId: nodes[0].portalId, portalIds, rootId: tree.rootId };
       const ask = await notes.questionBeforeRemoval(ids, shownIn, reason);
       if (!ask) remove(false);
       return ask;

@@ -25,6 +25,7 @@ import type { Lookup } from "../line/input/inline_lookup.ts";
 import type { LinePaste } from "../line/line_inputs.ts";
 import type { CaretMenuOptions } from "../menus/caret_menus.ts";
 import { insertPortal } from "../menus/note_choices.ts";
+import { ChosenLines } from "./choosing/chosen_lines.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
 import { insertMultiChoiceCard, insertMultiLineCard } from "./editing/special_lines.ts";
@@ -584,6 +585,22 @@ test("what a search lists is only deleted, also out of one of its groups: the ne
   expect(await answersIn({ [ZibFieldKeys.PORTAL_TYPE]: PortalType.SEARCH_PORTAL })).toEqual([]);
   expect(await answersIn({ [ZibFieldKeys.TRANSIENT_PORTAL_BUNDLE_ID_IN_SEARCH_PORTAL]: "group" })).toEqual([]);
   ask.mockRestore();
+});
+
+test("what a portal shows stays when all is chosen and deleted, and is named when it is chosen itself", async () => {
+  const line = await createChildZib(await createZib(zib("doc").owner, { key: ["Biology"] }), { key: ["Cell"] });
+  await outline.notes.addPortal(line._id, "b", "doc");
+  await shown();
+  const ask = vi.spyOn(await import("#client/ui/popups/confirm_user.tsx"), "confirmUser").mockResolvedValue(false);
+  const chosen = new ChosenLines(outline.tree);
+  for (const id of ["c", line._id]) chosen.toggle(outline.tree.nodesOf(id)[0]);
+  await outline.removeZibs(chosen.highestNodes);
+  expect(ask.mock.lastCall).toMatchObject(["Also stands in “Biology”.", { extraButtons: [] }]);
+  ask.mockRestore();
+  chosen.chooseAll();
+  await outline.removeZibs(chosen.highestNodes);
+  await outline.writes.whenIdle();
+  expect([await shown(), line.parentZib()?.getKeyAsString()]).toEqual(["|", "Biology"]);
 });
 
 test("tables and lines that are closed together are one step", async () => {

@@ -1,5 +1,5 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { drawsItself, EditorNodeType, type EditorTreeNode, isNodeWithin } from "../tree/editor_tree_node.ts";
+import { EditorNodeType, type EditorTreeNode, isNodeWithin } from "../tree/editor_tree_node.ts";
 import type { OutlineTree } from "../tree/outline_tree.ts";
 
 /** The lines that somebody has ticked, one by one or in runs. They need not stand beside each other, as selected ones do. */
@@ -69,7 +69,10 @@ export class ChosenLines {
     return end < 0 ? siblings : siblings.slice(0, end);
   }
 
+  /** Also portals: when all is chosen, the lines in them are not meant by themselves, as they live elsewhere. */
   private canChoose(node: EditorTreeNode): boolean {
-    return (node.nodeType === EditorNodeType.ZIB || drawsItself(node)) && node !== this.tree.root;
+    const { nodeType } = node;
+    const holdsLines = nodeType === EditorNodeType.COLUMNS || nodeType === EditorNodeType.COLUMN;
+    return !holdsLines && node !== this.tree.root;
   }
 }

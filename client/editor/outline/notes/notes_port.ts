@@ -33,6 +33,8 @@ export function indexBehind({ afterId, linesAbove }: Place, indexOf: (zibId: str
 
 export interface ShownIn {
   portalId: string;
+  /** By line, where several portals show them. */
+  portalIds?: ReadonlyMap<string, string>;
   rootId: string;
   /** Of a table, whose own rows stand below it. "hide" takes it from them. */
   tagId?: string;

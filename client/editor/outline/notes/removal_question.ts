@@ -79,7 +79,7 @@ export async function questionBeforeRemoval(
 /** One question for all of them. */
 async function questionAboutImpact(
   zibs: readonly ZibObject[],
-  { portalId, rootId, tagId }: ShownIn,
+  { portalId, portalIds, rootId, tagId }: ShownIn,
   reason: RemoveReason,
 ): Promise<RemovalQuestion | undefined> {
   const below = zibs.reduce((sum, zib) => sum + zib.numDescendants(), 0);
@@ -87,16 +87,23 @@ async function questionAboutImpact(
   const askByNumber = async () => ((await confirmLargeRemoval(zibs, reason, below)) ? "remove" : undefined);
   if (zibs.length + below > MOST_LOOKED_AT) return askByNumber;
   const impact = await zibThatBlockDelete(zibs, rootId);
-  const portal = await getZibCollection(zibs[0].owner).findOneAsync(portalId);
-  const isInPortal = portal?.type === ZibType.PORTAL;
+  const places = await Promise.all(
+    zibs.map(async (zib) => {
+      const id = portalIds?.get(zib._id) ?? portalId;
+      const portal = await getZibCollection(zib.owner).findOneAsync(id);
+      return { zib, portal, isInPortal: portal?.type === ZibType.PORTAL, isAtHome: id === rootId };
+    }),
+  );
+  const onlyShown = places.filter(({ isAtHome, isInPortal }) => isInPortal || !isAtHome).map(({ zib }) => zib);
   // A portal or a list of backlinks only shows them. They would be missed at home.
-  if (isInPortal || portalId !== rootId)
-    impact.documents = [...new Set([...(await homesOf(zibs, tagId ?? rootId)), ...impact.documents])];
+  if (onlyShown.length > 0)
+    impact.documents = [...new Set([...(await homesOf(onlyShown, tagId ?? rootId)), ...impact.documents])];
   const reasons = [...describe(impact), ...(await describeFiltered(zibs, rootId))];
   if (reasons.length === 0) return isLarge ? askByNumber : undefined;
   // A search would list them again.
-  const isFound =
-    !!portal && showsSearchResults(portal) && zibs.some(({ _id }) => portal.directlyIncludedZibsIncludes(_id));
+  const isFound = places.some(
+    ({ portal, zib }) => portal && showsSearchResults(portal) && portal.directlyIncludedZibsIncludes(zib._id),
+  );
   const mayHide = tagId ? await areSeenWithoutTag(zibs, tagId) : !isFound;
   return () =>
     new Promise((resolve) => {
@@ -107,7 +114,7 @@ async function questionAboutImpact(
       void confirmUser(reasons.join(" "), {
         title: count > 1 ? translate("Delete {{count, number}} lines?", { count }) : translate("Delete this line?"),
         acceptButtonLabel: translate("Delete"),
-        extraButtons: isInPortal && mayHide ? [hide] : [],
+        extraButtons: mayHide && places.every(({ isInPortal }) => isInPortal) ? [hide] : [],
       }).then((isAccepted) => resolve(isAccepted ? "remove" : undefined));
     });
 }
