@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readCompletion } from "./complete_back.ts";
+import { readCompletion, readItems } from "./complete_back.ts";
 
 test.each([
   ["paris", "Paris"],
@@ -12,4 +12,13 @@ test.each([
   ["", null],
 ])("“%s” as the back of a card", (output, back) => {
   expect(readCompletion(output)).toBe(back);
+});
+
+test.each([
+  ["1. nucleus\n2. ribosome", ["Nucleus", "Ribosome"]],
+  ["- nucleus\n\n- ribosome", ["Nucleus", "Ribosome"]],
+  ["24. Dezember\n25. Dezember", ["24. Dezember", "25. Dezember"]],
+  ["- NONE", null],
+])("%j as a list of answers", (output, items) => {
+  expect(readItems(output)).toEqual(items);
 });

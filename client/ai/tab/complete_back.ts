@@ -3,6 +3,7 @@ import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_ca
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
 import { makeTabCompletionErrorHandlers } from "#client/ai_calls/calls/tab_completion_errors.ts";
 import { collapseRepeatedSubstrings } from "#client/ai_calls/replies/collapse_repetition.ts";
+import { withoutListSigns } from "#client/editor/clipboard/list_signs.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -95,9 +96,9 @@ export async function completeFlashcardBack(
 const listOf = (text: string | null) => (text === null ? null : [text]);
 
 /** Signs before the items come all the same. */
-function readItems(output: string): readonly string[] | null {
-  const rows = output.split("\n").map((row) => row.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, ""));
-  const items = rows.filter((row) => row.trim()).map(readCompletion);
+export function readItems(output: string): readonly string[] | null {
+  const rows = output.split("\n").filter((row) => row.trim());
+  const items = withoutListSigns(rows).map(readCompletion);
   return items.length > 0 && !items.includes(null) ? (items as string[]) : null;
 }
 

@@ -16,15 +16,18 @@ type Paste = Pick<LinePaste, "text" | "html" | "entries">;
 /** Whoever writes a bar into a reference means other words for it. */
 const pasting = { MarkdownDialect: "OBSIDIAN" } as const;
 
-/** What another program has put on the clipboard, as lines. */
-export async function linesOfPaste(paste: Paste, { hasTables = false } = {}): Promise<CopiedLine[]> {
+/** What another program has put on the clipboard, as lines. `goesOnWithList`: they come into an item of a numbered list. */
+export async function linesOfPaste(
+  paste: Paste,
+  { hasTables = false, goesOnWithList = false } = {},
+): Promise<CopiedLine[]> {
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const rows = text.trimEnd().split("\n");
   if (codeLanguage && rows.length > 1) return [codeLine(rows, codeLanguage)];
   if (html && hasLocalPictures(html))
     notices().warn(translate("Some images could not be pasted. Copy them one by one."));
   const lines = html ? await htmlToLineTree(html, { hasTables }) : [];
-  return lines.length > 0 ? lines : textToLineTree(text, { ...pasting, hasTables });
+  return lines.length > 0 ? lines : textToLineTree(text, { ...pasting, hasTables, goesOnWithList });
 }
 
 /** The same for what has turned out to be a single line and goes into a text: signs at its start and its spaces stay. */

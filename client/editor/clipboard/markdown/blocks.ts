@@ -3,6 +3,7 @@ import { formulaElement } from "../../formulas/latex_clozes.ts";
 import type { CopiedLine } from "../copied_lines.ts";
 import type { LineKind } from "../line_kind.ts";
 import { codeLine, indentOf } from "../line_nesting.ts";
+import { LIST_SIGN } from "../list_signs.ts";
 import { withoutTags } from "./entities.ts";
 
 /** Code, or a formula over several rows. Signs in it say nothing: what changes the words of a text hands it on as it is. */
@@ -24,9 +25,12 @@ interface Found {
 }
 
 /** With which an entry of a list may begin, or a footnote. */
-export const itemSign = /^(?:[-*+•◦▪‣–]|\d{1,3}[.)]|\[\^[^\]\s]+\]:)\s+/;
-const startOfRow =
-  /^(\s*(?:>\s?)*\s*(?:(?:[-*+•◦▪‣–]|\d{1,3}[.)])\s+)?(?:>\s?)*\s*)((?:(?:#{1,6}|TODO|DOING|DONE|\[[ xX]?\]|\[![\w-]+\][+-]?(?:\s+\p{Extended_Pictographic}\S*)?)\s+)*)/u;
+export const itemSign = new RegExp(`^(?:${LIST_SIGN}|\\[\\^[^\\]\\s]+\\]:)\\s+`);
+const signsOfRow = /(?:#{1,6}|TODO|DOING|DONE|\[[ xX]?\]|\[![\w-]+\][+-]?(?:\s+\p{Extended_Pictographic}\S*)?)\s+/u;
+const startOfRow = new RegExp(
+  `^(\\s*(?:>\\s?)*\\s*(?:${LIST_SIGN}\\s+)?(?:>\\s?)*\\s*)((?:${signsOfRow.source})*)`,
+  "u",
+);
 const fenceSign = /^(`{3,}|~{3,})\s*([^`]*)$/;
 /** A backslash may itself stand behind one, as at the end of a row. */
 const endsOfFormulas = {

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { CopiedLine } from "../copied_lines.ts";
 import { pieceOfPaste } from "../pasted_lines.ts";
+import { blocksOf } from "./blocks.ts";
 import { textToLineTree } from "./text_lines.ts";
 
 /** Lines as an outline, with what they are in front and marks in braces. */
@@ -131,6 +132,36 @@ test.each([
     "- [x] ```js\n  a\n  ```\n- ```\n  b```\n- ```js\n  c\n  ```",
     "\n{codeLanguage:javascript,todo:done} a\n{codeLanguage:} b\n{codeLanguage:javascript} c",
   ],
+  [
+    "days and questions keep their numbers",
+    "1. May: Labour Day\n3. October >> Unity\n\nPart 2\n7. **Explain** osmosis.\n8. ![](https://a.b/c.png)",
+    "\n1. May: Labour Day\n{cardDelimiter:>>} 3. October | Unity\nPart 2\n  7. <b:Explain> osmosis.\n  8. <i url=https://a.b/c.png:>",
+  ],
+  [
+    "a list counts up from 1, in each level, or has nothing but 1",
+    "1. a\n   1) b\n   2) c\n2. d\nx\n1. e\n1. f",
+    "\n{isListItem:true} a\n  {isListItem:true} b\n  {isListItem:true} c\n{isListItem:true} d\nx\n  {isListItem:true} e\n  {isListItem:true} f",
+  ],
+  [
+    "what has no number ends a list",
+    "1. a\n```\nb\n```\n2. c\n3. d",
+    "\n{isListItem:true} a\n{codeLanguage:} b\n2. c\n3. d",
+  ],
+  [
+    "code and formulas are items of a list, too",
+    "1. ```\n   a\n   ```\n2. $$\n   b\n   $$\n3. c",
+    "\n{codeLanguage:,isListItem:true} a\n{isListItem:true} <x block:b>\n{isListItem:true} c",
+  ],
+  [
+    "plus and minus side by side say something",
+    "+ quiet\n+ 3.5 %\n- heavy\n\nx\n- a\n  + b\n  + c",
+    "\n+ quiet\n+ 3.5 %\n- heavy\nx\n  a\n    b\n    c",
+  ],
+  [
+    "the answers of an exam stand below their questions",
+    "1. Which?\na) Nucleus\n\nb) Ribosome\n2. Why?\n☐ A\n[x] B\n3. Who?\n(A) Ann\n(B) Ben\nJ. Smith\nc) other",
+    "\n{isListItem:true} Which?\n  a) Nucleus\n  b) Ribosome\n{isListItem:true} Why?\n  {todo:open} A\n  {todo:done} B\n{isListItem:true} Who?\n  (A) Ann\n  (B) Ben\nJ. Smith\nc) other",
+  ],
   ["a formula over several rows", "$$\na\n+ b\n$$\n$$\nc", "\n<x block:a\n+ b>\n$$\nc"],
 ])("%s", async (_, text, outline) => {
   expect(shown(await textToLineTree(text))).toBe(outline);
@@ -211,6 +242,24 @@ test("what images cover comes along, in the old form and the new; a broken one i
     { i: "i", url: "", drawing: { items: [], bounds: { type: "fixed", width: 0, height: 0 } } },
   ]);
   expect(complaint).toHaveBeenCalledOnce();
+});
+
+test("the blocks of a file can be read again", async () => {
+  const blocks = blocksOf(["21. $$", "a", "$$", "    b"]);
+  await textToLineTree(blocks);
+  expect(shown(await textToLineTree(blocks))).toBe("\n21. <x block:a>\n  b");
+});
+
+test("a long list is one, also as our own files write it", async () => {
+  const rows = Array.from({ length: 101 }, (_, i) => `${i < 99 ? i + 1 : 1}. a`);
+  const read = await textToLineTree(rows.join("\n"));
+  expect(read.every(({ kind }) => kind?.isListItem)).toBe(true);
+});
+
+test("a list that goes on takes off any number, but not days", async () => {
+  const read = async (text: string) => shown(await textToLineTree(text, { goesOnWithList: true }));
+  expect(await read("3. a\n4. b")).toBe("\n{isListItem:true} a\n{isListItem:true} b");
+  expect(await read("3. May\n5. June")).toBe("\n3. May\n5. June");
 });
 
 test("a table stays one for who can show it, and rows without a head are lines", async () => {

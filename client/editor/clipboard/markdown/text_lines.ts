@@ -4,6 +4,7 @@ import type { CopiedLine } from "../copied_lines.ts";
 import type { ImportOptions } from "../import_options.ts";
 import type { LineKind } from "../line_kind.ts";
 import { BELOW_HEADINGS, indentOf, LineNesting } from "../line_nesting.ts";
+import { LIST_SIGN, settleListSigns } from "../list_signs.ts";
 import { type Block, blocksOf, cellsOf } from "./blocks.ts";
 import { readCallout } from "./callouts.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
@@ -12,18 +13,25 @@ import { withLinksInPlace } from "./named_links.ts";
 import { GUARD } from "./reading.ts";
 import { replaceInWords } from "./words.ts";
 
+interface TextOptions extends ImportOptions {
+  /** The lines come into a list that has begun already. */
+  goesOnWithList?: boolean;
+}
+
 /**
  * Cuts a text into lines. Indentation makes levels; headings, lists, to-dos, quotes, tables, formulas and blocks of code are
  * read as Markdown writes them. What a list belongs to is the line before it.
  */
 export async function textToLineTree(
   text: string | readonly Block[],
-  options: ImportOptions = {},
+  { goesOnWithList, ...options }: TextOptions = {},
 ): Promise<CopiedLine[]> {
   const slices = new TimeSlices();
   const nesting = new LineNesting();
   const all: CopiedLine[] = [];
   const tables: CopiedLine[] = [];
+  const signs = new Map<CopiedLine, string>();
+  const answers = new ExamAnswers();
   const given = typeof text === "string" ? blocksOf(text.split(/\r\n?|[\n\u2028\u2029]/)) : text;
   const blocks = withFootnotesInPlace(withLinksInPlace(given));
   const rowAt = (at: number) => {
@@ -39,14 +47,19 @@ export async function textToLineTree(
     if (!solid && row.trim() === "") isInCallout = false;
     if (!solid && isWithoutContent(row.trim())) continue;
     const read = withoutLineSigns(row.trim());
-    const { kind, isItem } = read;
+    const { kind, sign } = read;
+    const isItem = sign !== undefined;
     const callout = kind.isQuote && !solid ? readCallout(read.content) : undefined;
     isInCallout &&= row.trimStart().startsWith(">") && !callout;
     const indent = indentOf(row) + (/^\s*(?:>\s?)+(\s*)/.exec(row)?.[1].length ?? 0);
     // One may stand in another one.
     const quotes = callout || isInCallout ? (/^\s*(?:>\s?)+/.exec(row)?.[0].split(">").length ?? 0) : 0;
+    const isAnswer = answers.isNext(read, indent);
     const level =
-      BELOW_HEADINGS + indent + (isItem ? 0.5 : 0) + 0.25 * (Math.max(0, quotes - 2) + (isInCallout ? 1 : 0));
+      BELOW_HEADINGS +
+      indent +
+      (isItem ? 0.5 : isAnswer ? 0.75 : 0) +
+      0.25 * (Math.max(0, quotes - 2) + (isInCallout ? 1 : 0));
     // A list behind a callout belongs to none of the lines in it.
     if (callout && quotes <= 2) calloutLevel = level;
     else if (calloutLevel !== undefined && !kind.isQuote) {
@@ -58,17 +71,22 @@ export async function textToLineTree(
     if (callout) {
       kind.callout = callout.icon;
       const next = withoutLineSigns(rowAt(at + 1));
-      const isBelow = !callout.words && next.kind.isQuote && !next.isItem && next.content !== "";
+      const isBelow = !callout.words && next.kind.isQuote && next.sign === undefined && next.content !== "";
       if (isBelow) at++;
       content = isBelow ? next.content : callout.words || callout.name;
       isInCallout = true;
     }
     const table = options.hasTables && !isItem && !solid ? readTable(blocks, at, options) : undefined;
     if (solid) {
-      const { line, rest } = solid;
+      const { rest } = solid;
+      // The blocks of a file are read twice.
+      const own = { ...solid.line, children: [] };
       // Behind a formula may stand words, or the back of its card.
-      const text = rest.trim() ? [...line.key, rest] : undefined;
-      nesting.add(text ? lineOf(text, line.kind, { ...options, hasNote: true }) : line, level);
+      const line = rest.trim() ? lineOf([...own.key, rest], own.kind, { ...options, hasNote: true }) : own;
+      if (kind.isListItem) line.kind = { ...line.kind, isListItem: true };
+      // A number would be a part of the code.
+      if (isItem && line.kind?.codeLanguage === undefined) signs.set(line, sign);
+      nesting.add(line, level);
     } else if (table) {
       nesting.add(table.line, level);
       tables.push(table.line);
@@ -80,10 +98,12 @@ export async function textToLineTree(
       const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true, guardsSigns: true });
       // A heading in a list stays in its place there.
       nesting.add(line, isItem ? level : (kind.headingLevel ?? level), { isTableRow: isTableRow(content) });
+      if (isItem) signs.set(line, sign);
       all.push(line);
     }
     await slices.pause();
   }
+  settleListSigns(nesting.lines, signs, { goesOnWithList });
   all.forEach(takeAnswersFromBelow);
   nameFootnotesAgain([...all, ...tables]);
   return blocks.some((block) => typeof block === "string" && block.includes("\\"))
@@ -125,11 +145,18 @@ function isWithoutContent(row: string): boolean {
   return row.includes("|") && row.includes("--") && /^[|:\s-]+$/.test(row);
 }
 
-const listSign = /^(?:[-*+•◦▪‣–]|(\d{1,3})[.)])(?:\s+|$)/;
+const listSign = new RegExp(`^(${LIST_SIGN})(?:\\s+|$)`);
 const quoteSign = /^>(?: >)*(?:\s+|$)/;
 
+interface ReadRow {
+  content: string;
+  kind: LineKind;
+  /** Of a list. */
+  sign?: string;
+}
+
 /** What the signs at the start of a row say that it is. */
-function withoutLineSigns(row: string): { content: string; kind: LineKind; isItem: boolean } {
+function withoutLineSigns(row: string): ReadRow {
   const kind: LineKind = {};
   let content = row;
   const take = (sign: RegExp) => {
@@ -137,19 +164,40 @@ function withoutLineSigns(row: string): { content: string; kind: LineKind; isIte
     if (found) content = content.slice(found[0].length);
     return found;
   };
-  if (/^([-*_])[\s]*(?:\1\s*){2,}$/.test(row)) return { content: "", kind: { isDivider: true }, isItem: false };
+  if (/^([-*_])[\s]*(?:\1\s*){2,}$/.test(row)) return { content: "", kind: { isDivider: true } };
   const isInQuote = take(quoteSign);
-  const item = take(listSign);
-  if (item?.[1]) kind.isListItem = true;
+  const sign = take(listSign)?.[1];
+  if (sign && /^\d/.test(sign)) kind.isListItem = true;
   if (isInQuote || take(quoteSign)) kind.isQuote = true;
   const heading = take(/^(#{1,6})\s+/);
   if (heading) {
     kind.headingLevel = heading[1].length;
     content = content.replace(/ #{1,6}$/, "");
   }
-  const todo = item && take(/^(TODO|DOING|DONE) /);
+  const todo = sign && take(/^(TODO|DOING|DONE) /);
   if (todo) kind.todo = todo[1] === "DONE" ? "done" : "open";
-  return { content, kind, isItem: item !== null };
+  return { content, kind, sign };
+}
+
+const answerSign = /^(?:\(([a-z])\)|([a-z])[.)]|[☐☑☒]|\[[ xX]?\])\s/i;
+
+/** Behind a numbered question: rows that go on from "a)", or have boxes. Others, as "J. Smith", belong to no question. */
+class ExamAnswers {
+  private question: { indent: number; letters: number } | undefined;
+
+  /** To be called for each row that isn't blank. */
+  isNext({ content, kind, sign }: ReadRow, indent: number): boolean {
+    const [found, ...letters] = (sign === undefined && answerSign.exec(content)) || [];
+    const letter = letters.find(Boolean)?.toLowerCase();
+    const { question } = this;
+    const isNext =
+      found !== undefined &&
+      question?.indent === indent &&
+      (letter === undefined || letter === "abcdefghijklmnopqrstuvwxyz"[question.letters]);
+    if (isNext && letter) question.letters++;
+    if (!isNext) this.question = kind.isListItem ? { indent, letters: 0 } : undefined;
+    return isNext;
+  }
 }
 
 /** Its head, a rule below that, and the rows. */

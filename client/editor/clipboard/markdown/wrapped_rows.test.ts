@@ -26,6 +26,9 @@ test.each([
   ["a list within a quote", "> - a\n>   - b\n>     c", "> - a\n>   - b c"],
   ["short rows are lines", "Dear Ann,\nthanks\nBen", "Dear Ann,\nthanks\nBen"],
   ["so are two sentences", `${full}** here.\nThe next`, `${full}** here.\nThe next`],
+  ["a day within a sentence", `${full}** since\n3. October 1990`, `${full}** since 3. October 1990`],
+  ["but not a list", `${full}** since\n3. October\n5. May`, `${full}** since\n3. October\n5. May`],
+  ["nor its first item", `${full}** since\n1. October`, `${full}** since\n1. October`],
   ["a link goes on", "See [the\nproposals](https://a.b) now", "See [the proposals](https://a.b) now"],
   ...[
     "2024-01-05 Met Anna in the park, where we spoke about the trip to Spain\n2024-01-06 Rain all day, so I read the book about cells that Tom had lent\n2024-01-07 Work, and then to the cinema with Ben, who had chosen a film",

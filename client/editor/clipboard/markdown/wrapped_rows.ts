@@ -47,7 +47,9 @@ export function withoutWraps(text: string): Block[] {
     const [first] = paragraph;
     const next = () => blocks[at + paragraph.length];
     for (let row = next(); typeof row === "string" && !first.isAlone && first.text; row = next()) {
-      const read = readRow(row);
+      const below = blocks[at + paragraph.length + 1];
+      const mayBeDay = !first.isItem && !(typeof below === "string" && readRow(below).isItem);
+      const read = readRow(row, mayBeDay);
       const isPart = read.text !== "" && !read.isAlone && !read.isItem && !todoSign.test(read.text);
       if (!isPart || read.quote !== first.quote || read.indent >= first.indent + INDENT_OF_CODE) break;
       paragraph.push(read);
@@ -64,10 +66,13 @@ export function withoutWraps(text: string): Block[] {
   return withLinksInPlace(joined);
 }
 
-function readRow(row: string): Row {
+/** "3. October", where a sentence may go on. Only 1 begins a list there, as Markdown has it, or several items. */
+const dayInSentence = /^(?!1[.)])\d/;
+
+function readRow(row: string, mayBeDay = false): Row {
   const quote = quoteSign.exec(row.trimStart())?.[0] ?? "";
   const content = row.trimStart().slice(quote.length).trimStart();
-  const sign = itemSign.exec(content)?.[0] ?? "";
+  const sign = mayBeDay && dayInSentence.test(content) ? "" : (itemSign.exec(content)?.[0] ?? "");
   const text = content.slice(sign.length).trim();
   const words = text.replace(/`[^`]*`/g, "");
   return {

@@ -35,20 +35,21 @@ export async function pasteClipboardIntoEditor(
   target: EditorTreeNode,
   place: KeptPlace | undefined,
 ): Promise<void> {
-  const { edits, texts, tree } = outline;
+  const { edits, notes, texts, tree } = outline;
   // The next key, perhaps the one for undo, is meant for the lines that come.
   const rest = await holdingKeys(async () => {
     const onScreen = [...outlinesOnScreen].find(({ controller }) => controller.tree === tree);
     const hasRoom = pastedTables().areDrawn && onScreen?.controller.placeOf(target).holds.has("table");
     const outlineForTables = hasRoom ? onScreen : undefined;
     if (outlineForTables && (await pasteTable(paste, outlineForTables, place))) return undefined;
-    const lines = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined });
+    const isInEmptyLine = target !== tree.root && edits.isEmpty(target);
+    const goesOnWithList = isInEmptyLine && notes.look(target.zibId, target.portalId).isListItem;
+    const lines = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined, goesOnWithList });
     const [line] = lines;
     if (!line) {
       // Nothing but blanks.
       return /^[ \t]+$/.test(paste.text) ? () => place?.insert([paste.text]) : undefined;
     }
-    const isInEmptyLine = target !== tree.root && edits.isEmpty(target);
     if (place && isPiece(lines) && !(line.kind && isInEmptyLine)) {
       const isWholeText = texts.isEmpty(target.zibId) && !line.value;
       return async () => {

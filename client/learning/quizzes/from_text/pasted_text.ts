@@ -1,3 +1,5 @@
+import { withoutListSigns } from "#client/editor/clipboard/list_signs.ts";
+
 /** Whether pasted text is Markdown: its signs are then no part of the words. */
 function detectPastedTextFormat(text: string): "MARKDOWN" | "TEXT" {
   const trimmed = text.replace(/\r\n?/g, "\n").trim();
@@ -13,17 +15,19 @@ const isBlockMarkdown = (line: string) =>
 const INLINE =
   /(?<!\\)(?:`[^`\n]+`|\*\*[^\n]+?\*\*|__[^\n]+?__|~~[^\n]+?~~|!\[[^\]\n]*\]\([^)\n]+\)|\[[^\]\n]+\]\([^)\n]+\))/;
 
+/** No sentence ends behind the number of a row. */
+const numberOfRow = /^\s*\d+[.)]\s+(?=\S)/;
 const sentences = new Intl.Segmenter(undefined, { granularity: "sentence" });
 
 /** The text as an outline that questions can cite: each sentence is a bullet, below the headings of the text. */
 export function outlineOfText(text: string): string[] {
   const isMarkdown = detectPastedTextFormat(text) === "MARKDOWN";
-  return text
-    .replace(/\r\n?/g, "\n")
-    .split("\n")
-    .flatMap((line) => {
-      if (isMarkdown && /^\s{0,3}#{1,6}\s/.test(line)) return line.trim();
-      const words = isMarkdown ? line.replace(/^\s*(?:[-+*>]|\d+[.)])\s+/, "") : line;
-      return [...sentences.segment(words)].flatMap(({ segment }) => (segment.trim() ? `- ${segment.trim()}` : []));
-    });
+  const rows = text.split(/\r\n?|\n/).filter((row) => row.trim());
+  return (isMarkdown ? withoutListSigns(rows) : rows).flatMap((row, at) => {
+    if (isMarkdown && /^\s{0,3}#{1,6}\s/.test(rows[at])) return rows[at].trim();
+    const words = isMarkdown ? row.replace(/^\s*>\s+/, "") : row;
+    const number = numberOfRow.exec(words)?.[0] ?? "";
+    const [first, ...others] = Array.from(sentences.segment(words.slice(number.length)), ({ segment }) => segment);
+    return [number + first, ...others].flatMap((sentence) => (sentence.trim() ? `- ${sentence.trim()}` : []));
+  });
 }

@@ -1,0 +1,72 @@
+import type { CopiedLine } from "./copied_lines.ts";
+
+/** What stands before an entry of a list, for patterns. It has no groups of its own. */
+export const LIST_SIGN = "(?:[-*+•◦▪‣–]|\\d{1,3}[.)])";
+
+/** Behind this number, our own Markdown files write 1 before each item: lines below it have no room for more digits. */
+const LAST_WRITTEN = 99;
+
+/**
+ * To be called with all lines of a text, before `takeAnswersFromBelow`. `signs` are what stood before them as items of a list, such as
+ * "3." and "+". Lists are counted anew here and show no other signs, so what a sign says beyond that comes back to the front of the
+ * line's words, and a line with such a number is no list item. A list item without a sign is the next one, whatever its number.
+ */
+export function settleListSigns(
+  lines: readonly CopiedLine[],
+  signs: ReadonlyMap<CopiedLine, string>,
+  { goesOnWithList = false } = {},
+): void {
+  const levels = signs.size > 0 ? [lines] : [];
+  for (let level = levels.pop(); level; level = levels.pop()) {
+    const own = level.map((line) => signs.get(line) ?? (line.kind?.isListItem ? "" : undefined));
+    const words = signsThatAreWords(own, goesOnWithList && level === lines);
+    for (const [at, line] of level.entries()) {
+      if (own[at] && words[at]) putBack(own[at], line);
+      if (line.children.length > 0) levels.push(line.children);
+    }
+  }
+}
+
+function putBack(sign: string, line: CopiedLine): void {
+  const [first, ...rest] = line.key;
+  if (first === undefined) line.key = [sign];
+  else line.key = typeof first === "string" ? [`${sign} ${first}`, ...rest] : [`${sign} `, first, ...rest];
+  const { isListItem: _, ...kind } = line.kind ?? {};
+  if (Object.keys(kind).length > 0) line.kind = kind;
+  else delete line.kind;
+}
+
+const signOfRow = new RegExp(`^\\s*(${LIST_SIGN})\\s+`);
+
+/** The same for rows that stay a text. None of them is blank. */
+export function withoutListSigns(rows: readonly string[]): string[] {
+  const found = rows.map((row) => signOfRow.exec(row));
+  const areWords = signsThatAreWords(found.map((sign) => sign?.[1]));
+  return rows.map((row, at) => (areWords[at] ? row : row.slice(found[at]?.[0].length ?? 0)));
+}
+
+/**
+ * Of the signs of rows that follow each other, for each whether it says more than that there is a list: a number that isn't its place,
+ * and plus and minus side by side. All numbers of a list stay or go together, or "1. May, 3. October" would lose one of its days.
+ */
+function signsThatAreWords(signs: readonly (string | undefined)[], goesOnWithList = false): boolean[] {
+  const isBalance = signs.includes("+") && signs.some((sign) => sign === "-" || sign === "–");
+  const areWords = signs.map((sign) => isBalance && sign !== undefined && /^[-+–]$/.test(sign));
+  const isNumbered = (at: number) => /^(?:\d|$)/.test(signs[at] ?? "-");
+  for (let from = 0; from < signs.length; from++) {
+    let end = from;
+    while (end < signs.length && isNumbered(end)) end++;
+    const numbers = signs.slice(from, end).map((sign) => Number.parseInt(sign!, 10));
+    const said = goesOnWithList && from === 0 ? numbers.findIndex((number) => !Number.isNaN(number)) : -1;
+    if (!countUp(numbers, said < 0 ? 1 : numbers[said] - said)) areWords.fill(true, from, end);
+    from = end;
+  }
+  return areWords;
+}
+
+/** Markdown may also write 1 before all of them. */
+function countUp(numbers: readonly number[], first: number): boolean {
+  const isInPlace = (number: number, at: number) =>
+    Number.isNaN(number) || number === first + at || (number === 1 && at >= LAST_WRITTEN);
+  return numbers.every(isInPlace) || numbers.every((number) => number === 1);
+}
