@@ -1,7 +1,7 @@
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import type { GeneratedCardItem } from "./generated_cards.ts";
 import { saveGeneratedCards } from "./save_cards.ts";
 
@@ -29,13 +29,14 @@ export async function enablePrunedCards(
   const next = getNextPrunedCategory(stored);
   if (!next) return undefined;
   const cards = stored![next]!.filter(isCard);
-  return writeGuarantee("enablePrunedCards", async () => {
+  const { result } = await undoHistory.apart("enablePrunedCards", async () => {
     await createChildZib(deck, { key: [] });
     const heading = await createChildZib(deck, { key: [headingOf(next)] });
     await heading.setFontSize(3);
     await saveGeneratedCards(cards, { parent: heading });
     return { stored: { ...stored, [next]: [] }, heading, enabledCardsCount: cards.length };
   });
+  return result;
 }
 
 const isCard = (item: unknown): item is GeneratedCardItem =>

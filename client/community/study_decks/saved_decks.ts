@@ -8,6 +8,7 @@ import {
 import { newPracticeExamId } from "#client/learning/quizzes/exam/exam_operations.ts";
 import { isPracticeExamFinished } from "#client/learning/quizzes/exam/exam_progress.ts";
 import { examStore } from "#client/learning/quizzes/exam/exam_store.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -22,7 +23,7 @@ import { createNestedSetting, NOT_FOR_UNDO } from "#client/settings/setting_defi
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
-import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { waitUntilFinishedAllWriteGuarantees } from "#client/storage/locks/write_guarantee.ts";
 import { saveAsNote } from "../saved_note.ts";
 import {
   buildStudyDeckQuizExam,
@@ -109,7 +110,7 @@ export function ensureCommunityV2StudyDeckFlashcards({ savedZib, studyDeck }: Sa
     if (cards.length === 0) throw new Error(translate("No flashcards were available to save."));
     // Where it is missing, nothing would remember that the cards are written.
     if (!section) await storeSection(savedZib, studyDeck);
-    const document = await writeGuarantee("saveStudyDeckFlashcards", async () => {
+    const { result: document } = await undoHistory.apart("saveStudyDeckFlashcards", async () => {
       const deck = await createChildZib(savedZib, {
         [KEY]: [translate("Flashcards for {{studyDeckTitle}}", { studyDeckTitle: studyDeck.title })],
         [APPLIED_POWERUPS]: { [AIGeneratedFlashcardSection]: { v: true } },

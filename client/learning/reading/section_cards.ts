@@ -4,6 +4,7 @@ import { saveGeneratedCards } from "#client/ai/cards/save_cards.ts";
 import { getLanguageSpecForConfiguredUserDataStoreLanguage } from "#client/ai_calls/calls/language_spec.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice_entries.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, idForOnly } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -16,7 +17,6 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
-import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { learningPlace } from "../needs.ts";
 import { numberedOutlineOfWantedTopics, outlineOfWantedTopics } from "../plan/pipeline/key_topics.ts";
@@ -202,7 +202,10 @@ export function addExtraCards(source: ZibObject, sectionId: string): Promise<num
   });
 }
 
-/** In the deck that is there, else in a document of its own among the notes on the source. In one step for undo. */
+/**
+ * In the deck that is there, else in a document of its own among the notes on the source. It may come a minute after the press: the next
+ * undo is for what was written since.
+ */
 async function saveDeck(
   source: ZibObject,
   { sectionId, title }: LearnPdfSection,
@@ -211,7 +214,7 @@ async function saveDeck(
 ): Promise<ZibObject> {
   const { parentZib: notes } = await resolveLearningSourceFileParent({ parentZib: source });
   const id = await idForOnly(source.owner, nameOfDeck(sectionId));
-  return writeGuarantee("saveLearnPdfCards", async () => {
+  const { result } = await undoHistory.apart("saveLearnPdfCards", async () => {
     const deck =
       begun ??
       (await createChildZib(notes, {
@@ -227,4 +230,5 @@ async function saveDeck(
     }
     return deck;
   });
+  return result;
 }

@@ -4,6 +4,7 @@ import { reportErrorToSentry } from "#client/diagnostics/error_reporter.ts";
 import { nameOfStoredFile } from "#client/model/files/stored_files.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { PracticeExam } from "#client/records/practice_exam.ts";
 import { type ImageElement, type RichText, RichTextElementKind } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -41,7 +42,10 @@ async function saveNew(exam: AskedExam, missed: readonly NormalizedExamQuestion[
   const cards = missed.filter(({ sampleAnswer }) => sampleAnswer).map((question) => cardOf(question, exam));
   const lines = linesOfCards(cards);
   const added = cards.filter((_, i) => !known.has(identityOf(lines[i]!.key)));
-  await saveGeneratedCards(added, { parent: source }, { source, joinsPractice: true });
+  // They come by themselves when a test ends. The next undo is for what was written since.
+  await undoHistory.apart("saveMissedQuestions", () =>
+    saveGeneratedCards(added, { parent: source }, { source, joinsPractice: true }),
+  );
   return added.length;
 }
 
