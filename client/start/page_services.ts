@@ -95,7 +95,8 @@ export function providePageServices(): void {
   provideQueue();
   provide(tagChooser, { showSetTagPopup });
   provide(heavyWorkerMethods, { call: callMethodInHeavyWorker });
-  provide(pages, { open: openPage, visit: () => router.current().context });
+  provide(pages, { open: openPage, visit: presentVisit });
+  addEventListener("beforeinput", ({ data }) => data && beginVisit(), { capture: true });
   provide(openDocuments, { ids: openDocumentIds });
   provideZibNavigation();
   provideUiServices();
@@ -109,6 +110,17 @@ export function providePageServices(): void {
   });
   showToastsOfWorker();
   listenForRefreshRequests();
+}
+
+let visit: { place?: unknown } = {};
+
+function beginVisit(): void {
+  visit = { place: router.current().context };
+}
+
+function presentVisit(): object {
+  if (visit.place !== router.current().context) beginVisit();
+  return visit;
 }
 
 function openPage(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void {

@@ -21,6 +21,7 @@ import { keptDraft } from "#client/ui/hooks/use_kept_draft.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useCommunityV2PageData } from "#client/ui/hooks/use_server_data.ts";
 import { FileIcon, LayersIcon } from "#client/ui/icons/icons.ts";
+import { showAfterWait } from "#client/ui/popups/after_wait.ts";
 import { askForWord, confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing, guestPractice } from "../needs.ts";
@@ -141,8 +142,7 @@ function Article({ article, courseId, FindBarPlace }: ArticleProps): ReactElemen
   const save = useAsyncAction(async () => {
     const visit = pages().visit();
     try {
-      const saved = await saveToNotes();
-      if (pages().visit() === visit) await saved.zoomIntoZib();
+      await showAfterWait(visit, await saveToNotes());
     } catch (error) {
       toast.error(messageOf(error));
     }

@@ -19,6 +19,7 @@ import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { waitUntilFinishedAllWriteGuarantees, writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { showAfterWait } from "#client/ui/popups/after_wait.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing, type SharedItem } from "../needs.ts";
 import { idOfSaved, type SavedKind, saveAsNote } from "../saved_note.ts";
@@ -39,7 +40,7 @@ export async function saveSharedItemToNotes(item: SharedItem, folder?: ZibObject
   const visit = pages().visit();
   const saved = type === "article" ? await loadAndSaveArticle(id, folder) : await saveOutline(id, folder);
   classSharing().noteStudy(item, { viewed: true, saved: true, interacted: false });
-  if (pages().visit() === visit) await saved.zoomIntoZib();
+  await showAfterWait(visit, saved);
 }
 
 async function loadAndSaveArticle(articleId: string, folder?: ZibObject): Promise<ZibObject> {

@@ -18,6 +18,7 @@ import { useAsyncAction } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { ChevronDownIcon, ChevronRightIcon } from "#client/ui/icons/icons.ts";
 import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
+import { showAfterWait } from "#client/ui/popups/after_wait.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { ArticleStudy } from "./article_study.ts";
 import { FlashcardRows } from "./flashcard_rows.tsx";
@@ -129,10 +130,11 @@ function SectionPreview({ isOpen, onBegin, onToggle, questions, section, source 
     telling(async () => {
       const visit = pages().visit();
       const saved = await onBegin();
-      if (pages().visit() !== visit) return;
-      const own = await learnPdfPageGetSectionById(saved._id, section.sectionId);
-      if (own) await activity(new SectionActions(saved, own));
-      else await saved.zoomIntoZib();
+      await showAfterWait(visit, saved, async () => {
+        const own = await learnPdfPageGetSectionById(saved._id, section.sectionId);
+        if (own) await activity(new SectionActions(saved, own));
+        else await saved.zoomIntoZib();
+      });
     });
   return (
     <>

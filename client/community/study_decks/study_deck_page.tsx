@@ -1,8 +1,9 @@
 import { type ReactElement, useEffect, useMemo, useState } from "react";
 import { toQuestionAndAnswer } from "#client/ai/cards/generated_cards.ts";
 import { learnPdfPageSetSectionDidOpenRead } from "#client/learning/plan/state/plan_sections.ts";
-import { openOneByOneTextPracticeExamPDF } from "#client/learning/quizzes/open_quiz.ts";
+import { openOneByOneTextPracticeExamPDF, openQuizAfterWait } from "#client/learning/quizzes/open_quiz.ts";
 import { startNewQuiz } from "#client/learning/quizzes/setup/new_quiz.ts";
+import { practiseAfterWait } from "#client/learning/reading/section_cards.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -88,11 +89,13 @@ function Deck({ onRated, studyDeck }: { studyDeck: StudyDeck; onRated(deck: Stud
       const saved = savedZib ?? (await ensureCommunityV2StudyDeckSaved({ studyDeck }));
       const deck = { savedZib: saved, studyDeck };
       const isQuiz = step === "quiz";
-      const prepared = await (isQuiz ? getOrCreateStudyDeckQuizExam(deck) : ensureCommunityV2StudyDeckFlashcards(deck));
-      // Whoever has gone elsewhere meanwhile stays there.
-      if (pages().visit() !== visit) return;
-      if (typeof prepared === "string") openOneByOneTextPracticeExamPDF(prepared, saved._id);
-      else prepared.practiceAll();
+      if (isQuiz) {
+        const examId = await getOrCreateStudyDeckQuizExam(deck);
+        await openQuizAfterWait(visit, () => openOneByOneTextPracticeExamPDF(examId, saved._id));
+      } else {
+        const cards = await ensureCommunityV2StudyDeckFlashcards(deck);
+        await practiseAfterWait(visit, () => cards.practiceAll());
+      }
     } catch (error) {
       toast.error(messageOf(error) || translate("Failed to prepare flashcards."));
     }

@@ -2,8 +2,10 @@ import { mayUseAi } from "#client/ai_calls/calls/may_use_ai.ts";
 import { pages } from "#client/model/decks/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { enableOct2026PDFAITutorRightSidebar } from "#client/settings/experiments/feature_switches.ts";
+import { openAfterWait } from "#client/ui/popups/after_wait.ts";
 
 /** How other screens come to a quiz. Small, so that they can load it with themselves. */
 
@@ -24,6 +26,10 @@ export function openOneByOneTextPracticeExamPDF(
     pages().open("Next.quiz", { examId }, { learnPdfZibId });
   } else openPracticeExamWithOptions(examId, learnPdfZibId, options);
 }
+
+/** `visit`: where the user asked for it. */
+export const openQuizAfterWait = (visit: object, open: () => void): Promise<void> =>
+  openAfterWait(visit, open, { text: translate("Your quiz is ready."), label: translate("Open") });
 
 /** For links to one of its questions. */
 export function openPracticeExamWithOptions(

@@ -17,7 +17,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { derivedId } from "#client/storage/ids/document_id.ts";
 import { tryRunningConsumerJobsImmediate__DO_NOT_CALL_INSIDE_WRITE_GUARANTEE__ as makeCardsOfNewLines } from "#client/storage/locks/consumer_jobs.ts";
-import { toast } from "#client/ui/popups/toast.ts";
+import { openAfterWait } from "#client/ui/popups/after_wait.ts";
 import { learningPlace } from "../needs.ts";
 import { numberedOutlineOfWantedTopics, outlineOfWantedTopics } from "../plan/pipeline/key_topics.ts";
 import { runLearningPrompt } from "../plan/pipeline/learning_prompt.ts";
@@ -55,21 +55,19 @@ export async function runLearnPdfFlashcardsForSection({
   const known = await findDeck(source, section.sectionId);
   if (known) offerDiagramCards(source, section.sectionId, known);
   const deck = known ?? (await writeOnce(source, section.sectionId));
-  if (deck && shouldOpenFlashcardQueue) await practiseAfterWait(deck, visit, onOpened);
+  if (deck && shouldOpenFlashcardQueue) await practiseDeckAfterWait(deck, visit, onOpened);
   return deck;
 }
 
-/** `visit`: where the user asked for it. Whoever has gone elsewhere since is only told. */
-export async function practiseAfterWait(deck: ZibObject, visit: object, onOpened?: () => Promise<void>): Promise<void> {
-  const practise = async () => {
+/** `visit`: where the user asked for it. */
+export const practiseDeckAfterWait = (deck: ZibObject, visit: object, onOpened?: () => Promise<void>): Promise<void> =>
+  practiseAfterWait(visit, async () => {
     await practiseDeck(deck);
     await onOpened?.();
-  };
-  if (pages().visit() === visit) return practise();
-  toast.success(translate("Your flashcards are ready."), {
-    action: { label: translate("Practice"), run: () => void practise() },
   });
-}
+
+export const practiseAfterWait = (visit: object, practise: () => Promise<void> | void): Promise<void> =>
+  openAfterWait(visit, practise, { text: translate("Your flashcards are ready."), label: translate("Practice") });
 
 /** What is due, or everything when nothing is. Whoever asks for the deck learns now what an exam's plan would bring later. */
 async function practiseDeck(deck: ZibObject): Promise<void> {

@@ -23,6 +23,9 @@ export const examPlans = service<{
 // Filled in client/start/page_services.ts
 export const pages = service<{
   open(route: string, parameters: Record<string, unknown>, query?: Record<string, string>): void;
-  /** Another object each time the user goes somewhere: what was asked for before a long wait no longer leads them away then. */
+  /**
+   * Another object each time the user goes somewhere or writes: what was asked for before a long wait no longer leads them away then.
+   * It says that it is there, in a message with a button that opens it.
+   */
   visit(): object;
 }>("pages");

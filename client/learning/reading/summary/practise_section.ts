@@ -11,7 +11,7 @@ import {
   sectionsOfWholeScope,
 } from "../../plan/state/plan_sections.ts";
 import { SectionActions } from "../section_actions.ts";
-import { practiseAfterWait } from "../section_cards.ts";
+import { practiseDeckAfterWait } from "../section_cards.ts";
 
 /** All cards of its sections. Where none has any, those of the first one are written. */
 async function practiseWholeScope(source: ZibObject, { sectionId }: LearnPdfSection): Promise<void> {
@@ -37,7 +37,7 @@ export async function practiseSection(
   void recordUsage("LearnPDFPageClickedFlashcards");
   const visit = pages().visit();
   try {
-    await practiseAfterWait(await studyDeck.ensureFlashcards(), visit);
+    await practiseDeckAfterWait(await studyDeck.ensureFlashcards(), visit);
   } catch (error) {
     // Whoever makes the call tells of its failure.
     if (!isAiCallError(error)) toast.error((error as Error).message);

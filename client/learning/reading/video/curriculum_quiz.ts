@@ -7,7 +7,7 @@ import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { sharedArticles } from "../../needs.ts";
 import { learnPdfPageStoreTextPracticeExamData } from "../../quizzes/exam/exam_operations.ts";
 import { examStore } from "../../quizzes/exam/exam_store.ts";
-import { openQuizOfSource } from "../../quizzes/open_quiz.ts";
+import { openQuizAfterWait, openQuizOfSource } from "../../quizzes/open_quiz.ts";
 import { findCurriculumQuiz } from "./video_calls.ts";
 
 const CURRICULUM = "curriculum";
@@ -22,15 +22,14 @@ export function openCurriculumQuiz(video: ZibObject, lessonId: string): Promise<
     const articleId = await findCurriculumQuiz(lessonId);
     const questions = await sharedArticles().read(articleId, readChoiceQuestions);
     // It can be read all the same.
-    if (questions.length === 0)
-      return pages().visit() === visit ? pages().open("Article.show", { articleId }) : undefined;
+    if (questions.length === 0) return openQuizAfterWait(visit, () => pages().open("Article.show", { articleId }));
     const examId = await learnPdfPageStoreTextPracticeExamData(translate("Quiz for MCAT Lesson"), questions, {
       learnPdfZibId: video._id,
       learnPdfSectionId: PRACTICE_QUIZ_ALL_SECTION_ID,
       quizType: CURRICULUM,
       mode: "study",
     });
-    if (pages().visit() === visit) openQuizOfSource(examId, video);
+    await openQuizAfterWait(visit, () => openQuizOfSource(examId, video));
   });
 }
 
