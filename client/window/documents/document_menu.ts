@@ -25,13 +25,14 @@ import {
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
+import { pathOfOwnPage } from "../routes/zib_overrides.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import { lockEntry } from "./document_read_only.ts";
 import {
   isListedByStatus,
   isPinned,
   openDocument,
-  openInNewTab,
+  openPageInNewTab,
   startDocument,
   togglePinned,
 } from "./open_document.ts";
@@ -53,12 +54,12 @@ export function documentMenu(
     artwork: LayersIcon,
     action: () => void practiseDocument(zib, "all"),
   };
-  const tab = { label: translate("Open in New Tab"), artwork: PlusIcon, action: () => openInNewTab(zib) };
+  const tab = { label: translate("Open in New Tab"), artwork: PlusIcon, action: () => openPageInNewTab(zib) };
   return [
     // Phones have no tabs.
     ...(Env.mobile.mode.isPhone ? [] : [tab]),
     {
-      label: translate("Open Beside"),
+      label: pathOfOwnPage(zib) ? translate("Open its notes") : translate("Open Beside"),
       artwork: PaneAddRightIcon,
       action: () => openDocument(zib, { inNewPane: true }),
     },

@@ -19,7 +19,7 @@ import { DocumentHeader } from "./header/document_header.tsx";
 import { useDocumentTitle } from "./header/document_title.ts";
 import { placeToReadOn, returnToLeftPlace } from "./left_places.ts";
 import { MissingDocument, useIsMissing } from "./missing_document.tsx";
-import { isWide, openInNewTab } from "./open_document.ts";
+import { isWide, openPageInNewTab } from "./open_document.ts";
 import { makeOutlineCounter } from "./open_document_counts.ts";
 import { StickyEditButton } from "./sticky_edit_button.tsx";
 
@@ -132,7 +132,7 @@ function zoomInto(zibId: string, event: MouseEvent): Promise<void> {
   return holdingKeys(async () => {
     const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
     if (!zib) return;
-    if (event.ctrlKey || event.metaKey) openInNewTab(zib);
+    if (event.ctrlKey || event.metaKey) openPageInNewTab(zib);
     else await zib.zoomIntoZib({ openInNewPane: event.shiftKey });
   });
 }

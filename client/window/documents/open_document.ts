@@ -10,6 +10,7 @@ import { typingAhead } from "../panes/pane_carets.ts";
 import { focusLine, goOnWriting, SIDE_PANE } from "../panes/pane_focus.ts";
 import { setSidebarDocument } from "../panes/side_document.ts";
 import { keepTypedKeys } from "../panes/typed_ahead.ts";
+import { pathOfOwnPage } from "../routes/zib_overrides.ts";
 import type { OpenInPaneOptions } from "../tabs/pane_layout.ts";
 import { type PaneContent, toWindowString } from "../tabs/window_string.ts";
 import { panes, tabs } from "../tabs/window_tabs.ts";
@@ -33,6 +34,13 @@ export function openDocument(
 
 export function openInNewTab(zib: ZibObject): void {
   tabs.switchToTab(tabs.createTab({ windowString: toWindowString(contentOf(zib)) }));
+}
+
+/** With the page that a plain press opens: the outline of a quiz or a course is empty. */
+export function openPageInNewTab(zib: ZibObject): void {
+  const screenPath = pathOfOwnPage(zib);
+  if (screenPath) tabs.switchToTab(tabs.createTab({ windowString: "", screenPath }));
+  else openInNewTab(zib);
 }
 
 interface StartOptions {

@@ -5,12 +5,12 @@ import { writeInOpened } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { tryOpenZibOverride } from "../routes/zib_overrides.ts";
 import { panes } from "../tabs/window_tabs.ts";
-import { openDocument, openInNewTab } from "./open_document.ts";
+import { openDocument, openPageInNewTab } from "./open_document.ts";
 
 /** For a click on a row of a list of documents, with any button. Who chose it goes on in its text. */
 export function openRow(zib: ZibObject | undefined, { button, ctrlKey, detail, metaKey, shiftKey }: MouseEvent): void {
   if (!zib || button > 1) return;
-  if (button === 1 || ctrlKey || metaKey) openInNewTab(zib);
+  if (button === 1 || ctrlKey || metaKey) openPageInNewTab(zib);
   else if (!tryOpenZibOverride(zib)) {
     // Nobody wants a drawing or a file twice.
     const shown = !shiftKey && sourceViews.viewOf(zib, undefined) && panes.findShowing(zib._id);

@@ -47,6 +47,12 @@ function findZibOverride(zib: ZibObject): Override | undefined {
   return overrides.find(({ route, appliesTo }) => router.has(route) && appliesTo(zib));
 }
 
+/** For a link to it, or another tab. Nothing for notes without a page of their own. */
+export function pathOfOwnPage(zib: ZibObject): string | undefined {
+  const override = findZibOverride(zib);
+  return override && router.pathFor(override.route, override.paramsFor(zib), override.queryFor?.(zib));
+}
+
 /** False when the caller has to open the note itself. */
 export function tryOpenZibOverride(zib: ZibObject): boolean {
   const override = findZibOverride(zib);
