@@ -100,7 +100,7 @@ export async function contentOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib
   try {
     const below = (await rootZib.childrenZibAsync()).filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
     const taken = await linesToTake(owner, below);
-    const options = { kessaroMarkdownFlavor: true, withCollapsed: true, indentsBreaks: true };
+    const options = { kessaroMarkdownFlavor: true, withCollapsed: true, indentsBreaks: true } as const;
     const texts: string[] = [];
     // The title stands above the text.
     await inSlices(below.length > 0 ? below : [rootZib], async (zib) => {

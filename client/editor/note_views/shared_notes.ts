@@ -13,8 +13,8 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 export const idTag = (zibId: string): string => `<ZibId>${zibId}</ZibId>`;
 
 /**
- * A note with everything below it, as Markdown. Of one with too many lines only those at its top, with their ids, by which they
- * can be read.
+ * A note with everything below it, as Markdown, also what is folded. Of one with too many lines only those at its top, with their ids,
+ * by which they can be read.
  */
 export async function readSharedOutline(zib: ZibObject, mostLines: number): Promise<{ text: string; isCut: boolean }> {
   await flushAllTextCaches();
@@ -32,6 +32,7 @@ export async function readSharedOutline(zib: ZibObject, mostLines: number): Prom
       appendZibIdTagToEachBullet: true,
       filterZib: isShared,
       hidesZib: hidesPrivate(zib.owner),
+      withCollapsed: "lines",
     }).text,
     isCut: false,
   };

@@ -23,8 +23,8 @@ interface MarkdownCopyOptions extends CopyOptions {
   filterZib?(zib: ZibObject): boolean;
   /** Of references in the lines. */
   hidesZib?(zibId: string): boolean;
-  /** Also what somebody has folded. */
-  withCollapsed?: boolean;
+  /** Also what somebody has folded: all of it, or the lines of the outline itself. Documents and portals stay as they are shown then. */
+  withCollapsed?: true | "lines";
   /** For a page that draws it: code whose lines stand further left than its bullet ends with the first of them. */
   indentsBreaks?: boolean;
 }
@@ -119,7 +119,8 @@ function copyLines(
     zibsByLineNumber.set(number, { zib: view.zib, portalId: view.portalId });
     lines.push(lineOf(view.zib, lineDepth, withLineNumbers ? ` [${number}]` : ""));
     const shown = isPortal ? view.portalContext(view._id) : view;
-    const isUnfolded = withCollapsed && !isPortal && shown.getIsCollapsed();
+    const isOwnLine = shown.portalId === root.portalId && !shown.zib.isTaggedAsDocument();
+    const isUnfolded = withCollapsed && !isPortal && (withCollapsed === true || isOwnLine) && shown.getIsCollapsed();
     const children = isUnfolded
       ? shown.childrenZibLazy().filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR])
       : shown.visibleChildrenZib();
