@@ -73,6 +73,8 @@ export interface AnswerFieldInUse {
   id: string;
   value: string;
   busy: boolean;
+  /** Nobody else can judge it: the student is to say whether it is right. `check` leads there. */
+  isSelfJudged?: boolean;
   change(text: string): void;
   check(): void;
 }

@@ -54,7 +54,8 @@ export function useLessonSteps(
     ...{ answerField, takeNext },
     next(): void {
       const answer = answerField.current;
-      if (answer?.value.trim() && !answer.busy) answer.check();
+      // One that is being judged stays on screen until it has its result.
+      if (answer?.value.trim()) answer.check();
       else if (slide && !takeNext.current?.()) leave(slide, nextIndex(slides, progress, index));
     },
     back: () => select(index - 1),

@@ -42,7 +42,7 @@ export function useLessonTutor(parts: LessonTutorParts) {
         about: [source.zib],
         getCurrentSlide: () => getCurrentSlide.current(),
         spokenWords: {
-          question: () => answerField.current,
+          question: () => (answerField.current?.isSelfJudged ? undefined : answerField.current),
           checkAnswer: () => answerField.current?.check(),
         },
       }),

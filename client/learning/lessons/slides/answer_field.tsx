@@ -40,6 +40,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
   const { text: typed, latest, change } = useDraft(question);
   const [stage, setStage] = useState<"typing" | "checking" | "judging">("typing");
   const request = useRef<AbortController>(undefined);
+  const yes = useRef<HTMLButtonElement>(null);
   useEffect(() => () => request.current?.abort(), []);
 
   const leave = (result: LessonFieldResult) => {
@@ -66,9 +67,13 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
   };
   const inUse = usePlayer()?.answerField;
   useLayoutEffect(() => {
-    if (!isActive || !inUse || stage === "judging") return;
-    const busy = stage === "checking";
-    const own = { id: question, value: typed, busy, change, check: () => void check() };
+    if (!isActive || !inUse) return;
+    const isSelfJudged = stage === "judging";
+    const own = {
+      ...{ id: question, value: typed, busy: stage !== "typing", isSelfJudged, change },
+      // It gets no focus by itself, or a second Enter would say yes unread.
+      check: () => (isSelfJudged ? yes.current?.focus() : void check()),
+    };
     inUse.current = own;
     return () => {
       if (inUse.current === own) inUse.current = undefined;
@@ -86,7 +91,7 @@ export function AnswerField(props: AnswerFieldProps): ReactElement {
         </p>
         <div className="flex items-center gap-2">
           <span className="text-ui zq-clr-content-secondary">{translate("Did you get it right?")}</span>
-          <Button data-autofocus onClick={() => judge(true)}>
+          <Button ref={yes} onClick={() => judge(true)}>
             {translate("Yes")}
           </Button>
           <Button onClick={() => judge(false)}>{translate("Not quite")}</Button>
