@@ -68,6 +68,12 @@ test("a reply takes the place of lines, which stay themselves, and touches nothi
   const input = "- Causs of  in mice [1]\n- What does x >> 1 do? >> Halves a numbr [2]\n- # of cels [3]";
   expect(corrected.input).toBe(input);
   const reply = "- Causes of in mice [1]\n- What does x >> 1 do? >> Halves a number [2]\n- # of cells [3]";
+  // Some models put a full stop behind a number, and forget that of a line that they have changed.
+  const careless =
+    "- Causes of in mice [1].\n- What does x >> 1 do? >> Halves a number\n- Something else\n- # of cells [3]";
+  const numbered = corrected.numbered(readReplyLines(careless, (number) => corrected.textOf(number)));
+  expect(numbered.map(({ number }) => number)).toEqual([1, 2, undefined, 3]);
+  expect(numbered[0]!.text).toBe("Causes of in mice.");
   await corrected.replaceWith(readReplyLines(reply, (number) => corrected.textOf(number)));
   expect(lines.map(({ key, value }) => [key, value ?? undefined])).toEqual([
     [["Causes of ", naming, " in mice"], undefined],
@@ -122,6 +128,9 @@ test("lines from different documents are changed where they stand, and none of t
     [undefined, "More"],
   ]);
   await asked.replaceWith(reply);
+  // As a list shows them that is sorted in another way.
+  const sorted = (await AskedNotes.read([lines[2]!, lines[1]!]))!;
+  await sorted.replaceWith(sorted.inPlace(readReplyLines("- Pumps [1]\n- Walls [2]")));
   const below = await Promise.all(documents.map((document) => document.childrenZibAsync()));
   expect(below.map((zibs) => zibs.map((zib) => zib.getKeyAsString()))).toEqual([["Cells"], ["Walls", "More", "Pumps"]]);
 });

@@ -1,6 +1,7 @@
 import { outlineTextOf } from "#client/ai/cards/outline_text.ts";
 import type { AboutNotes } from "#client/ai_calls/calls/may_use_ai.ts";
 import { runAIPromptCallAsync } from "#client/ai_calls/calls/prompt_runner.ts";
+import { stripCodeFences } from "#client/ai_calls/replies/partial_json.ts";
 import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { richTextOfLine } from "#client/editor/line/line_text.ts";
 import type { LineText, SelectedText } from "#client/editor/line/needs.ts";
@@ -22,6 +23,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { changedLine, changesOfLine, wordlessElementsOf, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
+import { likeness } from "./word_changes.ts";
 
 interface AskedNote {
   zib: ZibObject;
@@ -74,10 +76,9 @@ export class AskedNotes {
     const ids = new Set(notes.map(({ _id }) => _id));
     const [first, ...others] = notes.filter(({ parent }) => !parent || !ids.has(parent));
     if (!first) return undefined;
-    const isTogether = others.every(({ parent }) => parent === first.parent);
     const selection =
       notes.length === 1 && selected ? placeIn(textOfNote(notes[0]!), selected, notes[0]!.owner) : undefined;
-    const parent = isTogether ? await first.parentZibAsync() : undefined;
+    const parent = await parentInOrder([first, ...others]);
     const asked = new AskedNotes([first, ...others], parent, shownAt, selection);
     await asked.add([first, ...others]);
     return asked;
@@ -161,13 +162,13 @@ export class AskedNotes {
     return isMostlyNew ? [[present], [{ text: future.flatMap((part) => part.text), change: "added" }]] : [parts];
   }
 
-  /** With the numbers that a model has forgotten of lines that it leaves as they are: new ones would have no history of their cards. */
+  /** With the numbers that a model has forgotten of lines that it was given: new ones would have no history of their cards. */
   numbered(reply: readonly ReplyLine[]): readonly ReplyLine[] {
     const all = (lines: readonly ReplyLine[]): ReplyLine[] => lines.flatMap((line) => [line, ...all(line.children)]);
     const lines = all(reply);
     // Of a line that ends with the number of a source, that one is read in place of its own.
-    const bare = (text: string) => text.replaceAll(" ", "");
-    const ending = [...this.byNumber].filter(([, { text }]) => /\[\d+\]$/.test(text));
+    const bare = (text: string) => text.replace(/[\s.,;:!?]/g, "");
+    const ending = [...this.byNumber].filter(([, { text }]) => /\[\d+\][.,;:!?]?$/.test(text));
     for (const line of ending.length > 0 ? lines : []) {
       const sent = bare(`${line.text}[${line.number}]`);
       const [number, note] = ending.find(([, { text }]) => bare(text) === sent) ?? [];
@@ -181,6 +182,7 @@ export class AskedNotes {
       const same = free.findIndex(([, note]) => textToSend(note) === line.text);
       if (same !== -1) line.number = free.splice(same, 1)[0]![0];
     }
+    takeNumbersOfCorrected(lines, new Map(free.map(([number, { text }]) => [number, text])));
     return reply;
   }
 
@@ -361,6 +363,31 @@ export class AskedNotes {
   }
 }
 
+/** Nothing for notes of several parents, or in another order than there, as a sorted list has them: none of them may move. */
+async function parentInOrder(notes: readonly ZibObject[]): Promise<ZibObject | undefined> {
+  if (notes.some(({ parent }) => parent !== notes[0]!.parent)) return undefined;
+  const parent = await notes[0]!.parentZibAsync();
+  const ids = parent && notes.length > 1 ? (await parent.childrenZibAsync()).map(({ _id }) => _id) : [];
+  const places = notes.map(({ _id }) => ids.indexOf(_id));
+  return places.every((place, i) => i === 0 || place > places[i - 1]!) ? parent : undefined;
+}
+
+/** Between the lines that have kept theirs, each takes that of the line with which it shares most words. */
+function takeNumbersOfCorrected(lines: readonly ReplyLine[], free: Map<number, string>): void {
+  const hasNumber = ({ number }: ReplyLine) => number !== undefined;
+  for (const [at, line] of lines.entries()) {
+    if (hasNumber(line) || line.headingLevel) continue;
+    const from = lines.slice(0, at).findLast(hasNumber)?.number ?? 0;
+    const to = lines.slice(at).find(hasNumber)?.number ?? Number.POSITIVE_INFINITY;
+    let best = { number: 0, share: 0.5 };
+    for (const [number, text] of free) {
+      const share = number > from && number < to ? likeness(text, line.text) : 0;
+      if (share > best.share) best = { number, share };
+    }
+    if (free.delete(best.number)) line.number = best.number;
+  }
+}
+
 /** The same words may stand in the line several times. */
 function placeIn(line: string, selected: SelectedText, owner: string) {
   const words = textToAskAbout(selected.words, owner);
@@ -441,7 +468,7 @@ export async function runAskAiAssistant(
   { signal, onMessage }: { signal: AbortSignal; onMessage(lines: readonly ReplyLine[]): void },
 ): Promise<AssistantReply> {
   const read = (output: string) => {
-    const lines = readReplyLines(asked.wholeReply(output), (number) => asked.textOf(number));
+    const lines = readReplyLines(asked.wholeReply(stripCodeFences(output)), (number) => asked.textOf(number));
     return asked.inPlace(mergeGeneratedOutline(asked.numbered(lines)));
   };
   const { output, wasCut } = await runAIPromptCallAsync({

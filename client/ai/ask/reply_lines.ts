@@ -12,7 +12,8 @@ export interface ReplyLine {
   children: ReplyLine[];
 }
 
-const MARKER = /\s*\[(\d+|new)\]\s*$/i;
+/** Some models end the sentence behind it. */
+const MARKER = /\s*\[(\d+|new)\]([.,;:!?]?)\s*$/i;
 
 /**
  * Reads an outline in which known lines end with their number, as in "- A cell has a membrane [3]". `textOf` says what such a line was: it
@@ -24,7 +25,7 @@ export function readReplyLines(reply: string, textOf?: (number: number) => strin
   for (const row of reply.split("\n")) {
     const marker = MARKER.exec(row)?.[1];
     const number = marker && /\d/.test(marker) ? Number(marker) : undefined;
-    const content = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(.*)$/.exec(row.replace(MARKER, ""))![1]!;
+    const content = /^\s*(?:[-*•](?:\s+|$)|\d+[.)]\s+)?(.*)$/.exec(row.replace(MARKER, "$2"))![1]!;
     const isOwnSign = number !== undefined && /^#+\s/.test(textOf?.(number) ?? "");
     const [, hashes, text = content] = (isOwnSign ? null : /^(#{1,6})\s+(.*)$/.exec(content)) ?? [];
     if (!text.trim() && !marker) continue;

@@ -6,3 +6,17 @@ const wordsOf = (text: string): string[] => Array.from(segmenter.segment(text), 
 /** Word by word in every script. `diffWords` knows Latin words only, and cuts all others into letters. */
 export const wordChanges = (before: string, after: string): ChangeObject<string>[] =>
   diffArrays(wordsOf(before), wordsOf(after)).map((change) => ({ ...change, value: change.value.join("") }));
+
+/** How much two texts have in common, from 0 to 1: the words that both have, of those of the longer one. */
+export function likeness(one: string, other: string): number {
+  const wordsIn = (text: string) =>
+    Array.from(segmenter.segment(text.toLowerCase())).flatMap(({ segment, isWordLike }) => (isWordLike ? segment : []));
+  const [words, rest] = [wordsIn(one), wordsIn(other)];
+  const longest = Math.max(words.length, rest.length);
+  const shared = words.filter((word) => {
+    const at = rest.indexOf(word);
+    if (at !== -1) rest.splice(at, 1);
+    return at !== -1;
+  });
+  return shared.length / (longest || 1);
+}
