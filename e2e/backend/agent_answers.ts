@@ -23,6 +23,13 @@ export const TUTOR_VOICE_PATH = "/tutor_voice";
 
 const STOPPED = { ok: false, error: "Stopped by the user before it ran." };
 
+const toolCallsOf = (step: Record<string, unknown>) =>
+  Object.entries(step).map(([name, args]) => ({
+    id: randomUUID(),
+    name,
+    arguments: typeof args === "string" ? args : JSON.stringify(args),
+  }));
+
 /** The agent of the tutor chat. It does what a test tells it, whatever it is asked, and keeps its chats as long as it lives. */
 export class AgentAnswers {
   private readonly sessions = new Map<string, Session>();
@@ -43,6 +50,7 @@ export class AgentAnswers {
 
   listen(socket: WebSocket): void {
     let isReady = false;
+    let turn_order = 0;
     socket.on("message", (_, isBinary) => {
       if (!isReady && !isBinary) {
         isReady = true;
@@ -50,8 +58,10 @@ export class AgentAnswers {
       }
       const text = isBinary && this.sentences.shift();
       if (!text) return;
-      const id = randomUUID();
-      for (const final of [false, true]) socket.send(JSON.stringify({ type: "transcript", id, text, final }));
+      for (const end_of_turn of [false, true]) {
+        socket.send(JSON.stringify({ type: "turn", transcript: text, turn_order, end_of_turn }));
+      }
+      turn_order++;
     });
   }
 
@@ -62,8 +72,7 @@ export class AgentAnswers {
     "/ai_agent/voice_reply": () => {
       const step = this.steps.shift() ?? "Hello.";
       if (typeof step !== "string") {
-        const calls = Object.entries(step).map(([name, args]) => ({ t: "functionCall", id: randomUUID(), name, args }));
-        return { events: [...calls, { t: "done" }] };
+        return { events: [{ t: "toolCalls", toolCalls: toolCallsOf(step) }, { t: "done" }] };
       }
       const sound = [...silenceFor(step)].filter(({ t }) => t === "audio");
       return { events: [{ t: "text", text: step }, ...sound, { t: "done" }] };
@@ -169,11 +178,7 @@ export class AgentAnswers {
       return [...textEvents(step)];
     }
     if (Array.isArray(step.events)) return step.events;
-    const toolCalls = Object.entries(step).map(([name, args]) => ({
-      id: randomUUID(),
-      name,
-      arguments: typeof args === "string" ? args : JSON.stringify(args),
-    }));
+    const toolCalls = toolCallsOf(step);
     for (const { id: toolCallId, name: toolName, arguments: argsText } of toolCalls) {
       session.events.push({ id: randomUUID(), type: "tool", toolCallId, toolName, argsText, status: "pending" });
     }

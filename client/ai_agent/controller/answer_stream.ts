@@ -4,7 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
 import type { AgentConversationState } from "./conversation_state.ts";
 import { type AIAgentToolCall, withAnswer, withCompaction, withThought, withToolCalls } from "./events.ts";
-import { normalizeToolCallArguments } from "./tool_arguments.ts";
+import { readToolCalls } from "./tool_arguments.ts";
 
 /** What an answer is written into. */
 interface Timeline {
@@ -64,7 +64,7 @@ export async function streamAnswer(
     else if (event.t === "toolCalls" && Array.isArray(event.toolCalls)) {
       fold();
       endThought();
-      const normalized = normalizeToolCallArguments(event.toolCalls.filter(isToolCall));
+      const normalized = readToolCalls(event.toolCalls);
       calls.push(...normalized.filter(({ id }) => !calls.some((call) => call.id === id)));
       timeline.change({ events: withToolCalls(timeline.current.events, normalized) });
     } else if (event.t === "compaction") {
@@ -114,8 +114,3 @@ export function failureOf(
 /** Of the whole conversation. */
 export const costOf = ({ totalCostInMillicents: cost }: Record<string, unknown>) =>
   typeof cost === "number" && Number.isFinite(cost) ? Math.max(0, cost) : undefined;
-
-const isToolCall = (call: unknown): call is AIAgentToolCall => {
-  const { id, name, arguments: args } = (call ?? {}) as Partial<AIAgentToolCall>;
-  return typeof id === "string" && typeof name === "string" && typeof args === "string";
-};

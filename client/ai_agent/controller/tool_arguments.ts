@@ -6,6 +6,15 @@ import type { AIAgentToolCall } from "./events.ts";
 const wrappers = ["arguments", "args", "input", "parameters"];
 const besideWrappers = ["name", "type"];
 
+/** What of an event of the stream is a call at all. */
+export const readToolCalls = (calls: readonly unknown[]): AIAgentToolCall[] =>
+  normalizeToolCallArguments(calls.filter(isToolCall));
+
+const isToolCall = (call: unknown): call is AIAgentToolCall => {
+  const { id, name, arguments: args } = (call ?? {}) as Partial<AIAgentToolCall>;
+  return typeof id === "string" && typeof name === "string" && typeof args === "string";
+};
+
 /** The arguments as the tool wants them. Those of an invalid call, and what is no JSON, stay as they are. */
 export function normalizeToolCallArguments(calls: readonly AIAgentToolCall[]): AIAgentToolCall[] {
   return calls.map((call) => {

@@ -1,11 +1,19 @@
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { parseIfJson } from "#libs/shared/http_request.ts";
-import type { HeardWords, OpenLine } from "./voice_input.ts";
+import type { OpenLine } from "./voice_input.ts";
 
 const AI_AGENT_VOICE_TOKEN_PATH = "/ai_agent/voice_token";
 /** How many samples a second the service hears. */
 export const SAMPLE_RATE = 16_000;
 const LONGEST_START_MS = 15_000;
+
+interface LineMessage {
+  type?: string;
+  transcript?: unknown;
+  turn_order?: unknown;
+  end_of_turn?: unknown;
+  error?: unknown;
+}
 
 /** The backend names the service, and lets this window speak to it for a while. */
 export const openTranscriptionLine =
@@ -18,6 +26,8 @@ export const openTranscriptionLine =
     });
     signal.throwIfAborted();
     const socket = new WebSocket(place.url);
+    // Each line counts its turns anew.
+    const lineId = crypto.randomUUID();
     const tell = (type: string) => socket.send(JSON.stringify({ type }));
     const opened = new Promise<void>((resolve, reject) => {
       const timer = setTimeout(
@@ -27,17 +37,23 @@ export const openTranscriptionLine =
       signal.addEventListener("abort", () => reject(signal.reason));
       // Not in the address, which logs keep.
       socket.onopen = () => socket.send(JSON.stringify({ token: place.token }));
-      socket.onclose = () => {
-        reject(new Error("The connection for live voice has ended."));
-        onClosed(new Error("The connection for live voice has ended."));
+      const end = (reason: string) => {
+        reject(new Error(reason));
+        onClosed(new Error(reason));
       };
+      socket.onclose = () => end("The connection for live voice has ended.");
       socket.onmessage = ({ data }) => {
-        const message = parseIfJson(String(data)) as (Partial<HeardWords> & { type?: string }) | null;
+        const message = parseIfJson(String(data)) as LineMessage | null;
         if (message?.type === "ready") {
           clearTimeout(timer);
           resolve();
-        } else if (message?.type === "transcript" && typeof message.text === "string") {
-          onWords({ id: String(message.id), text: message.text, final: message.final === true });
+        } else if (message?.type === "turn" && typeof message.transcript === "string") {
+          const { transcript: text, turn_order, end_of_turn } = message;
+          onWords({ id: `${lineId}.${turn_order}`, text, final: end_of_turn === true });
+        } else if (message?.type === "error") {
+          socket.onclose = null;
+          socket.close();
+          end(String(message.error));
         }
       };
     });

@@ -70,7 +70,10 @@ async function startSession(callbacks: Partial<VoiceAgentCallbacks> = {}) {
 
 const partsOf = ({ exchanges }: any) => exchanges.flat().flatMap(({ parts }: any) => parts);
 const text = (words: string): StreamEvent => ({ t: "text", text: words });
-const call = (id: string, name = id): StreamEvent => ({ t: "functionCall", id, name, args: {} });
+const call = (id: string, name = id): StreamEvent => ({
+  t: "toolCalls",
+  toolCalls: [{ id, name, arguments: "{}" }],
+});
 const audio: StreamEvent = { t: "audio", data: "AAAA", sampleRate: 24_000 };
 
 test("a spoken turn is answered, and its tools run before the tutor goes on", async () => {

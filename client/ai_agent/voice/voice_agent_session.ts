@@ -1,6 +1,8 @@
 import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
+import { parseIfJson } from "#libs/shared/http_request.ts";
+import { readToolCalls } from "../controller/tool_arguments.ts";
 import type { AgentToolSetName } from "../skills/tool_sets.ts";
 import { answerCall, type Exchange, studentSays, unansweredCalls, type VoiceToolCall } from "./exchanges.ts";
 import { InputLevelMeter } from "./input_level_meter.ts";
@@ -409,11 +411,13 @@ export class VoiceAgentSession {
       if (!this.isSpeaking) this.callbacks.onState("speaking");
       this.isSpeaking = true;
       this.speaker?.play(event.data, Number(event.sampleRate) || 24_000);
-    } else if (event.t === "functionCall" && typeof event.id === "string" && typeof event.name === "string") {
+    } else if (event.t === "toolCalls" && Array.isArray(event.toolCalls)) {
       tellText(reply);
-      const call: VoiceToolCall = { id: event.id, name: event.name, args: event.args ?? {} };
-      reply.exchange.push({ role: "model", parts: [{ functionCall: call }] });
-      calls.push(call);
+      for (const { id, name, arguments: args } of readToolCalls(event.toolCalls)) {
+        const call: VoiceToolCall = { id, name, args: parseIfJson(args) ?? {} };
+        reply.exchange.push({ role: "model", parts: [{ functionCall: call }] });
+        calls.push(call);
+      }
     }
   }
 

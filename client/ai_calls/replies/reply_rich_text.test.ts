@@ -34,6 +34,9 @@ test.each<[string, unknown]>([
   ["photo**syn**thesis, re*al*ly", ["photo", text("syn", { b: true }), "thesis, re", text("al", { l: true }), "ly"]],
   ["細胞**核**は", ["細胞", text("核", { b: true }), "は"]],
   ["Costs $5 and $10, $x^2$", ["Costs $5 and $10, ", { i: "x", text: "x^2" }]],
+  ["Na$^+$, K$^+$", ["Na", { i: "x", text: "^+" }, ", K", { i: "x", text: "^+" }]],
+  ["SO$_{4}$ and H$_{2}$O", ["SO", { i: "x", text: "_{4}" }, " and H", { i: "x", text: "_{2}" }, "O"]],
+  ["US$5 and CA$10", ["US$5 and CA$10"]],
   ["\\[a_b\\]", [{ i: "x", text: "a_b", block: true }]],
   [
     "[a](https://a.example/b_(c)) [b](vscode://open) [c](javascript:x)",

@@ -31,6 +31,8 @@ const PIECE = new RegExp(
     /`(?<code>[^`\n]+)`/,
     /\$\$(?<block>(?:(?!\$\$)[\s\S])+)\$\$|\\\[(?<bracketed>(?:(?!\\[[\]])[\s\S])+)\\\]/,
     /\\\((?<round>(?:(?!\\[()])[\s\S])+)\\\)|(?<![\w$])\$(?<dollars>(?!\s)(?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\w$])/,
+    // An index or a charge, as in "CO$_2$".
+    /(?<=[\w)\]])\$(?<script>[_^](?:[^$\\\n]|\\.)+)(?<!\s)\$(?![\d$])/,
     /\\(?<sign>[\\`*_~$[\](){}!#+.>-])/,
     /<img(?<number>\d+)>/,
     /!\[(?<alt>[^[\]\n]*)\]\((?<source>[^()\s]+)\)/,
@@ -70,7 +72,7 @@ export function richTextOfReply(reply: string, options: ReplyTextOptions = {}): 
     if (piece.times) return [marked(piece.times, marks)];
     if (piece.sign) return [marked(piece.sign, marks)];
     if (piece.code) return [marked(piece.code, { ...marks, [INLINE_CODE]: true })];
-    const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars;
+    const latex = piece.block ?? piece.bracketed ?? piece.round ?? piece.dollars ?? piece.script;
     if (latex) {
       const isBlock = piece.block !== undefined || piece.bracketed !== undefined;
       const cId = marks[CLOZE];
