@@ -20,3 +20,28 @@ export function replaceLast(text: string, part: string, replacement: string): st
 
 /** For an expression that looks for the text as it stands. */
 export const escapeForRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+
+interface TextPart {
+  from: number;
+  to: number;
+}
+
+/** Short words, such as "to" and "en", are also the ends of others. */
+const partedWord = /(?<=[\p{L}\p{M}])-\s(?!(?:and|or|und|oder|sowie|bzw|och|eller|og)(?!\p{L}))/gu;
+const name = /\p{Lu}\p{Ll}/uy;
+
+/**
+ * Where words were parted at the ends of printed lines: the signs that go when they are joined. "Jean-Antoine" keeps its hyphen, and "pre-
+ * and postoperative" both signs.
+ */
+export const partedWords = (text: string): TextPart[] =>
+  Array.from(text.matchAll(partedWord), ({ index }) => {
+    name.lastIndex = index + 2;
+    return { from: name.test(text) ? index + 1 : index, to: index + 2 };
+  });
+
+/** The parts come in their order. */
+export function withoutParts(text: string, parts: readonly TextPart[]): string {
+  const ends = [0, ...parts.map(({ to }) => to)];
+  return ends.map((end, at) => text.slice(end, parts[at]?.from)).join("");
+}

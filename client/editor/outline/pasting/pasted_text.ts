@@ -1,5 +1,7 @@
+import { partedWords, withoutParts } from "#client/runtime/values/texts.ts";
 import { type CopiedLine, wordsOfOwnLines } from "../../clipboard/copied_lines.ts";
 import { indentOf, LineNesting } from "../../clipboard/line_nesting.ts";
+import { LIST_SIGN } from "../../clipboard/list_signs.ts";
 import { plainTextOf } from "../../line/input/clipboard.ts";
 import { isInCode } from "../../line/input/typing_shortcuts.ts";
 import type { KeptPlace } from "../../line/kept_place.ts";
@@ -22,8 +24,10 @@ export async function pasteText(
   const own = wordsOfOwnLines(text, await copiedHtml());
   texts.endTyping();
   const isOneOwn = own?.length === 1 && own[0].children.length === 0;
-  const rows = isOneOwn ? String(own[0].key[0]) : text.replace(/^\n+/, "").replace(/\n$/, "");
-  if (place && (kind === "oneLine" || isInCode(place.line) || !rows.includes("\n"))) {
+  const isCode = place && isInCode(place.line);
+  const given = isOneOwn ? String(own[0].key[0]) : text.replace(/^\n+/, "").replace(/\n$/, "");
+  const rows = kind === "oneLine" && !isCode && !own ? withoutPrintedBreaks(given) : given;
+  if (place && (kind === "oneLine" || isCode || !rows.includes("\n"))) {
     // With the marks of the text around it, as long as that is the same.
     if (place.isUntouched) place.line.commands.insertText(rows);
     else await place.insert([rows]);
@@ -41,6 +45,19 @@ export async function pasteText(
   const before = texts.textOf(target.zibId);
   place?.removeSelectedText();
   clipboard.insertAt(target, lines, lostName(before, texts.textOf(target.zibId), lines));
+}
+
+const breaksInSentences = new RegExp(`(?<!\\n)\\n(?!\\n|${LIST_SIGN}\\s)`, "g");
+
+/** Words that are parted show that a text comes from a printed page. Others, as poems and addresses, keep their rows. */
+export function withoutPrintedBreaks(text: string): string {
+  const rows = text
+    .split("\n")
+    .map((row) => row.trim())
+    .join("\n");
+  if (!/[\p{L}\p{M}]-\n\p{Ll}/u.test(rows)) return text;
+  const atEnds = partedWords(rows).filter(({ to }) => rows[to - 1] === "\n" && rows[to] !== "\n");
+  return withoutParts(rows, atEnds).replace(breaksInSentences, " ");
 }
 
 async function copiedHtml(): Promise<string> {
