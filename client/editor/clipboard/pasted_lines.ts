@@ -14,7 +14,7 @@ import { textToLineTree } from "./markdown/text_lines.ts";
 type Paste = Pick<LinePaste, "text" | "html" | "entries">;
 
 /** Whoever writes a bar into a reference means other words for it. */
-const pasting = { MarkdownDialect: "OBSIDIAN" } as const;
+const pasting = { MarkdownDialect: "OBSIDIAN", isPasted: true } as const;
 
 /** What another program has put on the clipboard, as lines. `goesOnWithList`: they come into an item of a numbered list. */
 export async function linesOfPaste(

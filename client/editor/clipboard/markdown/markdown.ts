@@ -1,4 +1,5 @@
 import { type RichText, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
+import { areBackslashesWords } from "./backslashes.ts";
 import { imageOcclusion } from "./images.ts";
 import { angledAddress, bareAddress, footnote, image, link } from "./links.ts";
 import {
@@ -22,8 +23,16 @@ export function readMarkdown(
   options: ReadingOptions = {},
   { marks = {}, findings = new Findings() }: { marks?: RichTextMarks; findings?: Findings } = {},
 ): RichText {
-  return new Reading(text, options.isFormatted ? rulesOfFormattedText : allRules, options, findings).read(marks);
+  if (options.isFormatted) return new Reading(text, rulesOfFormattedText, options, findings).read(marks);
+  const rules = options.isPasted && nameInCode.test(text) ? rulesOfCode : allRules;
+  const readWith = (words: string, keepsBackslashes: boolean) =>
+    new Reading(words, rules, { ...options, guardsSigns: false, keepsBackslashes }, new Findings()).read({});
+  const keepsBackslashes = options.isPasted && areBackslashesWords(text, readWith);
+  return new Reading(text, rules, { ...options, keepsBackslashes }, findings).read(marks);
 }
+
+/** "def __init__(self)", "self.__dict__", '"__main__"' */
+const nameInCode = /__[a-z\d]{1,40}__(?:[(["']|\.\w)|[."']__[a-z\d]{1,40}__/i;
 
 const bold = { [RichTextMark.BOLD]: true } as const;
 const italic = { [RichTextMark.ITALIC]: true } as const;
@@ -68,3 +77,5 @@ const allRules: Rules = new Map(
     ],
   }),
 );
+
+const rulesOfCode: Rules = new Map([...allRules, ["_", [emphasis("_", italic)]]]);

@@ -180,7 +180,9 @@ export const cloze = pair("{{", "}}", (inner, marks, reading) => {
   return hint ? [...items, markedText(hint, { [RichTextMark.CLOZE_HINT]: true })] : items;
 });
 
-export const reference = pair("[[", "]]", (inner, marks, { options }) => {
+export const reference = pair("[[", "]]", (inner, marks, { options }, { before }) => {
+  // "x[[1]]" and "if [[ -f x ]]" are code. Words in languages without blanks stand right before a name.
+  if (options.isPasted && (/[a-z\d_)]/i.test(before) || /^\s/.test(inner))) return undefined;
   const bar = options.MarkdownDialect === "OBSIDIAN" ? inner.indexOf("|") : -1;
   const name = (bar < 0 ? inner : inner.slice(0, bar)).trim();
   const alias = bar < 0 ? "" : inner.slice(bar + 1).trim();
@@ -188,9 +190,9 @@ export const reference = pair("[[", "]]", (inner, marks, { options }) => {
   return [alias ? namedText(alias, marks, name, "linkedWords") : namedText(name, marks, name)];
 });
 
-/** Not the brackets of "f((x))" or "((a + b) * (c + d))". */
+/** Not the brackets of "f((x))", "$((1 + 2))" or "((a + b) * (c + d))". */
 export const roundReference = pair("((", "))", (inner, marks, _, { before }) => {
-  const isTerm = isWordSign(before) || before === "(" || /^[^(]*\)|\]\(/.test(inner) || isNumbers(inner);
+  const isTerm = isWordSign(before) || /[($]/.test(before) || /^[^(]*\)|\]\(/.test(inner) || isNumbers(inner);
   return isTerm || !inner.trim() ? undefined : [namedText(inner.trim(), marks, inner.trim())];
 });
 

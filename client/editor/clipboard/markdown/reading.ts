@@ -23,6 +23,10 @@ export interface ReadingOptions extends ImportOptions {
   hasNote?: boolean;
   /** The text will stand in a cell, which can have no tags: they are some of its words. */
   isCell?: boolean;
+  /** The text may as well be a command or code, whose signs must stay. */
+  isPasted?: boolean;
+  /** They guard nothing, and are some of the words. */
+  keepsBackslashes?: boolean;
   /** Puts `GUARD` before signs that were written with a backslash: they say nothing about the line either. */
   guardsSigns?: boolean;
 }
@@ -80,7 +84,8 @@ export class Reading {
         plain += "\n";
         at = lineBreak.lastIndex;
       } else if (!found) {
-        const isEscape = text[start] === "\\" && !this.options.isFormatted && isEscapeAt(text, start);
+        const { isFormatted, keepsBackslashes } = this.options;
+        const isEscape = text[start] === "\\" && !isFormatted && !keepsBackslashes && isEscapeAt(text, start);
         if (isEscape && this.options.guardsSigns && guarded.test(text[start + 1]!)) plain += GUARD;
         plain += text[isEscape ? start + 1 : start];
         at = start + (isEscape ? 2 : 1);

@@ -10,10 +10,10 @@ import { readCallout } from "./callouts.ts";
 import { lineOf, takeAnswersFromBelow } from "./line_syntax.ts";
 import { readMarkdown } from "./markdown.ts";
 import { withLinksInPlace } from "./named_links.ts";
-import { GUARD } from "./reading.ts";
+import { GUARD, type ReadingOptions } from "./reading.ts";
 import { replaceInWords } from "./words.ts";
 
-interface TextOptions extends ImportOptions {
+interface TextOptions extends ImportOptions, Pick<ReadingOptions, "isPasted"> {
   /** The lines come into a list that has begun already. */
   goesOnWithList?: boolean;
 }
@@ -204,7 +204,7 @@ class ExamAnswers {
 function readTable(
   blocks: readonly Block[],
   at: number,
-  options: ImportOptions,
+  options: ReadingOptions,
 ): { line: CopiedLine; last: number } | undefined {
   const rowAt = (index: number) => {
     const row = blocks[index];

@@ -44,7 +44,10 @@ export async function pasteClipboardIntoEditor(
     if (outlineForTables && (await pasteTable(paste, outlineForTables, place))) return undefined;
     const isInEmptyLine = target !== tree.root && edits.isEmpty(target);
     const goesOnWithList = isInEmptyLine && notes.look(target.zibId, target.portalId).isListItem;
-    const lines = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined, goesOnWithList });
+    const read = await linesOfPaste(paste, { hasTables: outlineForTables !== undefined, goesOnWithList });
+    const words = paste.text.trim();
+    // ">" and "-" alone mean themselves.
+    const lines = words && read.every(isWithoutWords) ? [{ key: [words], children: [] }] : read;
     const [line] = lines;
     if (!line) {
       // Nothing but blanks.
@@ -155,6 +158,9 @@ export function lostName(before: LineText, { key, value }: LineText, [first]: re
 function wholeTextOf({ key, kind: { tags, footnotes } = {} }: CopiedLine): Omit<CopiedLine, "children"> {
   return { key, kind: { ...(tags && { tags }), ...(footnotes && { footnotes }) } };
 }
+
+const isWithoutWords = ({ key, value, kind = {}, children }: CopiedLine) =>
+  key.length === 0 && !value && children.length === 0 && Object.keys(kind).every((name) => name === "isListItem");
 
 function isPiece([{ children, kind }, ...others]: readonly CopiedLine[]): boolean {
   const isBlock = kind?.codeLanguage !== undefined || kind?.isDivider || kind?.table;

@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { linesOfPaste, pieceOfPaste } from "./pasted_lines.ts";
+
+const asText = (text: string) => ({ text, html: "", entries: {} });
+
+test.each([
+  String.raw`sed 's/\./,/g' prices.csv`,
+  String.raw`find . -name \*.tmp -exec rm {} \;`,
+  String.raw`\begin{pmatrix} 1 & 2 \\ 3 & 4 \end{pmatrix}`,
+  String.raw`1 & 2 \\`,
+  String.raw`C:\Programme\_alt\#1`,
+  String.raw`\\server\share`,
+  String.raw`awk "{print \$1, \$2}" x`,
+  String.raw`grep '\[error\]' log`,
+  "def __init__(self):",
+  'if __name__ == "__main__":',
+  "y <- x[[1]]",
+  "if [[ -f x ]]; then",
+  "$((1 + 2))",
+])("a command stays as it is: %s", async (text) => {
+  expect(await linesOfPaste(asText(text))).toEqual([{ key: [text], children: [] }]);
+  expect((await pieceOfPaste(asText(text))).key).toEqual([text]);
+});
+
+test.each([
+  [String.raw`1\. May`, "1. May"],
+  [String.raw`\- \*a\*`, "- *a*"],
+  [String.raw`see \[1\], \[\[x\]\]`, "see [1], [[x]]"],
+  [String.raw`snake\_case 2\*3`, "snake_case 2*3"],
+  [String.raw`Cost \$5`, "Cost $5"],
+  [String.raw`Great\!`, "Great!"],
+  [String.raw`a \+ b, \~5`, "a + b, ~5"],
+  [String.raw`Q \>\> A`, "Q >> A"],
+])("backslashes of Markdown guard a sign: %s", async (text, words) => {
+  expect(await linesOfPaste(asText(text))).toEqual([{ key: [words], children: [] }]);
+});
+
+test("formulas, emphasis and names are read beside all that", async () => {
+  const [line] = await linesOfPaste(asText(String.raw`\(x^2\) 参见[[笔记]] __a__`));
+  expect(line!.key).toMatchObject([{ i: "x", text: "x^2" }, " 参见", { refersTo: "笔记" }, " ", { text: "a" }]);
+});
+
+test("no pasted row of signs takes long", async () => {
+  // Work, not time: a busy machine changes nothing.
+  const start = process.cpuUsage();
+  for (const sign of ["\\", "\\[", "\\$1,", "\\_", "a\\", "'__a", "__a", "[["])
+    await linesOfPaste(asText(`${sign.repeat(9000 / sign.length)}x]]`));
+  expect(process.cpuUsage(start).user / 1e6).toBeLessThan(2);
+});
