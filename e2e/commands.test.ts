@@ -33,12 +33,12 @@ const lines = () =>
   );
 
 test("a command at the caret acts on the line, and what found it is never part of the text", async () => {
-  await press(page, "title", "/h1", "Enter");
-  await expect.poll(lines).toEqual(["h1 title"]);
+  await press(page, "title ", "/h1", "Enter");
+  await expect.poll(lines).toEqual(["h1 title "]);
   await press(page, "s", "Control+z", "Control+z");
-  await expect.poll(lines).toEqual(["title"]);
+  await expect.poll(lines).toEqual(["title "]);
   await press(page, "Control+Shift+z");
-  await expect.poll(lines).toEqual(["h1 title"]);
+  await expect.poll(lines).toEqual(["h1 title "]);
 });
 
 test("a title is no to-do, and the key for that leaves it whole", async () => {
@@ -131,13 +131,13 @@ test("a portal that is made in the title stands in the document, and keeps its l
 });
 
 test("a question stands in front of the page while nothing is being written", async () => {
-  await press(page, "card", "/reset", "Enter");
+  await press(page, "card ", "/reset", "Enter");
   const question = page.getByRole("dialog");
   await question.waitFor();
   await press(page, "Escape");
   await question.waitFor({ state: "detached" });
   await press(page, "s", "Enter", "next");
-  await expect.poll(lines).toEqual(["cards", "next"]);
+  await expect.poll(lines).toEqual(["card s", "next"]);
 });
 
 test("a reference shows what its note is called, leads there, and makes the note if there is none", async () => {

@@ -442,17 +442,17 @@ test("a reference is looked up in the line and takes the marks around it", async
   expect(await stored()).toEqual(["The ", { ...zib, [RichTextMark.CLOZE]: "id" }, " lives"]);
 });
 
-test("a command leaves nothing in the text, and is never stored", async () => {
-  await show(["Title"]);
-  await select(5);
+test("a command that begins its row leaves nothing in the text, and is never stored", async () => {
+  await show([]);
+  await select(0);
   await page.keyboard.type("/h1");
   await expect
     .poll(() => page.evaluate(() => window.linePage.shownLookup))
     .toMatchObject({ trigger: "/", query: "h1" });
-  expect(await stored()).toEqual(["Title"]);
+  expect(await stored()).toEqual([]);
   await page.evaluate(() => window.linePage.lookup!.removeQuery());
-  expect(await shownText()).toBe("Title");
-  expect(await caretOffset()).toBe(5);
+  expect(await stored()).toEqual([]);
+  expect(await freshlyDrawnText([])).toBe(await shownText());
 });
 
 test("a query that an edit cuts in two is ordinary text as a whole", async () => {

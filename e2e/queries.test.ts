@@ -79,7 +79,7 @@ test("a query filters the lines of a document, and stays there as a search porta
 
 test("the graph opens on the note that one came from, and finds others", async () => {
   await page.getByText("heat").click();
-  await press(page, "End", "/gv");
+  await press(page, "End", " /gv");
   await page.getByRole("option", { name: "Graph View" }).waitFor();
   await press(page, "Enter");
   const graph = page.locator("[data-test='Graph Viewer']");

@@ -290,21 +290,21 @@ test("a table is copied with the lines around it, though its rows stand elsewher
 
 test("the lines of a cell are written in like any others, and a search leads to each of them", async () => {
   await beginTable("Lists");
-  await press(page, "emma", "Tab", "one", "Escape", "F2", "/ctl");
+  await press(page, "emma", "Tab", "one", "Escape", "F2", " /ctl");
   await page.getByText("Turn Cell Into List").waitFor();
   await press(page, "Enter", "two", "Enter", "three", "Tab", "Escape");
-  await shown("Name|Column 1|Column 2", "emma|onetwothree*|", "||", "||");
+  await shown("Name|Column 1|Column 2", "emma|one twothree*|", "||", "||");
   await press(page, "ArrowDown", "Control+f", "three");
   await expect.poll(() => page.locator("[data-num-matches]").textContent()).toBe("1 of 1");
   await press(page, "Escape");
-  await expect.poll(async () => (await cells())[1]).toBe("emma|onetwothree*|");
+  await expect.poll(async () => (await cells())[1]).toBe("emma|one twothree*|");
   // Backspace makes a text of the last line again.
   await press(page, "Enter", "Control+a", "Control+a", "Backspace", "four", "Home", "Backspace", "x", "Escape");
   await expect.poll(async () => (await cells())[1]).toBe("emma|xfour*|");
-  await press(page, "F2", "/ctl");
+  await press(page, "F2", " /ctl");
   await page.getByText("Turn Cell Into List").waitFor();
   await press(page, "Enter", "Control+z", "y", "Escape");
-  await expect.poll(async () => (await cells())[1]).toMatch(/^emma\|xfour\S*y\*\|$/);
+  await expect.poll(async () => (await cells())[1]).toMatch(/^emma\|xfour .*y\*\|$/);
 });
 
 test("a card stays one in a cell of texts, and is words in one of numbers", async () => {
@@ -359,7 +359,7 @@ test("a to-do in a cell has its box, and is ticked without going into its list",
 
 test("two lines of a cell that are joined are its text, and one undo brings both back", async () => {
   await beginTable("Joined");
-  await press(page, "one", "Tab", "one", "/ctl");
+  await press(page, "one", "Tab", "one", " /ctl");
   await page.getByText("Turn Cell Into List").waitFor();
   await press(page, "Enter", "two");
   const lines = page.locator(".outline-table-list .outline-line");
@@ -370,7 +370,7 @@ test("two lines of a cell that are joined are its text, and one undo brings both
   await expect.poll(() => lines.allTextContents()).toHaveLength(2);
   await press(page, "Control+Shift+z");
   await expect.poll(() => lines.count()).toBe(0);
-  await shown("Name|Column 1|Column 2", "one|onetwo*|", "||", "||");
+  await shown("Name|Column 1|Column 2", "one|one two*|", "||", "||");
 });
 
 test("a row that is made under a filter stays while it is written, and without the filter all rows are in order", async () => {

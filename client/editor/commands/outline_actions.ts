@@ -77,8 +77,9 @@ export const outlineActions: CommandActions = {
   hideBullets: {
     isOffered: ({ document }) => document?.isTaggedAsDocument() === true && !document.isExplicitFolder(),
     isOn: ({ document }) => document!.hideBulletsInDoc(),
-    async run({ document, outline }) {
-      await document!.setDocumentLevelNoBulletMode(!document!.hideBulletsInDoc());
+    async run(lookup) {
+      const { document, outline } = lookup;
+      await lookup.write("hideBullets", () => document!.setDocumentLevelNoBulletMode(!document!.hideBulletsInDoc()));
       outline!.display?.redraw(outline!.nodesAsList);
     },
   },

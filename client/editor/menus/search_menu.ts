@@ -43,7 +43,9 @@ export class SearchMenu<Hit extends { text: string }> implements LookupPopup {
       if (!this.isChoosing) this.options.search.dispose();
       hideAtCaret();
     } else if (before?.query !== lookup.query) {
-      this.activeIndex = 0;
+      // Days and emoji are asked for by signs that people also write. What Enter doesn't take isn't marked.
+      const isPerhapsText = !this.options.isOfNotes && lookup.isBehindText && lookup.query === "";
+      this.activeIndex = isPerhapsText ? -1 : 0;
       this.options.search.setQuery(lookup.query);
     }
   }

@@ -20,8 +20,6 @@ export class SlashMenu implements LookupPopup {
   private categories: readonly CommandCategory[] = [];
   private found: readonly SlashCommand[] = [];
   private activeCategory = 0;
-  private isInWord = false;
-  /** An arrow key shows that the user wants something from the list. */
   private isMoved = false;
   /** Nothing while the user is still choosing a category. */
   private activeCommand: number | undefined;
@@ -40,7 +38,6 @@ export class SlashMenu implements LookupPopup {
     if (!this.anchor) this.open();
     else if (query === this.query) return;
     this.anchor = lookup.anchor;
-    this.isInWord = lookup.isInWord;
     this.query = query;
     this.find();
     this.draw();
@@ -53,10 +50,6 @@ export class SlashMenu implements LookupPopup {
   onKeyDown({ key }: KeyboardEvent): boolean {
     const { activeCommand, shown } = this;
     const isChoosing = key === "Enter" || key === "Tab";
-    if (isChoosing && this.isOrdinaryText) {
-      this.options.lookup.cancel();
-      return false;
-    }
     this.isMoved ||= key.startsWith("Arrow");
     if (activeCommand === undefined && !this.query) {
       const next = moveActiveIndex(key, this.activeCategory, this.categories.length);
@@ -64,7 +57,7 @@ export class SlashMenu implements LookupPopup {
       else if (isChoosing || key === "ArrowRight") this.activeCommand = 0;
       else return false;
     } else {
-      const next = moveActiveIndex(key, activeCommand ?? (key === "ArrowUp" ? 0 : -1), shown.length);
+      const next = moveActiveIndex(key, activeCommand ?? -1, shown.length);
       if (next !== undefined) this.activeCommand = next;
       else if (key === "ArrowLeft" && !this.query) this.activeCommand = undefined;
       else if (!isChoosing || !shown[activeCommand ?? 0]) return false;
@@ -72,12 +65,6 @@ export class SlashMenu implements LookupPopup {
     }
     this.draw();
     return true;
-  }
-
-  /** "km/h", "and/or": behind a word, only a whole code means a command, or a look at the list. */
-  private get isOrdinaryText(): boolean {
-    const { found, isInWord, isMoved, query } = this;
-    return isInWord && !isMoved && !(query.length > 1 && found[0]?.quickCode === query);
   }
 
   private get shown(): readonly SlashCommand[] {
@@ -113,7 +100,7 @@ export class SlashMenu implements LookupPopup {
 
   private find(): void {
     this.found = this.query ? getCommandsThatMatchFilter(this.all, this.query) : [];
-    this.activeCommand = this.query && !this.isOrdinaryText ? 0 : undefined;
+    this.activeCommand = this.query ? 0 : undefined;
   }
 
   /** The command acts on the text without what was typed to find it. The next key may come right behind this one. */

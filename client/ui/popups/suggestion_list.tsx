@@ -64,10 +64,10 @@ export function SuggestionList({
   );
 }
 
-/** The index after an arrow key, round the ends; nothing for other keys. */
+/** The index after an arrow key, round the ends; nothing for other keys. Before the first one, -1, nothing is marked. */
 export function moveActiveIndex(key: string, activeIndex: number, count: number): number | undefined {
   if (count === 0) return undefined;
   if (key === "ArrowDown") return (activeIndex + 1) % count;
-  if (key === "ArrowUp") return (activeIndex - 1 + count) % count;
+  if (key === "ArrowUp") return (activeIndex > 0 ? activeIndex : count) - 1;
   return undefined;
 }

@@ -42,5 +42,7 @@ async function writeWhatIsOnScreen(): Promise<void> {
   // One text that cannot be written must not take the edits along, nor these what features have on screen.
   await flushAllTextCaches()
     .finally(whenEditsAreWritten)
-    .finally(() => unwrittenWork.write());
+    .finally(() => unwrittenWork.write())
+    // A command that was just being typed is text now.
+    .finally(flushAllTextCaches);
 }

@@ -3,6 +3,7 @@ import { HighlightBackgroundColors, HighlightTextColors } from "#client/records/
 import { type RichText, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { formulaElement } from "../../formulas/latex_clozes.ts";
 import { newClozeId } from "../../line/editor_commands.ts";
+import { isNumbers } from "../../line/input/opening_signs.ts";
 import { namedText } from "../unsettled_text.ts";
 import { isWordSign, markedText, type Reading, type Rule } from "./reading.ts";
 
@@ -195,11 +196,6 @@ export const roundReference = pair("((", "))", (inner, marks, _, { before }) => 
   const isTerm = isWordSign(before) || /[($]/.test(before) || /^[^(]*\)|\]\(/.test(inner) || isNumbers(inner);
   return isTerm || !inner.trim() ? undefined : [namedText(inner.trim(), marks, inner.trim())];
 });
-
-/** "[[1, 2], [3, 4]]" is a matrix. A year is a name. */
-function isNumbers(text: string): boolean {
-  return /^[\d\s,.[\]-]*$/.test(text) && text.includes(",");
-}
 
 export const tag = pair("#[[", "]]", (inner, _, { findings, options }) => {
   const name = inner.trim();

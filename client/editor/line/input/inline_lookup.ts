@@ -1,4 +1,5 @@
 import { RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
+import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import {
   EMPTY_ITEM_PLACEHOLDER,
   isTextItem,
@@ -8,6 +9,7 @@ import {
   marksOnTextItem,
   nextElementId,
   type TextItem,
+  textAsTyped,
   textItem,
   type WorkInProgressFlag,
   withoutPlaceholder,
@@ -16,23 +18,18 @@ import {
 import { clozeAtSelection, hasMarkAtSelectionAnchor, textInSelection } from "../items/marks.ts";
 import { pointToOffset } from "../items/points.ts";
 import { LinearEditorSelection } from "../items/selection.ts";
-import {
-  deleteNode,
-  deleteRange,
-  insertNode,
-  makeDelete,
-  replaceStretch,
-  setSelectionOffset,
-} from "../items/transforms.ts";
+import { deleteRange, insertNode, makeDelete, replaceStretch, setSelectionOffset } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import type { LineEditorPlugin } from "../line_inputs.ts";
-import { halfWidth } from "./half_width.ts";
+import { closesName, isTextAfterAll, type LookupTriggers, openedList, textBeforeCaret } from "./opening_signs.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
 /** What is being looked up in the text itself, at the caret. */
 export interface Lookup {
-  /** It began right behind a letter or a digit, as in "km/h". */
+  /** The signs of a reference stand right behind a letter or a digit, as in "a[[i]]". */
   isInWord: boolean;
+  /** The signs were typed, and more than blanks stands before them. */
+  isBehindText: boolean;
   /** The characters that opened it: "/" for commands, "[[" for references and so on. */
   trigger: string;
   query: string;
@@ -52,15 +49,6 @@ export interface LookupPopup {
   chooseNamed?(name: string, closing: string): void;
 }
 
-/** Read at every trigger, since the user may choose others at any time. */
-export interface LookupTriggers {
-  reference: string;
-  tag: string;
-  doubleSlash: boolean;
-  /** A search box has no commands. */
-  blockSlashCommands?: boolean;
-}
-
 /** How a lookup differs from a typed one. */
 export interface LookupPurpose {
   /** The selected text is what is looked up. It stays when nothing is chosen. */
@@ -78,14 +66,21 @@ interface Words {
   items: readonly LinearItem[];
 }
 
-/** Enough of an address to know it by. */
-const LONGEST_LOOK_BACK = 80;
-
 /** Turns a typed trigger into a lookup, and its result into what was chosen. One for each live line. */
 export class InlineLookup implements LineEditorPlugin {
   /** Without words, the lookup began with an empty query. */
   private open?: LookupPurpose &
-    Pick<Lookup, "trigger" | "isInWord"> & { typed: string; elementId: string; words?: Words; missedAt?: number };
+    Pick<Lookup, "trigger" | "isInWord" | "isBehindText"> & {
+      typed: string;
+      elementId: string;
+      words?: Words;
+      missedAt?: number;
+      /** An arrow key shows that the user wants something from the list. */
+      isMoved?: boolean;
+    };
+
+  /** Of what no note holds while it is open. */
+  private forgetWork?: () => void;
 
   /** The first sign of a trigger has taken the place of selected text, which the second one looks up. */
   private covered?: { sign: string; items: readonly LinearItem[] };
@@ -106,22 +101,21 @@ export class InlineLookup implements LineEditorPlugin {
     const isSecondSpace = this.isBehindTakenQuery && data === " " && core.charBeforeSelection() === " ";
     this.isBehindTakenQuery = false;
     if (isSecondSpace) return true;
-    if (this.open) return this.completeName(data) || this.noticeMiss(data);
+    if (this.open) return !this.endBefore(data) && (this.completeName(data) || this.noticeMiss(data));
     const { covered } = this;
     const isCaret = core.selection?.isCollapsed();
     this.covered = isCaret ? undefined : { sign: data, items: this.line.commands.selectedItems };
     if (!isCaret || isInCode(this.line)) return false;
     const triggers = this.triggers();
-    const before = core.charBeforeSelection(LONGEST_LOOK_BACK);
-    // What stands before a reference or an image is no part of a trigger behind it.
-    const trigger = triggerTyped(core.charBeforeSelection() ? before : "", data, triggers);
+    const trigger = openedList(textBeforeCaret(core), data, triggers);
     // In a cloze these brackets begin its hint.
     if (!trigger || (trigger === "((" && hasMarkAtSelectionAnchor(core, RichTextMark.CLOZE))) return false;
+    const typed = trigger.length > 1 ? core.charBeforeSelection() + data : data;
     if (trigger.length > 1) makeDelete(core, -1);
     const isForSelection =
       trigger === triggers.reference.repeat(2) && covered?.sign === data && covered.items.every(isTextItem);
     if (isForSelection) this.selectAgain(covered.items);
-    this.start(trigger, { isForSelection }, trigger.length > 1 ? before.slice(-1) + data : data);
+    this.start(trigger, { isForSelection }, typed);
     return true;
   }
 
@@ -151,9 +145,20 @@ export class InlineLookup implements LineEditorPlugin {
   onKeyDown(event: KeyboardEvent): boolean {
     if (event.key.length > 1) this.isBehindTakenQuery = false;
     if (!this.open) return false;
-    if (event.key !== "Escape") return this.popup.onKeyDown(event);
-    this.cancel();
-    return true;
+    this.open.isMoved ||= event.key.startsWith("Arrow");
+    const isChoosing = event.key === "Enter" || event.key === "Tab";
+    const isOver = event.key === "Escape" || (isChoosing && this.hasOnlySigns);
+    if (!isOver && this.popup.onKeyDown(event)) return true;
+    // A key that the list doesn't take is for the line, which goes by its text.
+    if (isOver || isChoosing) this.cancel();
+    return event.key === "Escape";
+  }
+
+  /** "cd /", "Fall risk !!": behind text, they are meant as they stand. */
+  private get hasOnlySigns(): boolean {
+    const item = this.openItem();
+    if (!item?.workInProgressSlashCommand || !this.open) return false;
+    return this.open.isBehindText && !this.open.isMoved && this.lookup(item).query === "";
   }
 
   onSelectionChange(): void {
@@ -176,15 +181,21 @@ export class InlineLookup implements LineEditorPlugin {
     const isCommand = flag === "workInProgressSlashCommand";
     const cloze = clozeAtSelection(core);
     const words = purpose.isForSelection ? this.takeSelectedWords() : undefined;
+    const before = textBeforeCaret(core);
+    const isBehindText = typed !== "" && before.trim() !== "";
     // Not all languages have blanks between words. Of brackets, only those behind a name in code are no reference.
-    const isInWord = (isCommand ? /[\p{L}\p{N}]$/u : /\w$/).test(core.charBeforeSelection());
+    const isInWord = !isCommand && /\w$/.test(before);
     const text = words?.text ?? (isCommand ? typed || trigger : EMPTY_ITEM_PLACEHOLDER);
     const marks = { ...core.activeMarksAtLocation(), ...(cloze && { [RichTextMark.CLOZE]: cloze }) };
     const item: TextItem = { ...textItem(text, marks), [flag]: true };
-    if (typed && !words && !isCommand) item.openedBy = typed;
-    this.open = { ...purpose, trigger, typed, isInWord, elementId: item.elementId, words };
+    // Of a command that begins its row nothing is to be left, also not for undo.
+    const isInNote = isBehindText || !trigger.startsWith("/");
+    if (typed && !words && isInNote) item.openedBy = typed;
+    this.open = { ...purpose, trigger, typed, isInWord, isBehindText, elementId: item.elementId, words };
+    if (isCommand && !item.openedBy)
+      this.forgetWork = unwrittenWork.add({ has: () => true, write: async () => this.cancel() });
     insertNode(core, item);
-    this.popup.show({ trigger, isInWord, query: words?.text ?? "", anchor: this.anchor() });
+    this.popup.show({ trigger, isInWord, isBehindText, query: words?.text ?? "", anchor: this.anchor() });
   }
 
   get purpose(): LookupPurpose {
@@ -198,31 +209,33 @@ export class InlineLookup implements LineEditorPlugin {
 
   /** The query becomes a reference with the marks of the text around it. */
   insertReference(hit: Omit<ZibElement, "i">): void {
+    this.replaceQuery((item) => {
+      const reference = { i: RichTextElementKind.ZIB, ...hit, ...marksOnTextItem(item) };
+      return [{ ...reference, elementId: nextElementId() }];
+    });
+  }
+
+  removeQuery(): void {
+    this.isBehindTakenQuery = this.openItem() !== undefined;
+    this.replaceQuery(() => []);
+  }
+
+  private replaceQuery(chosen: (query: TextItem) => LinearItem[]): void {
     this.line.endCurrentActiveComposition();
     const item = this.openItem();
     if (!item) return;
     const { core } = this.line;
     const start = pointToOffset(core, { path: core.text.indexOf(item), offset: 0 });
-    const reference = { i: RichTextElementKind.ZIB, ...hit, ...marksOnTextItem(item) };
-    // Whoever meant the signs as they stand takes back only what became of them.
-    const typed = this.open!.words ? item.text : this.open!.typed + this.lookup(item).query;
     this.close();
-    if (typed !== item.text) {
-      replaceStretch(core, start, start + item.text.length, [{ ...withoutWorkInProgress(item), text: typed }]);
+    let end = start + item.text.length;
+    if (item.openedBy) {
+      // Whoever meant the signs as they stand takes back only what became of them.
+      const text = textAsTyped(item);
+      replaceStretch(core, start, end, [{ ...withoutWorkInProgress(item), text }]);
+      end = start + text.length;
       this.endTyping();
     }
-    replaceStretch(core, start, start + typed.length, [{ ...reference, elementId: nextElementId() }]);
-    this.line.focus();
-  }
-
-  removeQuery(): void {
-    this.line.endCurrentActiveComposition();
-    const item = this.openItem();
-    if (!item) return;
-    const { core } = this.line;
-    this.close();
-    deleteNode(core, core.text.indexOf(item));
-    this.isBehindTakenQuery = true;
+    replaceStretch(core, start, end, chosen(item));
     this.line.focus();
   }
 
@@ -276,15 +289,25 @@ export class InlineLookup implements LineEditorPlugin {
 
   private close(): void {
     this.open = undefined;
+    this.forgetWork?.();
+    this.forgetWork = undefined;
     this.popup.show(undefined);
+  }
+
+  /** Before a character that shows that nothing was to be looked up. It is typed behind the signs. */
+  private endBefore(typed: string): boolean {
+    const item = this.openItem();
+    if (!item || !this.open?.typed || !isTextAfterAll(this.open.trigger, this.lookup(item).query, typed)) return false;
+    this.cancel();
+    return true;
   }
 
   /** People write "[[Name]]" without a look at the menu. */
   private completeName(typed: string): boolean {
     const item = this.openItem();
-    if (!item || !this.popup.chooseNamed || halfWidth(typed) !== closingSigns[this.open!.trigger]) return false;
+    if (!item || !this.popup.chooseNamed) return false;
     const { query } = this.lookup(item);
-    if (query.length < 2 || !query.endsWith(typed)) return false;
+    if (!closesName(this.open!.trigger, query, typed)) return false;
     makeDelete(this.line.core, -1);
     this.popup.chooseNamed(query.slice(0, -1), typed.repeat(2));
     return true;
@@ -295,12 +318,6 @@ export class InlineLookup implements LineEditorPlugin {
     const item = this.openItem();
     if (!item || !this.open) return false;
     const { query } = this.lookup(item);
-    // "yes / no", and a heading as Markdown has it.
-    const isHeading = this.open.typed === "##" && this.line.core.text[0] === item;
-    if (typed === " " && query === "" && (item.workInProgressSlashCommand || isHeading)) {
-      this.cancel();
-      return false;
-    }
     const hasResults = this.popup.hasResults();
     if (hasResults) this.open.missedAt = undefined;
     // "2029-05-03" is a day only once it is whole.
@@ -312,9 +329,14 @@ export class InlineLookup implements LineEditorPlugin {
   }
 
   private lookup(item: TextItem): Omit<Lookup, "anchor"> {
-    const { trigger, isInWord } = this.open!;
+    const { isBehindText, isInWord, trigger } = this.open!;
     const text = withoutPlaceholder(item.text);
-    return { trigger, isInWord, query: item.workInProgressSlashCommand ? text.slice(trigger.length) : text };
+    return {
+      trigger,
+      isInWord,
+      isBehindText,
+      query: item.workInProgressSlashCommand ? text.slice(trigger.length) : text,
+    };
   }
 
   private openItem(): TextItem | undefined {
@@ -326,27 +348,6 @@ export class InlineLookup implements LineEditorPlugin {
     const path = this.line.core.text.findIndex(({ elementId }) => elementId === this.open?.elementId);
     return this.line.element.children[path].getBoundingClientRect();
   }
-}
-
-const closingSigns: Readonly<Record<string, string>> = { "[[": "]", "((": ")" };
-
-/** Portals, dates and emoji. */
-const doubledTriggers: ReadonlySet<string> = new Set(["((", "!!", "%%"]);
-
-function triggerTyped(textBefore: string, typed: string, triggers: LookupTriggers): string | undefined {
-  const [first, second] = [halfWidth(textBefore.slice(-1)), halfWidth(typed)];
-  // On the key of the slash, input methods have the comma of lists, which belongs behind a word.
-  const isSlash = second === "/" || (typed === "、" && /(^|[\s、])$/.test(textBefore));
-  if (isSlash && !triggers.blockSlashCommands) {
-    if (triggers.doubleSlash) return first === second ? "//" : undefined;
-    // Addresses, dates, fractions and closing tags hold slashes too.
-    return /(?:[.:/]\S+|[\d:/<])$/.test(textBefore) ? undefined : "/";
-  }
-  if (first !== second) return undefined;
-  // "Done!!" asks for no date.
-  if (/[\p{L}\p{N}!?][!%]$/u.test(halfWidth(textBefore))) return undefined;
-  const isTrigger = second === triggers.reference || second === triggers.tag || doubledTriggers.has(first + second);
-  return isTrigger ? first + second : undefined;
 }
 
 function flagOf(trigger: string, { reference, tag }: LookupTriggers): WorkInProgressFlag {

@@ -1,5 +1,5 @@
 import { editingSettings } from "#client/settings/editing_settings.ts";
-import type { LookupTriggers } from "./inline_lookup.ts";
+import type { LookupTriggers } from "./opening_signs.ts";
 
 const { doubleSlashCommandTrigger, swapRefAndTag, useBracketForCloze } = editingSettings;
 

@@ -12,8 +12,8 @@ import {
   type LinearItem,
   nextElementId,
   type TextItem,
+  textAsTyped,
   textItem,
-  withoutPlaceholder,
   withoutWorkInProgress,
 } from "./items.ts";
 
@@ -30,8 +30,8 @@ export function richTextToLinearEditorText(richText: RichText | undefined): Line
 }
 
 /**
- * The text to store. It leaves out what exists only while somebody is typing: an open command, placeholders, items that
- * are still empty. What is typed into an open search stays, as plain text.
+ * The text to store. It leaves out what exists only while somebody is typing: a command that begins its row, placeholders,
+ * items that are still empty. What is typed into an open search, or behind text, stays as plain text.
  */
 export function linearEditorTextToRichText(items: readonly LinearItem[]): RichText {
   const richText: RichTextItem[] = [];
@@ -46,8 +46,8 @@ export function linearEditorTextToRichText(items: readonly LinearItem[]): RichTe
 }
 
 function storedText(item: TextItem): RichTextItem | undefined {
-  if (item.workInProgressSlashCommand) return undefined;
-  const text = (item.openedBy ?? "") + withoutPlaceholder(item.text);
+  if (item.workInProgressSlashCommand && !item.openedBy) return undefined;
+  const text = textAsTyped(item);
   if (text === "" && !item[RichTextMark.CODE]) return undefined;
   const element: TextElement = { ...storedFields(withoutWorkInProgress(item)), text };
   return Object.keys(element).length === 2 ? text : element;

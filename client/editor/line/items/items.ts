@@ -14,7 +14,7 @@ export type LinearItem = TextItem | VoidItem;
 export type TextItem = TextElement & {
   elementId: string;
   decorations?: readonly string[];
-  /** Of an open search: what was typed to begin it. It is text again when nothing is chosen. */
+  /** Of an open search or command that its note holds as it was typed: the signs that began it. */
   openedBy?: string;
 };
 export type VoidItem = Exclude<RichTextElement, TextElement> & { elementId: string };
@@ -82,6 +82,11 @@ export function withoutWorkInProgress(item: TextItem): TextItem {
   const plain = { ...item };
   for (const flag of [...workInProgressFlags, "openedBy"] as const) delete plain[flag];
   return plain;
+}
+
+/** A search shows its words alone, a command also its signs. */
+export function textAsTyped({ openedBy = "", text, workInProgressSlashCommand }: TextItem): string {
+  return (workInProgressSlashCommand ? "" : openedBy) + withoutPlaceholder(text);
 }
 
 export function withoutPlaceholder(text: string): string {
