@@ -76,7 +76,6 @@ const names = {
     "client/model/rich_text/parsing.ts": "asyncParseFromHTML",
     "client/model/rich_text/rich_text_store.ts": "deepGetZibIdsFromRichText",
     "client/model/rich_text/splitting.ts": "replaceAllWithRichText",
-    "client/model/rich_text/zib_references.ts": "getZibAndAliasIdsFromRichText",
     "client/model/tags/tag_names.ts": "isNotTaggedWithAnyName",
     "client/model/upgrades/upgrade_runner.ts": "waitUntilHasFinishedUpgradeChecks",
     "client/model/zib/lazy_relations.ts": "markRelationsLoaded",

@@ -5,6 +5,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
+import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
@@ -317,6 +318,31 @@ test.each([
     expect(messages).toHaveLength(1);
   },
 );
+
+test("a note that two devices have given another name each has both, and a deleted name stays away", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  await createZib(devices[0].owner, { _id: "enzyme", [KEY]: ["Enzyme"] });
+  await exchangeAll();
+  const names = ["these proteins", "such catalysts"];
+  const aliasIds: string[] = [];
+  for (const [i, { notes, owner }] of devices.entries()) {
+    await sleep(2);
+    const aliasId = await (await notes.findOneAsync("enzyme"))!.addAlias(names[i]);
+    const text = ["In water, ", { i: RichTextElementKind.ZIB, _id: "enzyme", aliasId }, " fold"];
+    await createZib(owner, { _id: `with ${names[i]}`, [KEY]: text });
+    aliasIds.push(aliasId);
+  }
+  await exchangeAll();
+  const texts = ({ notes }: (typeof devices)[number]) =>
+    Promise.all(names.map(async (name) => (await notes.findOneAsync(`with ${name}`))!.getKeyAsString()));
+  for (const device of devices) expect(await texts(device)).toEqual(names.map((name) => `In water, ${name} fold`));
+
+  await (await devices[0].notes.findOneAsync("enzyme"))!.deleteAlias(aliasIds[0]!);
+  await exchangeAll();
+  for (const { notes } of devices)
+    expect((await notes.findOneAsync("enzyme"))!.getAliases()).toMatchObject([{ alias: "such catalysts" }]);
+});
 
 test("a line that one device has deleted and another one corrected comes back with its strokes and the answers to its card", async () => {
   const { devices, exchangeAll } = await openDevices();

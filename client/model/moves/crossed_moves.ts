@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { ZibFieldKeys, type ZibFields } from "#client/records/zib_fields.ts";
+import { type ZibAlias, ZibFieldKeys, type ZibFields } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { type ChangeSet, nothingTaken, type TakenChanges } from "#client/storage/documents/made_changes.ts";
 import { compareOrderKeys } from "#client/storage/tinygraph/core/forest.ts";
@@ -11,12 +11,14 @@ import { mergedIdsIn } from "../merging/merge_history.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysBetween } from "../order_keys.ts";
 import { namedByKey } from "../properties/property_reading.ts";
 import { isLineOfItsOwn } from "../removal/abandoned_zibs.ts";
+import { getZibAndAliasIdsFromRichText } from "../rich_text/zib_references.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { settleCrossedTexts } from "./crossed_texts.ts";
 
 const {
+  ALIASES,
   APPLIED_POWERUPS,
   PARENT,
   PARENT_FRACTIONAL_INDEX,
@@ -50,6 +52,8 @@ export async function settleCrossedEdits(collection: ZibStore, taken: TakenChang
  */
 export async function settleReceivedEdits(collection: ZibStore, taken: TakenChanges, since: number): Promise<Edit[]> {
   keepUnheardTexts(collection, taken);
+  const names = await keepNamesInUse(collection, taken);
+  if (names.length > 0) return names;
   keepStrokes(collection, taken);
   const received = [...taken.changed, ...taken.whole].map(({ _id }) => _id);
   const documents = await Promise.all(received.map((id) => collection.findOneRawAsync(id)));
@@ -71,6 +75,27 @@ function keepUnheardTexts(collection: ZibStore, taken: TakenChanges): void {
   const texts = taken.unheardTexts?.splice(0) ?? [];
   // Now all other writes are held up, and it takes one to insert something.
   if (texts.length > 0) void import("./unheard_texts.ts").then(({ keepInTrash }) => keepInTrash(collection, texts));
+}
+
+/**
+ * Two devices have given a note another name each, and the later list of names has taken the place of the other one. Sentences would
+ * show the note's own name in place of their words. Who deletes a name rewrites all that show it.
+ */
+async function keepNamesInUse(collection: ZibStore, { changed, before }: TakenChanges): Promise<Edit[]> {
+  const edits: Edit[] = [];
+  for (const { _id, set } of changed) {
+    const had = ALIASES in set ? (before.get(_id)?.[ALIASES] as ZibAlias[] | undefined) : undefined;
+    const zib = had?.length ? await collection.findOneAsync(_id) : undefined;
+    if (!zib) continue;
+    const names = zib[ALIASES] ?? [];
+    const lost = had!.filter(({ aliasId }) => !names.some((name) => name.aliasId === aliasId));
+    if (lost.length === 0) continue;
+    const texts = (await zib.referenceZibsAsync()).map(({ key, value }) => [...(key ?? []), ...(value ?? [])]);
+    const shown = new Set(texts.flatMap(getZibAndAliasIdsFromRichText).map(({ aliasId }) => aliasId));
+    const kept = lost.filter(({ aliasId }) => shown.has(aliasId));
+    if (kept.length > 0) edits.push({ _id, set: { [ALIASES]: [...names, ...kept] } });
+  }
+  return edits;
 }
 
 /**
