@@ -10,6 +10,7 @@ import { outlineSettings } from "./needs.ts";
 import { MemoryNotes, outlineBelow } from "./notes/memory_notes.ts";
 import type { NotesPort } from "./notes/notes_port.ts";
 import { ZibNotes } from "./notes/zib_notes.ts";
+import { waitingCut } from "./pasting/waiting_cut.ts";
 
 let notes: NotesPort;
 let outline: HierarchyEditorTreeController;
@@ -87,6 +88,20 @@ const paste = (...texts: string[]) =>
     texts.map((text) => ({ key: [text], children: [] })),
   );
 const forwardDelete = () => outline.mergeOnBackspace(1);
+
+test("undo right behind a cut takes back that, and the next one the words before it", async () => {
+  await openAt("the model", "[one]\ntwo");
+  const undo = vi.spyOn(notes, "undo").mockResolvedValue();
+  const cut = { id: "cut", knowledgeBaseId: notes.knowledgeBaseId, zibIds: ["one"], portalId: "doc" };
+  waitingCut.mark(cut);
+  await outline.undo();
+  expect([waitingCut.marked, undo.mock.calls.length]).toEqual([undefined, 0]);
+  waitingCut.mark(cut);
+  outline.focusOnChild("doc", "two");
+  await outline.undo();
+  expect([waitingCut.marked, undo.mock.calls.length]).toEqual([cut, 1]);
+  waitingCut.clear();
+});
 
 describe.each(Object.keys(ports))("over %s", (port) => {
   test.each<[name: string, before: string, act: () => unknown, after: string]>([

@@ -17,6 +17,7 @@ import { TypedTexts } from "./notes/typed_texts.ts";
 import { WriteQueue, writeAllEdits } from "./notes/write_queue.ts";
 import { outlinesOnScreen } from "./outlines_on_screen.ts";
 import { LineClipboard } from "./pasting/line_clipboard.ts";
+import { waitingCut } from "./pasting/waiting_cut.ts";
 import { EditorNodeType, type EditorTreeNode, isFound, standTogether } from "./tree/editor_tree_node.ts";
 import { OutlineTree, type TreeListener } from "./tree/outline_tree.ts";
 import { TreeGrower } from "./tree/tree_grower.ts";
@@ -355,7 +356,16 @@ export class HierarchyEditorTreeController implements OutlineParts {
   }
 
   async undo(): Promise<void> {
-    await this.travel(() => this.notes.undo());
+    // To cut is no step.
+    if (this.isCutSelected) waitingCut.clear();
+    else await this.travel(() => this.notes.undo());
+  }
+
+  /** Lines or cells that wait to be pasted elsewhere. Who has gone on to write means the words. */
+  private get isCutSelected(): boolean {
+    const { placeInBlock, props, selectedNodes } = this.focus;
+    if (props?.isTableSelection) return placeInBlock !== undefined && waitingCut.hasCell(placeInBlock);
+    return selectedNodes.some(({ portalId, zibId }) => waitingCut.hasLine(zibId, portalId));
   }
 
   async redo(): Promise<void> {
