@@ -12,7 +12,7 @@ import { END_OF_LINE, OutlineFocus } from "./editing/outline_focus.ts";
 import type { OutlineParts } from "./editing/outline_parts.ts";
 import { RangeSelection } from "./editing/range_selection.ts";
 import { whenUndoneStepIsShown } from "./editing/undo_focus.ts";
-import type { NotesPort } from "./notes/notes_port.ts";
+import type { LineLook, NotesPort } from "./notes/notes_port.ts";
 import { TypedTexts } from "./notes/typed_texts.ts";
 import { WriteQueue, writeAllEdits } from "./notes/write_queue.ts";
 import { outlinesOnScreen } from "./outlines_on_screen.ts";
@@ -295,8 +295,16 @@ export class HierarchyEditorTreeController implements OutlineParts {
     if (!parent || !this.edits.isEmpty(node)) return false;
     const isLastBelowLine = parent.nodeType === EditorNodeType.ZIB && parent.childrenNodes.at(-1) === node;
     if (!isLastBelowLine || parent === this.tree.root) return this.edits.removeFormat(node);
+    // The text behind the list belongs to the same chapter.
+    if (this.isListBelowHeading(node, parent) && this.edits.removeFormat(node)) return true;
     void this.moves.outdentZib([node]);
     return true;
+  }
+
+  private isListBelowHeading(node: EditorTreeNode, heading: EditorTreeNode): boolean {
+    const [line, above] = [node, heading].map(({ zibId, portalId }) => this.notes.look(zibId, portalId));
+    const isInList = ({ isListItem, todo }: LineLook) => isListItem === true || todo !== undefined;
+    return above.headingLevel !== undefined && isInList(line) && !isInList(above);
   }
 
   mergeOnBackspace(offset: 1 | -1): boolean {

@@ -447,6 +447,35 @@ test("an empty to-do that leaves its list is a plain line, one with words stays 
   expect([left, zib("a1")].map((line) => line.hasPowerup(BuiltInPowerupCode.Todo))).toEqual([false, true]);
 });
 
+test("a list below a heading ends in plain text there, and one below a plain line beside that", async () => {
+  const endList = async () => {
+    await zib("a1").setIsListItem(true);
+    outline.focusOnChild("doc", "a1");
+    for (let i = 0; i < 2; i++) outline.onPressedEnter();
+    const lines = await shown();
+    return [lines, outline.notes.isNumbered(outline.focus.focusedZibId!)];
+  };
+  expect(await endList()).toEqual(["a\n  a1\n|\nb\nc", false]);
+  outline.edits.removeLines([outline.focus.node!]);
+  await zib("a").setFontSize("H2");
+  expect(await endList()).toEqual(["a\n  a1\n  |\nb\nc", false]);
+  outline.onPressedEnter();
+  expect(await shown()).toBe("a\n  a1\n|\nb\nc");
+});
+
+test("Enter leads from option to option of a question, and behind the last one out of it", async () => {
+  insertMultiChoiceCard(outline, outline.tree.nodesOf("b")[0]);
+  await shown();
+  for (const option of ["Paris", "London", "Rome"]) {
+    const node = outline.focus.node!;
+    outline.texts.edit(node.zibId, [option]);
+    outline.focus.focusOn(node);
+    outline.onPressedEnter();
+  }
+  outline.onPressedEnter();
+  expect(await shown()).toBe("a\n  a1\nb\n  Paris\n  London\n  Rome\n|\nc");
+});
+
 test("a line that is moved out from below an item of a portal stands beside it, there and at home", async () => {
   await outline.notes.showInPortalAt(["a", "c"], { portalId: "doc", parentId: "doc", afterId: "c" });
   await expect.poll(shown).toBe("a\n  a1\nb\nc\n((\n  a\n  c");

@@ -162,7 +162,7 @@ export class LineEdits {
       this.insertZibAtBeginning();
       return;
     }
-    const waiting = after.length === 0 ? this.waitingAnswer(node) : undefined;
+    const waiting = after.length === 0 ? (this.waitingAnswer(node) ?? this.waitingOption(node)) : undefined;
     if (waiting) {
       focus.focusOn(waiting, 0);
       return;
@@ -292,6 +292,14 @@ export class LineEdits {
   /** The empty line in which the user goes on with an answer. */
   private waitingAnswer({ childrenNodes: [first] }: EditorTreeNode): EditorTreeNode | undefined {
     return first && this.isEmptyAnswer(first) ? first : undefined;
+  }
+
+  /** Behind an option: a new question has an empty one already, which would stay last for ever. */
+  private waitingOption(node: EditorTreeNode): EditorTreeNode | undefined {
+    const { childrenNodes, nodePositionAmongstSiblings: index, parentNode, portalId, zibId } = node;
+    const next = parentNode?.childrenNodes[index + 1];
+    const isOption = childrenNodes.length === 0 && this.parts.notes.look(zibId, portalId).isRightOption !== undefined;
+    return isOption && next && this.isEmptyAnswer(next) ? next : undefined;
   }
 
   private isEmptyAnswer(node: EditorTreeNode): boolean {
