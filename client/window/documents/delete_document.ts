@@ -43,11 +43,25 @@ async function isWanted(zib: ZibObject): Promise<boolean> {
   const numBelow = zib.numDescendants();
   if (isLargeRemoval([zib], numBelow))
     return confirmLargeRemoval([zib], RemoveReason.DeleteDocument, numBelow, { promptRecurseIntoPortals: true });
+  const title = truncateTitle(titleOrUntitled(zib));
+  const hints = [translate("“{{title}}” goes to the trash.", { title }), await hintAtRows(zib)];
   return confirmUser(translate("Are you sure you want to delete this document?"), {
-    hint: translate("“{{title}}” goes to the trash.", { title: truncateTitle(titleOrUntitled(zib)) }),
+    hint: hints.join(" ").trim(),
     buttonKind: "danger",
     acceptButtonLabel: translate("Delete"),
   });
+}
+
+/** What is written in the table of a tag stands below the tag, though people think of it as notes of their own. */
+async function hintAtRows(tag: ZibObject): Promise<string> {
+  const children = await tag.childrenZibAsync();
+  // An empty table has a first row by itself.
+  const isBlank = (row: ZibObject) => row.isTextEmpty() && !row.hasChildren();
+  const count = children.filter((child) => child.typeParentsInclude(tag._id) && !isBlank(child)).length;
+  if (count === 0) return "";
+  return count === 1
+    ? translate("1 note with this tag stands in it, and goes along.")
+    : translate("{{count, number}} notes with this tag stand in it, and go along.", { count });
 }
 
 /** Where somebody goes on who has it open: at what belongs to it, else where it stood. */
