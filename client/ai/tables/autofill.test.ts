@@ -112,3 +112,56 @@ test("where only its options may stand, a cell without a fitting one is asked fo
   await autofillColumn(column, tag);
   expect((await lime.getSlotChildAsync(column._id))?.value).toEqual(green);
 });
+
+test("rows that have gone stay so, half an answer is no answer, and one press takes back what nobody has changed", async () => {
+  await openModel(server);
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { createPropertyOfTag } = await import("#client/model/tables/new_tables.ts");
+  const { toast } = await import("#client/ui/popups/toast.ts");
+  const { autofillColumn } = await import("./autofill.ts");
+  const tag = await createZib(undefined, { key: ["Animal"] });
+  const column = await createPropertyOfTag(tag, { key: ["Sound"] });
+  const addRow = async (name: string) => {
+    const row = await createZib(undefined, { key: [name] });
+    await row.addTypeParent(tag);
+    return row;
+  };
+  const rows = [
+    await addRow("Cat"),
+    await addRow("Dog"),
+    await addRow("Cow"),
+    await addRow("Fox"),
+    await addRow("Hen"),
+  ];
+  const [cat, dog, cow, fox, hen] = rows as [typeof tag, typeof tag, typeof tag, typeof tag, typeof tag];
+  const replies = vi.mocked(runAIPromptCallAsync).mockReset();
+  replies.mockImplementationOnce(async () => {
+    for (const row of [cat, dog]) await row.remove("test");
+    return { output: "Meow", wasCut: false, fromCache: false };
+  });
+  replies.mockResolvedValueOnce({ output: "Moo", wasCut: false, fromCache: false });
+  replies.mockResolvedValueOnce({ output: "Nobody kno", wasCut: true, fromCache: false });
+  replies.mockResolvedValueOnce({ output: "- Cluck\n- Squawk", wasCut: false, fromCache: false });
+  const notice = vi.spyOn(toast, "info").mockReturnValue("");
+  await autofillColumn(column, tag);
+  expect([cat, dog].map((row) => row.refind())).toEqual([undefined, undefined]);
+  expect(replies).toHaveBeenCalledTimes(4);
+  expect(notice.mock.calls.at(-1)![0]).toBe("2 cells were filled.");
+
+  replies.mockResolvedValueOnce({ output: "Ring-ding", wasCut: false, fromCache: false });
+  await autofillColumn(column, tag);
+  const content = async (row: typeof tag) => {
+    const cell = await row.getSlotChildAsync(column._id);
+    return [cell?.value ?? [], (await cell?.childrenZibAsync())?.length];
+  };
+  expect(await Promise.all([cow, fox, hen].map(content))).toEqual([
+    [["Moo"], 0],
+    [["Ring-ding"], 0],
+    [[], 2],
+  ]);
+  await cow.setSlotValue(column._id, ["Moo!"]);
+  const { run } = notice.mock.calls[0]![1]!.action!;
+  run();
+  await vi.waitFor(async () => expect(await content(hen)).toEqual([[], 0]));
+  expect(await content(cow)).toEqual([["Moo!"], 0]);
+});

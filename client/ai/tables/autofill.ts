@@ -8,11 +8,11 @@ import { richTextOfReply } from "#client/ai_calls/replies/reply_rich_text.ts";
 import { writeAllEdits } from "#client/editor/outline/notes/write_queue.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
-import { isSelectProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
+import { isSelectProperty } from "#client/model/properties/property_writing.ts";
+import { writeCellsOfTag } from "#client/model/tables/row_writing.ts";
 import { isDefinition, noteOfCell, writeCell } from "#client/model/tables/table_data.ts";
-import { autofillOptionBudget, optionsBelow } from "#client/model/tables/table_options.ts";
+import { autofillOptionBudget, optionsForCells } from "#client/model/tables/table_options.ts";
 import { sharedName } from "#client/model/zib/shared_text.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -44,6 +44,13 @@ interface Cell {
   isAskedFor: boolean;
 }
 
+interface FilledCell extends Pick<Cell, "row" | "column"> {
+  content: string;
+}
+
+/** After many rows, whoever has asked may look elsewhere. */
+const LONG_ENOUGH_TO_READ_MS = 20_000;
+
 /** The cells of one note that are empty, in all columns that are to be filled. Nobody has asked for it, so nobody hears of it. */
 export async function autofillZibColumns(row: ZibObject): Promise<void> {
   for (const tag of await row.typeParentZibAsync()) {
@@ -52,30 +59,57 @@ export async function autofillZibColumns(row: ZibObject): Promise<void> {
   }
 }
 
-/** One row after the other, until something fails that would fail again. */
+/** One row after the other. Undo is for what people write meanwhile: all that was filled is taken back at once. */
 export async function autofillColumn(column: ZibObject, tag: ZibObject): Promise<void> {
-  const rows = await tag.typeChildrenZibAsync();
+  const filled = await fillRows(await tag.typeChildrenZibAsync(), column, tag);
+  const { length: count } = filled;
+  if (count === 0) return;
+  toast.info(
+    count === 1 ? translate("1 cell was filled.") : translate("{{count, number}} cells were filled.", { count }),
+    {
+      action: { label: translate("Undo"), run: () => void emptyCells(filled, tag) },
+      autoClose: LONG_ENOUGH_TO_READ_MS,
+    },
+  );
+}
+
+/** Until something fails that would fail again. */
+async function fillRows(rows: readonly ZibObject[], column: ZibObject, tag: ZibObject): Promise<FilledCell[]> {
+  const filled: FilledCell[] = [];
   for (const [i, row] of rows.entries()) {
     try {
-      await fillCell({ row, column, tag, isAskedFor: true });
+      const cell = await fillCell({ row, column, tag, isAskedFor: true });
+      if (cell) filled.push(cell);
     } catch (error) {
       const { type = "unknown" } = error as Partial<AiCallError>;
       if (type === "input-length") continue;
       console.warn("AI autofill stopped the column after a failure", type, rows.length - i);
-      return;
+      break;
     }
   }
+  return filled;
+}
+
+/** Only those that are still as they were filled. */
+async function emptyCells(filled: readonly FilledCell[], tag: ZibObject): Promise<void> {
+  await writeAllEdits();
+  await writeGuarantee("emptyFilledCells", { isUserEdit: true }, async () => {
+    const unchanged: FilledCell[] = [];
+    for (const cell of filled) if (isThere(cell) && (await contentOf(cell)) === cell.content) unchanged.push(cell);
+    const cells = unchanged.map(({ row, column }) => ({ rowId: row._id, columnId: column._id, text: [] }));
+    await writeCellsOfTag(tag, cells, new Set());
+  });
 }
 
 const underWay = new Set<string>();
 
 /** A new row and its column may ask at the same time. */
-async function fillCell(cell: Cell): Promise<void> {
+async function fillCell(cell: Cell): Promise<FilledCell | undefined> {
   const key = [cell.row.owner, cell.row._id, cell.column._id].join();
-  if (underWay.has(key)) return;
+  if (underWay.has(key)) return undefined;
   underWay.add(key);
   try {
-    await fillEmptyCell(cell);
+    return await fillEmptyCell(cell);
   } finally {
     underWay.delete(key);
   }
@@ -92,15 +126,16 @@ async function rulesAsText(column: ZibObject): Promise<string> {
   const { customInstructions = "", preventAiFromAddingNewOptions: isRestricted = false } = column[CONFIG] ?? {};
   const instructions = customInstructions.trim();
   if (!isRestricted) return instructions && JSON.stringify([instructions, false]);
-  return JSON.stringify([instructions, true, (await optionsOf(column)).length]);
+  return JSON.stringify([instructions, true, (await optionsForCells(column)).length]);
 }
 
-async function fillEmptyCell(cell: Cell): Promise<void> {
+async function fillEmptyCell(cell: Cell): Promise<FilledCell | undefined> {
   const { row, column, tag, isAskedFor } = cell;
+  if (!isThere(cell)) return undefined;
   const front = row.getKeyAsString().trim();
   // A model gets it without the names of private notes.
   const isNamed = [row, column].every((zib) => sharedName(zib).trim());
-  if (!isNamed || !isAutofillColumnType(column) || (await isFilled(row, column))) return;
+  if (!isNamed || !isAutofillColumnType(column) || (await isFilled(row, column))) return undefined;
   const known = (await noteOfCell(row, column))?.getAIData() ?? {};
   const noted = notedOf(column);
   const rulesNow = await rulesAsText(column);
@@ -108,31 +143,32 @@ async function fillEmptyCell(cell: Cell): Promise<void> {
   const counts = !isAskedFor || (known[noted.rules] ?? "") === rulesNow;
   // Who has cleared a cell wants it empty.
   const wasFilled = known[noted.text] !== undefined && !isAskedFor;
-  if (wasFilled || (counts && known[noted.isNotFound] === true)) return;
-  if (!Tracker.nonreactive(() => mayUseAi([row, column, tag], AiFeature.TabTables))) return;
+  if (wasFilled || (counts && known[noted.isNotFound] === true)) return undefined;
+  if (!Tracker.nonreactive(() => mayUseAi([row, column, tag], AiFeature.TabTables))) return undefined;
 
   const rules = isSelectProperty(column) ? await rulesOf(column) : undefined;
   if (rules?.isRestricted && rules.options.length === 0) {
     if (isAskedFor) warnOfMissingOptions(column);
-    return;
+    return undefined;
   }
   const kept = counts ? (known[noted.text] as RichText | undefined) : undefined;
   if (kept?.length) {
     // It goes with the name of the row, so there is nothing new to pay for.
-    await writeGuarantee("updateCellForAIAutofill", async () => {
+    return writeInto(cell, async () => {
       const text = isOfLines(kept) && !rules && !isDefinition(column) ? kept[0] : undefined;
       if (text) await writeLines(await row.getOrCreateSlotChildAsync(column._id), text, column);
       else await writeCell(row, column, kept);
+      return true;
     });
-    return;
   }
   const output = await ask(cell, rules);
+  if (output === undefined) return undefined;
   const values = rules ? readSelectReply(output, rules) : [cleanCellReply(output)].filter(Boolean);
   // What somebody is typing into the cell may be no note yet.
   await writeAllEdits();
-  await writeGuarantee("updateCellForAIAutofill", { pauseUndoRedo: !isAskedFor }, async () => {
+  return writeInto(cell, async () => {
     // Somebody may have typed meanwhile, or meant another row.
-    if ((await isFilled(row, column)) || row.getKeyAsString().trim() !== front) return;
+    if ((await isFilled(row, column)) || row.getKeyAsString().trim() !== front) return false;
     const isOwnText = isDefinition(column);
     const written = isOwnText ? row : await row.getOrCreateSlotChildAsync(column._id);
     const hasLines = !rules && !isOwnText && isOfLines(values);
@@ -142,7 +178,26 @@ async function fillEmptyCell(cell: Cell): Promise<void> {
     const found = { [noted.text]: hasLines ? values : (written.value ?? []), [noted.isNotFound]: undefined };
     const result = values.length > 0 ? found : { [noted.isNotFound]: true };
     await written.update({ [AI_DATA]: { ...written.getAIData(), ...result, [noted.rules]: rulesNow } });
+    return values.length > 0;
   });
+}
+
+/** What is written below a note that was removed meanwhile would bring it back. */
+const isThere = ({ row, column }: Pick<Cell, "row" | "column">) =>
+  [row, column].every((zib) => zib.refind({ reactive: false }));
+
+/** `write` answers whether it has filled the cell. Undo leaves that alone: it comes between what people write themselves. */
+function writeInto(cell: Cell, write: () => Promise<boolean>): Promise<FilledCell | undefined> {
+  return writeGuarantee("updateCellForAIAutofill", { pauseUndoRedo: true }, async () =>
+    isThere(cell) && (await write()) ? { ...cell, content: await contentOf(cell) } : undefined,
+  );
+}
+
+/** The text of a cell and the lines in it, to be compared. */
+async function contentOf({ row, column }: Pick<Cell, "row" | "column">): Promise<string> {
+  const cell = await noteOfCell(row, column);
+  const lines = cell && cell !== row ? await cell.allDescendantsAsync() : [];
+  return JSON.stringify([cell?.value, lines.map(({ _id, key, value }) => [_id, key, value])]);
 }
 
 async function isFilled(row: ZibObject, column: ZibObject): Promise<boolean> {
@@ -163,7 +218,11 @@ async function writeLines(cell: ZibObject, text: string, column: ZibObject): Pro
   await createLines(getZibNotes(cell.owner), lines, { portalId: cell._id, parentId: cell._id });
 }
 
-async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | undefined): Promise<string> {
+/** Nothing for half an answer: nobody would see what it lacks, and the whole one may come another time. */
+async function ask(
+  { row, column, tag, isAskedFor }: Cell,
+  rules: SelectRules | undefined,
+): Promise<string | undefined> {
   const instructions = column[CONFIG]?.customInstructions?.trim();
   const errorHandlers: AiErrorHandlers = isAskedFor ? { "input-length": null } : silentAiErrors;
   const { output, wasCut } = await runAIPromptCallAsync({
@@ -184,32 +243,20 @@ async function ask({ row, column, tag, isAskedFor }: Cell, rules: SelectRules | 
     about: [row, column, tag],
     errorHandlers,
   });
-  // Nobody would see that it is half an answer.
-  return wasCut ? "" : output;
+  return wasCut ? undefined : output;
 }
 
 async function rulesOf(column: ZibObject): Promise<SelectRules> {
-  const all = (await optionsOf(column)).map((option) => ({ name: option.getKeyAsString(), told: sharedName(option) }));
+  const found = await optionsForCells(column);
+  const sent = found.slice(0, autofillOptionBudget(found)?.sentCount);
+  const names = sent.map((option) => ({ name: option.getKeyAsString(), told: sharedName(option) }));
   // A reply is looked up by the whole name.
-  const options = all.flatMap(({ name, told }) => (name === told ? name : []));
   return {
     isSingle: column[FIELD_TYPE] === FieldType.SINGLE_SELECT,
-    options: options.slice(0, autofillOptionBudget(column)?.sentCount),
+    options: names.flatMap(({ name, told }) => (name === told ? name : [])),
     isRestricted:
       column[CONFIG]?.preventAiFromAddingNewOptions === true && column[SELECT_SOURCE_TYPE] !== SelectSourceType.AnyZib,
   };
-}
-
-/** Where the values are notes with a tag, these. Where any note may be one, nobody could list them. */
-async function optionsOf(column: ZibObject): Promise<ZibObject[]> {
-  const source = column[SELECT_SOURCE_TYPE] ?? SelectSourceType.Enum;
-  if (source === SelectSourceType.AnyZib) return [];
-  if (source === SelectSourceType.Relation) {
-    const tag = await getZibCollection(column.owner).findOneAsync(selectTagIdOf(column));
-    return (await tag?.typeChildrenZibAsync()) ?? [];
-  }
-  await column.childrenZibAsync();
-  return optionsBelow(column);
 }
 
 async function textOf(column: ZibObject, values: readonly string[], isSelect: boolean): Promise<RichText> {

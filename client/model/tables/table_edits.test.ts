@@ -26,7 +26,7 @@ import {
   setTableSort,
   valueFromText,
 } from "./table_edits.ts";
-import { autofillOptionBudget, cellsWithOption, removeOption } from "./table_options.ts";
+import { autofillOptionBudget, cellsWithOption, optionsForCells, removeOption } from "./table_options.ts";
 import { mergeTwinCells } from "./twin_cells.ts";
 
 beforeEach(() => {
@@ -234,9 +234,10 @@ test("an AI that fills a column gets as many options as it can read", async () =
   const { column, zib } = await openTable();
   const columnId = column("2")._id;
   await setColumnType(column("2"), FieldType.SINGLE_SELECT);
-  expect(autofillOptionBudget(zib(columnId))).toBeUndefined();
+  const budget = async () => autofillOptionBudget(await optionsForCells(zib(columnId)));
+  expect(await budget()).toBeUndefined();
   await (await zib(columnId).childrenZibAsync())[1]!.update({ key: ["long ".repeat(9000)] });
-  expect(autofillOptionBudget(zib(columnId))).toEqual({ sentCount: 1, totalCount: 3 });
+  expect(await budget()).toEqual({ sentCount: 1, totalCount: 3 });
 });
 
 test("an option that is removed leaves all cells, but not the sentences of other notes", async () => {

@@ -2,7 +2,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { assignUnusedHighlightColor } from "../properties/option_colors.ts";
-import { isSelectProperty } from "../properties/property_writing.ts";
+import { isNoteProperty, isSelectProperty, selectTagIdOf } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { getZibIdsFromRichText, isRichTextZibReferenceItem } from "../rich_text/rich_text_store.ts";
 import { createChildZib } from "../zib/new_zib.ts";
@@ -17,13 +17,23 @@ export function optionsBelow(parent: ZibObject): ZibObject[] {
   return parent.childrenZibLazy().filter(isOption);
 }
 
+/** All values that the cells of a column may have. Where any note may be one, nobody could list them. */
+export async function optionsForCells(column: ZibObject): Promise<ZibObject[]> {
+  const tag = await getZibCollection(column.owner).findOneAsync(selectTagIdOf(column));
+  if (tag) return tag.typeChildrenZibAsync();
+  if (isNoteProperty(column) || !isSelectProperty(column)) return [];
+  await column.childrenZibAsync();
+  return optionsBelow(column);
+}
+
 const MOST_TOKENS = 10_000;
 /** Of the usual tokenizers, for most languages. */
 const LETTERS_IN_TOKEN = 4;
 
 /** How many options of a column an AI that fills it gets to see, when they are too many for it. */
-export function autofillOptionBudget(column: ZibObject): { sentCount: number; totalCount: number } | undefined {
-  const options = isSelectProperty(column) ? optionsBelow(column) : [];
+export function autofillOptionBudget(
+  options: readonly ZibObject[],
+): { sentCount: number; totalCount: number } | undefined {
   let tokens = 0;
   const sentCount = options.findIndex((option) => {
     tokens += (option.getKeyAsString().length + 1) / LETTERS_IN_TOKEN;

@@ -8,7 +8,7 @@ import {
   removeTableColumn,
   setColumnType,
 } from "#client/model/tables/table_edits.ts";
-import { autofillOptionBudget } from "#client/model/tables/table_options.ts";
+import { autofillOptionBudget, optionsForCells } from "#client/model/tables/table_options.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type ColumnKind, columnKinds } from "#client/records/column_kinds.ts";
 import {
@@ -39,10 +39,10 @@ import { forgetColumn } from "./stored_filter.ts";
 
 const { ENABLE_AI_AUTOFILL_FOR_COLUMN, GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
-export function showColumnMenu(block: TableBlock, columnId: string, anchor: PopupAnchor): void {
+export async function showColumnMenu(block: TableBlock, columnId: string, anchor: PopupAnchor): Promise<void> {
   const { notes, readOnly } = block;
   const column = notes.find(columnId);
-  if (column && notes.data && !readOnly) showMenu(anchor, columnEntries(block, column));
+  if (column && notes.data && !readOnly) showMenu(anchor, await columnEntries(block, column));
 }
 
 /** A new column: its name, and then what it holds. */
@@ -89,7 +89,7 @@ function settingsOf(block: TableBlock, column: ZibObject): MenuEntry[] {
   ];
 }
 
-export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[] {
+export async function columnEntries(block: TableBlock, column: ZibObject): Promise<MenuEntry[]> {
   const { edits, notes } = block;
   const { columns, tag } = notes.data!;
   const isNames = column._id === tag._id;
@@ -101,7 +101,7 @@ export function columnEntries(block: TableBlock, column: ZibObject): MenuEntry[]
     "divider",
   ];
   return [
-    ...warningAboutOptions(column),
+    ...(await warningAboutOptions(column)),
     // In the cells of a header one types.
     ...(notes.hasHeaderCells ? [] : [{ label: translate("Rename"), action: () => void renameColumn(block, column) }]),
     ...(isNames ? cardsOfRows(block, column) : own),
@@ -146,9 +146,9 @@ function placesInNotes({ edits }: TableBlock, column: ZibObject): MenuEntry[] {
     }));
 }
 
-function warningAboutOptions(column: ZibObject): MenuEntry[] {
+async function warningAboutOptions(column: ZibObject): Promise<MenuEntry[]> {
   const isFilled = column[ENABLE_AI_AUTOFILL_FOR_COLUMN] && enableAIFeatures(AiFeature.TabTables);
-  const budget = isFilled ? autofillOptionBudget(column) : undefined;
+  const budget = isFilled ? autofillOptionBudget(await optionsForCells(column)) : undefined;
   const text =
     "This column has more options than AI autofill can consider at once. Only the first {{sentCount, number}} of {{totalCount, number}} options will be used.";
   return budget ? [{ heading: translate(text, budget) }] : [];
