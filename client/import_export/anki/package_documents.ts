@@ -60,6 +60,8 @@ const { Document, ExtraCardDetail, MultiLineCard, SearchPortal, Slot } = BuiltIn
 
 /** Begins the source of everything that came from a package. */
 export const ANKI_SOURCE = "anki:";
+/** Of the tags that stand for types of notes. Decks often have the same names. */
+const TYPE_SOURCE = `${ANKI_SOURCE}type:`;
 
 export interface PackageDocumentsOptions {
   knowledgeBaseId: string;
@@ -270,7 +272,8 @@ export class PackageDocuments {
       const name = path.at(-1)!;
       const scheduler = this.schedulerOf(deck);
       const tagId = deck && (await this.tagNamed("Anki Deck"));
-      const existing = await this.find(name, parentId, { schedulerId: scheduler, tagId });
+      const document = { schedulerId: scheduler, tagId, otherSources: TYPE_SOURCE };
+      const existing = await this.find(name, parentId, document);
       if (existing) return existing;
       const status = { v: ["Draft"], s: "Draft" };
       return this.add({
@@ -305,7 +308,7 @@ export class PackageDocuments {
   }
 
   private tagOfType({ id, name }: AnkiNoteType): Promise<string> {
-    return this.once(`type:${id}`, async () => this.add({ [KEY]: [name], [SRC_ZIB_ID]: `${ANKI_SOURCE}type:${id}` }));
+    return this.once(`type:${id}`, async () => this.add({ [KEY]: [name], [SRC_ZIB_ID]: TYPE_SOURCE + id }));
   }
 
   /** "city::old" is a tag within another one. */
@@ -322,7 +325,7 @@ export class PackageDocuments {
   private async find(
     name: string,
     parentId?: string,
-    document?: { schedulerId?: string; tagId?: string },
+    document?: Parameters<PlacesDuringImport["findNotePlace"]>[3],
   ): Promise<string | undefined> {
     // What was made just now is not there yet.
     if (parentId && this.madeIds.has(parentId)) return undefined;

@@ -1,6 +1,7 @@
 import { fieldPath } from "#client/model/zib/field_path.ts";
-import { findZibWithKey } from "#client/model/zib/zib_by_key.ts";
+import { findTopLevelZibsWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ClientCollection } from "#client/storage/documents/client_collection.ts";
 import { getDatabaseCache } from "#client/storage/documents/database_cache.ts";
@@ -92,6 +93,13 @@ export interface NotePlace {
   lastChildKey?: string;
 }
 
+interface WantedDocument {
+  schedulerId?: string;
+  tagId?: string;
+  /** Notes whose source begins so are something else of the same name. */
+  otherSources: string;
+}
+
 /**
  * Finds a note by its name under a parent, or at the top level. While an import runs, only this worker can read the database.
  * As a `document` it becomes one, with the scheduler and the tag if there are any.
@@ -100,15 +108,29 @@ export async function findNotePlace(
   knowledgeBaseId: string,
   name: string,
   parentId: string | undefined,
-  document?: { schedulerId?: string; tagId?: string },
+  document?: WantedDocument,
 ): Promise<NotePlace | undefined> {
-  const zib = await findZibWithKey([name], parentId, knowledgeBaseId);
+  const zib =
+    document && !parentId
+      ? await findTopLevelDocument(knowledgeBaseId, name, document.otherSources)
+      : await findZibWithKey([name], parentId, knowledgeBaseId);
   if (!zib) return undefined;
   if (document && !zib.isTaggedAsDocument()) await zib.setIsDocument(true);
   if (document?.schedulerId) await zib.update({ [ZibFieldKeys.SPACED_REPETITION_SCHEDULER]: document.schedulerId });
   if (document?.tagId && !zib.typeParentsInclude(document.tagId))
     await zib.update({ [fieldPath(ZibFieldKeys.TYPE_PARENT_DICT, document.tagId, "t")]: true });
   return { id: zib._id, lastChildKey: await lastChildKeyOf(knowledgeBaseId, zib._id) };
+}
+
+/** Else another note that can become one. */
+async function findTopLevelDocument(
+  knowledgeBaseId: string,
+  name: string,
+  otherSources: string,
+): Promise<ZibObject | undefined> {
+  const named = await findTopLevelZibsWithKey([name], knowledgeBaseId);
+  const zibs = named.filter((zib) => !zib[ZibFieldKeys.SRC_ZIB_ID]?.startsWith(otherSources));
+  return zibs.find((zib) => zib.isTaggedAsDocument()) ?? zibs[0];
 }
 
 export async function lastChildKeyOf(knowledgeBaseId: string, zibId: string): Promise<string | undefined> {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
@@ -66,6 +67,16 @@ test("a note whose answer stands in a property gets it as its back, once", async
     const question = (await model.getZibCollection(owner).findOneAsync("question"))!;
     expect([question.value, await question.childrenZibAsync()]).toEqual([["typed"], []]);
   }
+});
+
+test("a deck is found again beside a tag of its name, which never becomes a document itself", async () => {
+  const { findNotePlace } = await import("./import_sessions.ts");
+  const find = () => findNotePlace(owner, "Polski", undefined, { otherSources: "anki:type:" });
+  await run([note("type", { key: ["Polski"], srcZibId: "anki:type:1" })]);
+  expect(await find()).toBeUndefined();
+  await run([note("word", { key: ["Polski"] })]);
+  await run([note("deck", { key: ["Polski"], applied_powerups: { [BuiltInPowerupCode.Document]: { v: true } } })]);
+  expect((await find())?.id).toBe("deck");
 });
 
 test("nothing of an import that fails is left after a restart", async () => {

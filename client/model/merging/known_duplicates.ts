@@ -44,7 +44,9 @@ defineZibMethods<KnownDuplicates>(
  */
 export function isTwinOf(zib: ZibObject): (other: ZibObject) => boolean {
   const own = differencesOf(zib);
-  return (other) => other._id !== zib._id && differencesOf(other) === own;
+  // What stands for a kind of notes is none of the user's, whoever else has its name.
+  const isOfUser = (each: ZibObject) => !each.isBuiltInPowerup();
+  return (other) => other._id !== zib._id && isOfUser(zib) && isOfUser(other) && differencesOf(other) === own;
 }
 
 function differencesOf(zib: ZibObject): string {

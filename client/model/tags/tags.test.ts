@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { GenerateCards } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { localStore } from "#client/storage/jobs/needs.ts";
@@ -74,6 +75,16 @@ test("a name means the tag that has it, wherever that stands, and else a note of
   await zib("Novel").addTypeChildren([zib("a")]);
   const found = await Promise.all(["Novel ", "Poem", "Essay"].map((name) => findTagNamed(name, owner)));
   expect(found.map((tag) => tag?._id)).toEqual(["Novel", "Poem", undefined]);
+});
+
+test("a name that a kind of notes has is free for people", async () => {
+  const [name, code] = [".Website", BuiltInPowerupCode.Website];
+  const zib = await openOutline("kind\nWebsite", {
+    kind: { key: ["Website"], [ZibFieldKeys.DUPLICATE_KEY_STRING]: name, [ZibFieldKeys.REPRESENTS_POWERUP]: code },
+    Website: { [ZibFieldKeys.DUPLICATE_KEY_STRING]: name },
+  });
+  expect((await findTagNamed("Website", zib("kind").owner))?._id).toBe("Website");
+  expect(["kind", "Website"].map((id) => zib(id).hasSiblingZibsWithMatchingKey())).toEqual([false, false]);
 });
 
 test("the list of tags begins with the most used ones, also those that were never made on purpose", async () => {

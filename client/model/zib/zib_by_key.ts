@@ -16,14 +16,22 @@ export async function findZibWithKey(
   parentId: string | undefined,
   knowledgeBaseId = currentKnowledgeBaseId(),
 ): Promise<ZibObject | undefined> {
-  const collection = getZibCollection(knowledgeBaseId);
   if (parentId) {
-    const children = (await (await collection.findOneAsync(parentId))?.childrenZibAsync()) ?? [];
+    const children = (await (await getZibCollection(knowledgeBaseId).findOneAsync(parentId))?.childrenZibAsync()) ?? [];
     return children.find((child) => RichTextStore.equals(child.key, key));
   }
-  await flushAllBackgroundJobs("findZibWithKey");
-  const useIndex = ZibFieldKeys.DUPLICATE_KEY_STRING;
-  return collection.findOneAsync({ [useIndex]: duplicateKeyStringFor(key, undefined) }, { useIndex });
+  return (await findTopLevelZibsWithKey(key, knowledgeBaseId))[0];
+}
+
+/**
+ * The oldest first. Notes that stand for what the program knows, such as a "Website", are left out: people mean something of their own by
+ * these names.
+ */
+export async function findTopLevelZibsWithKey(key: RichText, knowledgeBaseId: string): Promise<ZibObject[]> {
+  await flushAllBackgroundJobs("findZibsWithKey");
+  const text = duplicateKeyStringFor(key, undefined);
+  const found = text ? await findZibsByField(knowledgeBaseId, ZibFieldKeys.DUPLICATE_KEY_STRING, text) : [];
+  return oldestFirst(found.filter((zib) => !zib.isBuiltInPowerup()));
 }
 
 /** The oldest first. There is more than one only until somebody merges them. */
