@@ -70,14 +70,41 @@ test.each<[string, string, string?]>([
   ["de", "Züge von Montag bis Freitag"],
   ["de", "Joggen am Morgen"],
   ["es", "Reunión esta mañana"],
-  ["es", "Tarea para mañana"],
   ["fr", "Appeler Anna vendredi", "Appeler Anna"],
   ["fr", "Revue chaque vendredi"],
   ["fr", "Trains du vendredi"],
+  ["es", "Tarea para el viernes", "Tarea"],
+  ["es", "Revisión cada viernes"],
+  ["da", "Ring til mor på fredag", "Ring til mor"],
+  ["da", "Tog fra mandag til fredag"],
+  ["pl", "Kupić ser w piątek", "Kupić ser"],
+  ["ru", "Купить сыр в пятницу", "Купить сыр"],
+  ["ru", "Уборка каждую пятницу"],
+  ["ru", "Окружающая среда"],
+  ["fi", "Soita Annalle perjantaina", "Soita Annalle"],
+  ["tr", "Anna'yı ara cuma günü", "Anna'yı ara"],
+  ["he", "לקנות לחם ביום שישי", "לקנות לחם"],
+  ["vi", "Đọc bài thứ sáu"],
 ])("in the language %s, “%s”", (code, text, rest) => {
   vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);
   vi.spyOn(language, "getInterfaceLocale").mockReturnValue(code);
   expect(read([text])).toEqual(rest && [[rest], "2027-01-01", undefined, undefined]);
+  vi.mocked(language.getInterfaceLanguageCode).mockRestore();
+  vi.mocked(language.getInterfaceLocale).mockRestore();
+});
+
+test.each([
+  ["es", "Comprar pan mañana", "Comprar pan"],
+  ["es", "Tarea para mañana", "Tarea"],
+  ["pl", "Kupić ser jutro", "Kupić ser"],
+  ["fr", "Acheter du riz demain", "Acheter du riz"],
+  ["ru", "Купить сыр завтра", "Купить сыр"],
+  ["no", "Ring til mor i morgen", "Ring til mor"],
+  ["en", "Turn the heating on tomorrow", "Turn the heating on"],
+])("in the language %s, “%s” is for tomorrow", (code, text, rest) => {
+  vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);
+  vi.spyOn(language, "getInterfaceLocale").mockReturnValue(code);
+  expect(read([text])).toEqual([[rest], "2026-12-28", undefined, undefined]);
   vi.mocked(language.getInterfaceLanguageCode).mockRestore();
   vi.mocked(language.getInterfaceLocale).mockRestore();
 });

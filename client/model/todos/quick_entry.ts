@@ -12,6 +12,7 @@ import { startOfDay, toDayText } from "./calendar_days.ts";
 import { readDay } from "./read_day.ts";
 import { halfOfDay, readTime } from "./read_time.ts";
 import { makeZibATask, type TaskDate, type TaskFields, type TaskPriority, taskOfZib } from "./tasks.ts";
+import { wordsBeforeDays } from "./words_before_days.ts";
 
 /** What the end of a text says about a to-do, and the text without it. */
 export interface TodoQuickEntry {
@@ -26,24 +27,6 @@ const lastWords = (most: number) =>
 const WORDS_OF_DAY = lastWords(5);
 const WORDS_OF_TIME = lastWords(2);
 
-/** What may stand before a day, by the language of the interface. English counts in all. */
-const wordsBefore: Readonly<Record<string, { start: RegExp; due: RegExp; others: RegExp }>> = {
-  en: {
-    start: /(?:^|\s)(?:starting\s+)?(?:from|starting|starting on)$/i,
-    due: /(?:^|\s)(?:due\s+)?(?:by|due|for|before|on|until)$/i,
-    others:
-      /^(?:an?|the|every|each|any|other|next|last|past|previous|first|second|third|\d+(?:st|nd|rd|th)|to|of|about|with|without|at|into|after|since|till|through|during|between|among|against|within|like|than|as|per|via|vs|and|or|but|nor|if|when|because|is|are|was|were|my|your|our|their)$/i,
-  },
-  de: {
-    start: /(?:^|\s)ab$/i,
-    due: /(?:^|\s)(?:fällig\s+)?(?:bis zum|bis|zum|am|für|vor|fällig)$/i,
-    others:
-      /^(?:jede[nmrs]?|de[mnrs]|die|das|eine[mnrs]?|ein|nächste[nmrs]?|letzte[nmrs]?|vorige[nmrs]?|zu|zur|von|vom|über|mit|ohne|bei|beim|nach|seit|während|zwischen|wie|als|und|oder|aber|wenn|weil|ist|war|mein|unser)$/i,
-  },
-};
-/** Languages without a list: mostly, small words have few letters. But "every", "for" and "before" have more. */
-const SMALL_WORD =
-  /^(?:\p{Ll}{1,3}|para|hasta|pour|avant|voor|till|före|untuk|sebelum|entro|chaque|cada|ogni|elke|iedere|hver|varje|joka|setiap|κάθε|każd\p{L}*|každ\p{L}*|кажд\p{L}*|кож\p{L}*)$/u;
 const NAMED_DAY =
   /(?:^|\s)(?:ash|black|blue|cyber|easter|fat|giving|good|holy|maundy|palm|shrove|super|whit) \w{3,6}day$/i;
 /**
@@ -51,7 +34,7 @@ const NAMED_DAY =
  * chapters in Vietnamese, a market in Turkish.
  */
 const OTHER_WORD =
-  /\S\s+Morgen$|\s(?:(?:am|deze) morgen|esta mañana|\p{L}+[ая]я среда|(?:akhir|tiga|empat|lima|enam|beberapa) minggu|(?:chương|phần) thứ \p{L}+|hedef pazar)$/u;
+  /\S\s+Morgen$|(?:^|\s)(?:(?:am|deze) morgen|esta mañana|\p{L}+[ая]я среда|(?:akhir|tiga|empat|lima|enam|beberapa) minggu|(?:bài|chương|câu|lần|người|phần|quyển|tập) thứ \p{L}+|hedef pazar)$/u;
 
 /**
  * "Pay the rent tomorrow 5pm !1", "Revise from Monday". Only the end counts: within a sentence a day is part of what it says.
@@ -113,19 +96,20 @@ function takeField(text: string, now: Date): Taken | undefined {
     return { rest: text.slice(0, priority.index), fields: { priority: Number(priority[1]) as TaskPriority } };
   const found = takeMoment(text, now);
   if (!found) return undefined;
-  const own = wordsBefore[getInterfaceLanguageCode()];
-  const lists = [wordsBefore.en!, ...(own ? [own] : [])];
+  const lists = ["en", getInterfaceLanguageCode()].flatMap((code) => wordsBeforeDays(code) ?? []);
   const find = (kind: "start" | "due", before: string) =>
     lists.map((list) => list[kind].exec(before)).find((words) => words !== null);
   const start = find("start", found.rest);
   const due = find("due", found.rest);
-  const rest = found.rest.slice(0, (start ?? due)?.index).replace(/[\s,]+$/, "");
+  // "Turn the heating on today"
+  const isOfSentence = /\son$/i.test(found.rest) && /\b(?:today|tomorrow)\b/i.test(text.slice(found.rest.length));
+  const rest = found.rest.slice(0, isOfSentence ? undefined : (start ?? due)?.index).replace(/[\s,]+$/, "");
   // "From Monday until Friday" are two dates; other days in a row belong to the sentence.
   const former = takeMoment(rest, now);
   if (former && !start === !find("start", former.rest)) return undefined;
   if (start) return { rest, fields: { startDate: found.when } };
   const [word = ""] = /\S+$/.exec(found.rest) ?? [];
-  const isInSentence = lists.some(({ others }) => others.test(word)) || (!own && SMALL_WORD.test(word));
+  const isInSentence = lists.some(({ others }) => others.test(word));
   return due || !isInSentence ? { rest, fields: { dueDate: found.when } } : undefined;
 }
 

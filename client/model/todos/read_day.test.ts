@@ -70,13 +70,15 @@ test.each([
   ["DD.MM.YYYY", "en-US", "03-05"],
   ["MM/DD/YYYY", "de-DE", "05-03"],
   ["MMMM Do, YYYY", "en-US", "05-03"],
+  ["MM.DD.YYYY", "en-US", "05-03", "05-03"],
   ["D MMMM YYYY", "en-GB", "03-05"],
   ["YYYY-MM-DD", "de-DE", "03-05"],
-])("figures, where days are written as %s in %s", (format, locale, day) => {
+])("figures, where days are written as %s in %s", (format, locale, day, withDots = "03-05") => {
   speak(locale);
   const all = (...texts: string[]) => texts.map((text) => read(text, { format }));
-  expect(new Set(all("5/3/2027", "05.03.27", "5-3-2027"))).toEqual(new Set([`2027-${day}`]));
-  expect(new Set(all("5/3", "5.3."))).toEqual(new Set([`2026-${day}`]));
+  expect(new Set(all("5/3/2027", "5-3-2027"))).toEqual(new Set([`2027-${day}`]));
+  expect(all("5/3")).toEqual([`2026-${day}`]);
+  expect(all("05.03.27", "5.3.", "3.25.2027")).toEqual([`2027-${withDots}`, `2026-${withDots}`, "2027-03-25"]);
   expect(new Set(all("25/3", "3/25"))).toEqual(new Set(["2026-03-25"]));
   expect(new Set(all("2027-03-05", "2027/3/5"))).toEqual(new Set(["2027-03-05"]));
 });
@@ -100,6 +102,11 @@ test.each("ar cs da de el es fi fr he hi id it ja ko nb nl pl pt-br ru sv tr uk 
     expect(read(written)).toBe("2027-04-14");
   },
 );
+
+test("where the year comes first, the rest of a date with dots begins with the month", () => {
+  speak("ko");
+  expect(["3.5.", "2027.3.5."].map((text) => read(text))).toEqual(["2026-03-05", "2027-03-05"]);
+});
 
 test("with the signs that keyboards have", () => {
   speak("fr");

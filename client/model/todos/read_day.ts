@@ -38,17 +38,21 @@ function dayInFigures(typed: string, reading: DayReading): Date | undefined {
   const [, one, other, lastYear] = /^(\d\d?)[./-] ?(\d\d?)(?:[./-] ?(\d{4}|\d\d)?)?$/.exec(typed) ?? [];
   if (!one || (reading.isInSentence && lastYear?.length !== 4)) return undefined;
   // What is above 12 is the day, whatever the order.
-  const isDayFirst = Number(one) > 12 || (Number(other) <= 12 && writesDayFirst(reading.format));
+  const isDayFirst =
+    Number(one) > 12 || (Number(other) <= 12 && writesDayFirst(typed, reading.format, lastYear !== undefined));
   return isDayFirst
     ? dayOfYear(Number(other) - 1, Number(one), lastYear, reading)
     : dayOfYear(Number(one) - 1, Number(other), lastYear, reading);
 }
 
-/** A format with the month's name leaves it to the region. */
-function writesDayFirst(format: string): boolean {
+/** Where dates have dots, the day comes first. Else the format says it; one with the month's name leaves it to the region. */
+function writesDayFirst(typed: string, format: string, hasYear: boolean): boolean {
+  const parts = new Intl.DateTimeFormat(getInterfaceLocale()).formatToParts().map(({ type }) => type);
+  // Of a region that writes 2027.3.5., "3.5." is the rest.
+  const isRest = !hasYear && parts[0] === "year";
+  if (typed.includes(".") && !/^M?M\./.test(format) && !isRest) return true;
   const first = /^(?:d+\W+)?(D?D|M?M)\W+(?:D?D|M?M)(?![Mo])/.exec(format)?.[1];
   if (first) return first.startsWith("D");
-  const parts = new Intl.DateTimeFormat(getInterfaceLocale()).formatToParts().map(({ type }) => type);
   return parts.indexOf("day") < parts.indexOf("month");
 }
 
@@ -105,13 +109,26 @@ function namesOf(language: string): Names {
   const names = {
     distances: new Map([...englishDistances, ...inDays, ...inWeeks]),
     distance,
-    weekdays: new Map(namesBy({ weekday: "long" }, sundayToSaturday)),
+    weekdays: new Map(
+      namesBy({ weekday: "long" }, sundayToSaturday).flatMap(([name, index]) =>
+        formsBehindOn(name).map((form) => [form, index] as const),
+      ),
+    ),
     shortWeekdays: new Map(namesBy({ weekday: "short" }, sundayToSaturday)),
     months: new Map(formsOfMonths.flatMap((form) => namesBy(form, months)).filter(([name]) => !/^\d+$/.test(name))),
   };
   namesByLanguage.set(language, names);
   return names;
 }
+
+/** As people say "on Friday" in languages in which the name changes by that. Nothing else is called like the others. */
+const formsBehindOn = (name: string) => [
+  name,
+  `ב${name}`,
+  `${name}na`,
+  `${name} günü`,
+  ...["aę", "au", "ei", "ау", "яю"].flatMap(([from, to]) => (name.endsWith(from!) ? name.slice(0, -1) + to : [])),
+];
 
 /** The platform has no names for these. */
 const englishDistances = [

@@ -62,8 +62,11 @@ export function setTaskStartDate(zib: ZibObject, start: TaskDate | undefined): P
   return setDate(zib, slots.StartDate, slots.StartTime, start);
 }
 
-export function setTaskPriority(zib: ZibObject, priority: TaskPriority | undefined): Promise<void> {
-  return zib.setPowerupPropertyAsEnum(Todo, slots.Priority, priority && String(priority));
+export async function setTaskPriority(zib: ZibObject, priority: TaskPriority | undefined): Promise<void> {
+  await writeGuarantee(`setTaskPriority.${zib._id}`, async () => {
+    await keepTodo(zib);
+    await zib.setPowerupPropertyAsEnum(Todo, slots.Priority, priority && String(priority));
+  });
 }
 
 export async function setTaskRecurrence(
@@ -72,6 +75,7 @@ export async function setTaskRecurrence(
   rule: RecurrenceRule | undefined,
 ): Promise<void> {
   await writeGuarantee(`setTaskRecurrence.${zib._id}`, async () => {
+    await keepTodo(zib);
     await zib.setPowerupPropertyAsEnum(Todo, slots.Recurrence, recurrence === "None" ? undefined : recurrence);
     await zib.setPowerupPropertyAsEnum(Todo, slots.RecurrenceRule, rule && formatRecurrenceRule(rule));
   });
@@ -105,8 +109,14 @@ interface NewTodoPlace {
   knowledgeBaseId?: string;
 }
 
+/** One that Enter has begun has no status, and would be no to-do any more without its last other value. */
+async function keepTodo(zib: ZibObject): Promise<void> {
+  if (zib.hasPowerup(Todo) && !zib.getIsTodo()) await zib.setPowerupPropertyAsEnum(Todo, slots.Status, "Unfinished");
+}
+
 async function setDate(zib: ZibObject, dateSlot: string, timeSlot: string, value: TaskDate | undefined): Promise<void> {
   await writeGuarantee(`setTaskDate.${zib._id}`, async () => {
+    await keepTodo(zib);
     await zib.setPowerupPropertyAsEnum(Todo, dateSlot, value && toDayText(value.date));
     const time = zib.getPowerupProperty(Todo, timeSlot);
     if (time !== value?.time) await zib.setPowerupPropertyAsEnum(Todo, timeSlot, value?.time);

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { registerBuiltInPowerups } from "../powerups/registry.ts";
 import { openOutline } from "../zib/test_zibs.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { addDays, parseDayText, startOfDay, toDayText } from "./calendar_days.ts";
 import { formatRecurrenceRule, nextOccurrence, parseRecurrenceRule, type Recurrence } from "./recurrence.ts";
-import { makeZibATask, setTaskRecurrence, taskOfZib } from "./tasks.ts";
+import { makeZibATask, setTaskDueDate, setTaskPriority, setTaskRecurrence, taskOfZib } from "./tasks.ts";
 import { momentsToRemind, taskReminders } from "./todo_reminders.ts";
 import { filterTodosForView, todoEntryOf } from "./todo_views.ts";
 
@@ -164,4 +165,15 @@ test("a to-do reminds before its dates, in the morning where it has no time, and
   expect(moments()).toEqual(["Mar 08 2026 09:00", "Mar 10 2026 14:30", "Mar 10 2026 14:20"]);
   await zib.setTodoStatus("Finished");
   expect(moments()).toEqual([]);
+});
+
+test("a to-do that Enter has begun stays one without its date and its priority", async () => {
+  const zib = (await openOutline("a"))("a");
+  await zib.addPowerupByCode(BuiltInPowerupCode.Todo);
+  await setTaskDueDate(zib, { date: inDays(1) });
+  await setTaskDueDate(zib, undefined);
+  expect(zib.getTodoStatus()).toBe("Unfinished");
+  await setTaskPriority(zib, 1);
+  await setTaskPriority(zib, undefined);
+  expect(zib.getTodoStatus()).toBe("Unfinished");
 });
