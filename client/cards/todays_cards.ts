@@ -2,6 +2,7 @@ import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_looku
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { orAfter } from "#client/runtime/waiting/sleep.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { UserDataStoreUtils } from "#client/settings/user_data_store.ts";
@@ -21,11 +22,13 @@ import {
   getExamGoalsByExamIdForToday,
   getExamIdsLeftForToday,
   getPracticedByScopeForToday,
+  getTodaysDailyGoalInfo,
   isExamGoalSatisfiedToday,
 } from "./goals/daily_goal.ts";
 import type { PracticeScopeKey } from "./goals/daily_goal_record.ts";
 import { getDayLimits, isAskedAbout } from "./goals/practice_limits.ts";
 import { getDaysFromToday } from "./learning_days.ts";
+import { computeAndSaveTodaysTargetNumberOfItems } from "./todays_goal/todays_goal.ts";
 
 export interface TodaysCardsOptions {
   /** Cards that the queue has already. */
@@ -68,6 +71,7 @@ export async function todaysCards(
 ): Promise<TodaysCards> {
   const { idsToIgnore = [], skippedExamIds, skippedPriorities } = options;
   await Cards(owner).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  await waitForExamParts(owner);
   const day = await openDay(owner, skippedExamIds);
   const ofExam = skippedPriorities?.includes(InAnyExam) ? [] : await getExamCards(day, idsToIgnore);
   const { cards, isAll } = ofExam.length > 0 ? { cards: ofExam, isAll: false } : await getOtherCards(day, options);
@@ -82,6 +86,18 @@ export async function todaysCards(
     extraCards: askedAbout(owner, heldBack),
     heldBack,
   };
+}
+
+const LONGEST_WAIT_FOR_GOAL_MS = 30_000;
+
+/** Without today's goal an exam has no part of the day, and all of its cards would be asked. */
+async function waitForExamParts(owner: string): Promise<void> {
+  await UserDataStoreUtils.waitUntilLoaded({ knowledgebaseId: owner });
+  if (Tracker.nonreactive(() => getTodaysDailyGoalInfo(owner)) || !(await getUpcomingExamDecks(owner)).length) return;
+  await orAfter(
+    LONGEST_WAIT_FOR_GOAL_MS,
+    computeAndSaveTodaysTargetNumberOfItems(owner, { reason: "missing_daily_goal" }),
+  );
 }
 
 interface CountOptions {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { DeckStatus } from "#client/records/deck_status.ts";
@@ -133,6 +133,38 @@ test("an exam has had its day when only cards are left that others have given aw
     hasExamGoalSatisfiedForReasonToday(reason, "userA"),
   );
   expect(reasons).toEqual([true, false]);
+});
+
+test("an exam asks its part of the day, also before today's goal was known, and no more of it while that waits", async () => {
+  const { createChildZib, open, write } = await openPractice();
+  const { provide } = await import("#libs/shared/service.ts");
+  const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
+  provide(heavyFunctionModules, (await import("#client/cards/heavy_functions.ts")).cardHeavyFunctions);
+  const exam = await write("Anatomy");
+  for (let i = 0; i < 24; i++) await createChildZib(exam, { key: [`Bone ${i}`], value: ["Where it is"] }, i);
+  await exam.setDeckStatus(DeckStatus.UpcomingExam);
+  const date = new Date(Date.now() + 30 * 86_400_000).toISOString();
+  await exam.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, date);
+  await exam.setExamConfig({ version: 2 });
+  await write("Capital of Spain", "Madrid");
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  await waitUntilFinishedAllConsumerJobs();
+  const network = new EventTarget();
+  vi.stubGlobal("addEventListener", network.addEventListener.bind(network));
+  const { next, queue } = open();
+  vi.unstubAllGlobals();
+  await next();
+  const { getExamGoalsByExamIdForToday } = await import("#client/cards/goals/daily_goal.ts");
+  const part = getExamGoalsByExamIdForToday("userA")[exam._id];
+  expect(part).toBeLessThan(24);
+  // A good moment to look whether there are others.
+  network.dispatchEvent(new Event("online"));
+  let numAsked = 0;
+  for (let card = await next(); card; card = await next()) {
+    numAsked++;
+    answer(card, GOOD);
+  }
+  expect([numAsked, queue.currentCard]).toEqual([part, { QueueType: "EndExamPractice" }]);
 });
 
 test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {

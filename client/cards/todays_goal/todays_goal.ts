@@ -25,6 +25,8 @@ import { SMALL_GOAL } from "./goal_plan.ts";
 const computeInWorker = registerHeavyFunction<[string, string], number>("computeTodaysDailyGoalRecord", {
   startAfterElection: true,
   mayRepeat: true,
+  waitForWorkerWrites: true,
+  writesCanBeRepeated: true,
 });
 
 const ZERO_GOAL_RETRY_MS = 60_000;

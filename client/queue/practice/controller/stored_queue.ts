@@ -142,7 +142,12 @@ function followChanges(queue: QueueController, { knowledgeBaseId, subQueueAllMod
   const { queueLoader } = queue;
   const cards = Cards(knowledgeBaseId);
   const report = (loading: Promise<void>) => void loading.catch((error) => captureException(error));
-  const refresh = () => report(queueLoader.refreshItems());
+  const refresh = () => {
+    // Beside cards that wait, a load would bring an exam's part of the day once more.
+    const hasExamCards = !!queue.currentCard && queue.allCardsInQueue().some(({ examDeck }) => examDeck);
+    if (hasExamCards) queueLoader.isOutdated ||= !subQueueAllMode;
+    else report(queueLoader.refreshItems());
+  };
   const changedIds = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const catchUp = () => {
