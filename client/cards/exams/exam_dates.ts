@@ -22,7 +22,13 @@ import {
 } from "#client/storage/locks/write_guarantee.ts";
 import { syncStatusOf } from "#client/storage/sync/sync_status.ts";
 import { registerHeavyFunction } from "#client/storage/worker/heavy_functions.ts";
-import { getDecksWithPassedExamDate, isExamDatePassed, isUpcomingExamDeck } from "../decks/exam_decks.ts";
+import {
+  getDecksWithPassedExamDate,
+  getUpcomingExamDecks,
+  isExamDatePassed,
+  isUpcomingExamDeck,
+} from "../decks/exam_decks.ts";
+import { getExamIdsLeftForToday } from "../goals/daily_goal.ts";
 import { atNextDayStartHour, getDaysFromToday } from "../learning_days.ts";
 import { resetAndComputeTodaysDailyGoalParts } from "../todays_goal/todays_goal.ts";
 
@@ -86,7 +92,7 @@ async function planExam(deck: ZibObject, examDate: Date, config: ExamConfig, rea
   cardsByExam.set(_id, await allCardsOfExam(deck));
   await saveExam(_id, owner, examDate, config);
   // Only now does the heavy worker know the exam, and today's goal a part for it. Its cards count for the others no more.
-  await resetAndComputeTodaysDailyGoalParts({ examIds: [_id], nonExam: true, reason }, owner);
+  await countGoalAnew(deck, reason);
   await deck.countOfActiveAndDueCardsRecomputeAndCache();
 }
 
@@ -127,8 +133,13 @@ const takeOffList = (deck: ZibObject) =>
     NOT_FOR_UNDO,
   );
 
-async function countGoalWithout(deck: ZibObject): Promise<void> {
-  await resetAndComputeTodaysDailyGoalParts({ examIds: [deck._id], nonExam: true, reason: "exam_removed" }, deck.owner);
+const countGoalWithout = (deck: ZibObject) => countGoalAnew(deck, "exam_removed");
+
+/** A card in several exams counts for the earliest: when one comes, goes or moves, the others lose cards or get them. */
+async function countGoalAnew({ _id, owner }: ZibObject, reason: string): Promise<void> {
+  const left = Tracker.nonreactive(() => getExamIdsLeftForToday(owner));
+  const others = (await getUpcomingExamDecks(owner)).map((exam) => exam._id).filter((id) => !left.has(id));
+  await resetAndComputeTodaysDailyGoalParts({ examIds: [...new Set([_id, ...others])], nonExam: true, reason }, owner);
 }
 
 /**

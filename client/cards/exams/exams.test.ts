@@ -87,6 +87,20 @@ test("an exam brings late cards into its last review, has its part of today's go
   expect(exams.getExamGoalsByExamIdForToday("userA")).toEqual({});
 });
 
+test("a card in two exams counts for the earlier one, and for the other once that is none", async () => {
+  const { getExamGoalsByExamIdForToday, removeExamDate, setExamDateForDeck } = exams;
+  const [medicine, anatomy] = [await makeDeck(Array(3).fill(-1)), await makeDeck(Array(20).fill(-1))];
+  await anatomy.setParent(medicine);
+  await exams.followUp();
+  await setExamDateForDeck(medicine, inDays(40), normalizeExamConfig({}, inDays(40)));
+  await setExamDateForDeck(anatomy, inDays(9), normalizeExamConfig({}, inDays(9)));
+  const parts = () => [medicine, anatomy].map(({ _id }) => getExamGoalsByExamIdForToday("userA")[_id]);
+  expect(parts()).toEqual([3, 20]);
+  await removeExamDate(anatomy);
+  expect(parts()).toEqual([20, undefined]);
+  await removeExamDate(medicine);
+});
+
 test("a plan leaves cards alone that were switched off or came due sooner since it was made", async () => {
   const deck = await makeDeck([30, 30, 30]);
   const [moved, off, sooner] = await deck.allCardsInDeck({ onlyDueCards: false });

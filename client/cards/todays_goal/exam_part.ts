@@ -7,10 +7,11 @@ export interface ExamFigures {
   examId: string;
   examName: string;
   cards: number;
+  /** Without cards that are in an earlier exam: their answers count there. */
   due: number;
   /** Answers that counted for this exam today. */
   practiced: number;
-  /** Its cards whose newest answer is of today. */
+  /** Of the same cards, those whose newest answer is of today. */
   practicedToday: number;
   /** Its cards that were learnt for the first time today. */
   learned: number;

@@ -105,17 +105,19 @@ async function takeExamFigures(
   const learnedEntries = goalSettings.needToLearnLearnedByExamNested.getNestedDict({ owner });
   const learnedToday = sumScopeCountsByDateBucket(learnedEntries).get(getDateBucket(undefined, owner)) ?? {};
   const decks = await getUpcomingExamDecks(owner);
-  return decks.map((deck) => {
+  return decks.map((deck, place) => {
     const examId = deck._id;
     const numberId = deck[X_NUMBER_ID]!;
     const cards = graph.getCardsInDeckCount(numberId, false, false);
+    const earlierExams = decks.slice(0, place).map((earlier) => earlier[X_NUMBER_ID]!);
+    const today = graph.todaysCountsOfExam(numberId, earlierExams);
     return {
       examId,
       examName: deck.getExamName(),
       cards,
-      due: graph.getCardsInDeckCount(numberId, true, false),
+      due: today.due,
       practiced: practicedByScope[examId] ?? 0,
-      practicedToday: graph.todaysPracticeCountsForDeck(numberId, { allowMainThread: true }).practiced,
+      practicedToday: today.practiced,
       learned: learnedToday[examId] ?? 0,
       estimate: isExamPartKept(stored, examId, cards) ? undefined : estimateExamDailyGoal(deck, graph),
     };

@@ -82,6 +82,20 @@ export class DeckQuestions extends NoteQuestions {
     });
   }
 
+  /** A card in several exams counts for the earliest: without those that are in an earlier one. */
+  todaysCountsOfExam(exam: number, earlierExams: readonly number[]): { due: number; practiced: number } {
+    const endOfDay = this.endOfDay();
+    const times = { cutoff: endOfDay, now: practiceTimes().queueCutoffSeconds() };
+    const earlier = earlierExams.map((each) => this.scopeOf(each));
+    const isOwn = (card: number) => !earlier.some((scope) => scope.has(this.graph.cards.zib[card]!));
+    const count = (test: (card: number) => boolean) =>
+      countCards(this.graph, this.scopeOf(exam), (card) => test(card) && isOwn(card));
+    return {
+      due: count((card) => isDue(this.graph, card, times)),
+      practiced: count((card) => wasPractisedOn(this.graph, card, endOfDay)),
+    };
+  }
+
   async getCardsInDeck(
     deck: number,
     onlyDueCards: boolean,
