@@ -1,5 +1,6 @@
 import { dequal } from "dequal/lite";
 import { Cards } from "#client/cards/card/card_collection.ts";
+import { getPracticedByScopeForTodayIncludingPending, getTodaysRemainingGoal } from "#client/cards/goals/daily_goal.ts";
 import { goalSettings } from "#client/cards/goals/goal_settings.ts";
 import { getPendingAnswers } from "#client/cards/goals/pending_answers.ts";
 import { getDayLimits, isAskedAbout } from "#client/cards/goals/practice_limits.ts";
@@ -36,6 +37,19 @@ export function readTodaysCounts(knowledgeBaseId: string): TodaysCounts | undefi
   const counts = counted.get();
   if (counts?.knowledgeBaseId !== knowledgeBaseId) return undefined;
   return { ...counts, total: Math.max(0, counts.total - answered.get().length) };
+}
+
+/**
+ * Cards outside of exams that today's goal counts on. Answers to exam cards that were forgotten may have taken their place in it.
+ * Reactive. 0 on a day without exams.
+ */
+export function countWaitingBesideExams(knowledgeBaseId: string): number {
+  const goal = getTodaysRemainingGoal(knowledgeBaseId);
+  if (!Object.values(goal?.examGoalsByExamId ?? {}).some((part) => part > 0)) return 0;
+  const besideExams = ({ active = 0, other = 0 }: Record<string, number>) => active + other;
+  const wanted = Math.ceil((goal?.activeGoal ?? 0) + (goal?.nonActiveGoal ?? 0));
+  const left = wanted - besideExams(getPracticedByScopeForTodayIncludingPending(knowledgeBaseId));
+  return Math.max(0, Math.min(left, besideExams(readTodaysCounts(knowledgeBaseId)?.byScope ?? {})));
 }
 
 /** Reactive. */

@@ -25,6 +25,7 @@ import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CheckIcon, LayersIcon, TrophyIcon } from "#client/ui/icons/icons.ts";
 import { clearFilteredQueueFollowUp, getFilteredQueueFollowUp } from "../../filtered_queue.ts";
+import { countWaitingBesideExams } from "../../goal/todays_count.ts";
 import { currentRoute } from "../../needs.ts";
 import { learnNewCards, nextExamToLearnFor } from "../../overview/home/new_exam_content.tsx";
 import {
@@ -46,6 +47,11 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
   const { props } = practice;
   const goal = useReactive(() => practice.goal, [practice], "goalReached");
   const { firstGoalTarget, scopeKey, stretchTargets, studiedToday, totalDue: count } = goal;
+  const besideExams = useReactive(
+    () => (isGlobalQueue(props) ? countWaitingBesideExams(props.knowledgeBaseId) : 0),
+    [props],
+    "waitingBesideExams",
+  );
   // Practice of everything that is due comes to the exams by itself.
   const found = useAsync(async () => {
     if (isGlobalQueue(props)) return {};
@@ -95,7 +101,7 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
           ? translate("{{count, number}} answers: far beyond today's goal", { count: stretch })
           : translate("Today's goal is reached: {{count, number}} cards", { count: firstGoalTarget })
       }
-      text={translate("{{count, number}} more are due, if you feel like it.", { count })}
+      text={textAboutCardsLeft(besideExams, count)}
       // Until the exams are counted, Enter could mean another way.
       onContinue={found && { label: translate("Go on"), run: goOn }}
       onStop={found && stop}
@@ -104,6 +110,13 @@ export function GoalReachedScreen({ practice }: { practice: Practice }): ReactEl
       <TodaysFigures knowledgeBaseId={props.knowledgeBaseId} />
     </QueueSlide>
   );
+}
+
+function textAboutCardsLeft(besideExams: number, count: number): string {
+  if (besideExams === 1) return translate("One card outside of your exams is still waiting today.");
+  return besideExams > 0
+    ? translate("{{count, number}} cards outside of your exams are still waiting today.", { count: besideExams })
+    : translate("{{count, number}} more are due, if you feel like it.", { count });
 }
 
 /** The queue has no item: what was done and when it goes on, or how to make a first card. */
