@@ -65,6 +65,11 @@ test("new cards are begun evenly before the last review, not all at once", async
   expect(first.size).toBe(200);
 });
 
+test("no day before an exam in a week asks all of its cards", async () => {
+  const run = await simulateExam(examIn(8, makeNewCards(300), { dailyGoalRangeMin: 1, dailyGoalRangeMax: 300 }));
+  expect(Math.max(...perDay(run, 8))).toBeLessThan(200);
+});
+
 test("every twentieth answer is a wrong one, where cards have to be known well", async () => {
   const { histories } = await simulateExam(examIn(20, makeCards(40, 0), { dailyGoalRangeMin: 40 }));
   const firstAnswers = histories.map(({ entries }) => entries[2]!.score);

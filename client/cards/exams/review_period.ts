@@ -5,6 +5,8 @@ import { getDaysFromToday } from "../learning_days.ts";
 const LONGEST_REVIEW_DAYS = 21;
 /** Of the time that is left. In a longer review, cards are asked too early to help on the day of the exam. */
 const SHARE_FOR_REVIEW = 1 / 5;
+/** In a shorter one, a single day would ask all of them. */
+const FEWEST_REVIEW_DAYS = 3;
 
 /**
  * The day on which the last review before the exam begins, counted from today. It is fixed when the date is set: a plan that
@@ -31,5 +33,6 @@ export function getFirstAnswerDaysLeft(deck: ZibObject): number {
 }
 
 export function newReviewStartDay(examDay: number): number {
-  return examDay - Math.floor(Math.min(LONGEST_REVIEW_DAYS, Math.max(1, examDay * SHARE_FOR_REVIEW)));
+  const days = Math.max(1, examDay * SHARE_FOR_REVIEW, Math.min(FEWEST_REVIEW_DAYS, examDay / 2));
+  return examDay - Math.floor(Math.min(LONGEST_REVIEW_DAYS, days));
 }
