@@ -5,7 +5,7 @@ import { DeckStatus } from "#client/records/deck_status.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { answer, answersTo, openPractice, questionOf, withDatabaseForEachTest } from "./test_practice.ts";
 
-const { Deck } = BuiltInPowerupCode;
+const { CardCluster, Deck } = BuiltInPowerupCode;
 const { AGAIN, GOOD, TOO_EARLY } = RepetitionScore;
 
 withDatabaseForEachTest();
@@ -135,20 +135,27 @@ test("an exam has had its day when only cards are left that others have given aw
   expect(reasons).toEqual([true, false]);
 });
 
-test("an exam asks its part of the day, also before today's goal was known, and no more of it while that waits", async () => {
-  const { createChildZib, open, write } = await openPractice();
+/** In a month, on so many new cards. Today's goal is not known yet. */
+async function openPracticeWithExam(numCards: number) {
+  const practice = await openPractice();
   const { provide } = await import("#libs/shared/service.ts");
   const { heavyFunctionModules } = await import("#client/storage/worker/needs.ts");
   provide(heavyFunctionModules, (await import("#client/cards/heavy_functions.ts")).cardHeavyFunctions);
-  const exam = await write("Anatomy");
-  for (let i = 0; i < 24; i++) await createChildZib(exam, { key: [`Bone ${i}`], value: ["Where it is"] }, i);
+  const exam = await practice.write("Anatomy");
+  for (let i = 0; i < numCards; i++)
+    await practice.createChildZib(exam, { key: [`Bone ${i}`], value: ["Where it is"] }, i);
   await exam.setDeckStatus(DeckStatus.UpcomingExam);
   const date = new Date(Date.now() + 30 * 86_400_000).toISOString();
   await exam.setPowerupPropertyAsEnum(Deck, PowerupSlotCodes.Deck.ExamSchedulerDate, date);
   await exam.setExamConfig({ version: 2 });
-  await write("Capital of Spain", "Madrid");
+  await practice.write("Capital of Spain", "Madrid");
   const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
   await waitUntilFinishedAllConsumerJobs();
+  return { ...practice, exam };
+}
+
+test("an exam asks its part of the day, also before today's goal was known, and no more of it while that waits", async () => {
+  const { exam, open } = await openPracticeWithExam(24);
   const network = new EventTarget();
   vi.stubGlobal("addEventListener", network.addEventListener.bind(network));
   const { next, queue } = open();
@@ -165,6 +172,18 @@ test("an exam asks its part of the day, also before today's goal was known, and 
     answer(card, GOOD);
   }
   expect([numAsked, queue.currentCard]).toEqual([part, { QueueType: "EndExamPractice" }]);
+});
+
+test("what comes along with an exam's cards belongs to the exam too, and goes when it is left for today", async () => {
+  const { exam, open } = await openPracticeWithExam(24);
+  const { leaveExamForToday } = await import("#client/cards/goals/practice_limits.ts");
+  await exam.addPowerupByCode(CardCluster);
+  const { next, queue } = open();
+  await next();
+  expect(queue.allCardsInQueue().map(({ examDeck }) => examDeck?._id)).toEqual(Array(24).fill(exam._id));
+  await leaveExamForToday(exam._id, "userA");
+  queue.removeCardsOfExam(exam._id);
+  expect(questionOf(await next())).toBe("Capital of Spain");
 });
 
 test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {

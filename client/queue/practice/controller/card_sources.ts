@@ -1,10 +1,13 @@
 import { countCardsOfToday, loadQueueCards, type QueueCardData, todaysCards } from "#client/cards/answer_cards.ts";
+import { byExamDate, isUpcomingExamDeck } from "#client/cards/decks/exam_decks.ts";
+import { getExamIdsLeftForToday } from "#client/cards/goals/daily_goal.ts";
 import { notesInTable } from "#client/model/tables/table_data.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { getTinyGraphAsync } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import type { CardItem } from "../../queue_items.ts";
@@ -43,7 +46,7 @@ export async function loadCardsOfQueue(props: QueueProps, idsToIgnore: readonly 
     dependencyIds.filter((id) => !ignored.has(id)),
     knowledgeBaseId,
   );
-  const dependencies = related(found.filter(hasRoom));
+  const dependencies = related(await withExams(found.filter(hasRoom), knowledgeBaseId));
   for (const { cardId } of dependencies) ignored.add(cardId);
   return {
     ...loaded,
@@ -101,7 +104,17 @@ async function withWholeClusters(
     return asked.every(hasRoom) ? others.filter(hasRoom) : others;
   };
   const others = (await Promise.all([...cardsByRoot].map(othersOf))).flat();
-  return [...cards, ...new Map(others.map((card) => [card.cardId, card])).values()];
+  const unique = new Map(others.map((card) => [card.cardId, card]));
+  return [...cards, ...(await withExams([...unique.values()], knowledgeBaseId))];
+}
+
+/** What comes along with other cards may be asked for an exam, too. The user can leave that for today, or has done so. */
+async function withExams(cards: readonly QueueCardData[], knowledgeBaseId: string): Promise<QueueCardData[]> {
+  const left = Tracker.nonreactive(() => getExamIdsLeftForToday(knowledgeBaseId));
+  const examOf = async ({ q }: QueueCardData) =>
+    byExamDate((await q.getDecksInSlowAsync()).filter(isUpcomingExamDeck))[0];
+  const found = await Promise.all(cards.map(async (card) => ({ ...card, examDeck: await examOf(card) })));
+  return found.filter(({ examDeck }) => !examDeck || !left.has(examDeck._id));
 }
 
 /** With what the clusterer goes by, as far as the user wants it to. */
