@@ -1,4 +1,5 @@
 import { atNextDayStartHour, getStartOfDay } from "#client/cards/learning_days.ts";
+import { takesNoNotes } from "#client/model/documents/sources.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { nameToPublish } from "#client/model/zib/shared_text.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
@@ -67,7 +68,9 @@ async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "
     title: titleOrUntitled(zib),
     cards: await zib.allCramItemsCount({ onlyDueCards: false, includeNeedToLearnCards: true }),
   });
-  const documents = children.filter((zib) => zib.isTaggedAsDocument() && !zib.isExamCollectionOfDocuments());
+  const candidates = children.filter((zib) => zib.isTaggedAsDocument() && !zib.isExamCollectionOfDocuments());
+  const arePassed = await Promise.all(candidates.map((zib) => isPassedExamOn(folder, zib)));
+  const documents = candidates.filter((_, place) => !arePassed[place]);
   const files = new Set(documents.flatMap((zib) => (zib.isLearningSourceFile() ? zib._id : [])));
   const [described, lectures] = await Promise.all([
     Promise.all(documents.filter((zib) => !isLecture(zib)).map(describe)),
@@ -81,6 +84,12 @@ async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "
   // Those of a lecture are chosen with it.
   for (const id of lectures.flatMap(({ materialIds }) => materialIds)) files.delete(id);
   return { documents: described.filter(({ cards, id }) => cards > 0 || files.has(id)), lectures };
+}
+
+/** An exam on some documents that is over is only an empty deck, with these as its sources. */
+async function isPassedExamOn(folder: ZibObject, zib: ZibObject): Promise<boolean> {
+  const sources = takesNoNotes(zib) ? await zib.getSourcesAsync() : [];
+  return sources.length > 0 && sources.every(({ parent }) => parent === folder._id);
 }
 
 /** Lectures stand for their materials too. */
