@@ -48,6 +48,23 @@ test("an article takes along what its readers need, and nothing of the rest of t
   expect(line!.type_parents).toEqual({ other: { t: true } });
 });
 
+test("values of properties are no cards for readers either, unless their column makes some", async () => {
+  const { Slot, UsedAsTag } = BuiltInPowerupCode;
+  const slot = { applied_powerups: { [Slot]: on } };
+  const to = (_id: string) => [{ i: "q", _id }] as const;
+  const find = await openOutline("drugs\n  Ibuprofen\n    dose\n    brand\nDrug\n  Dose\n  Brand", {
+    Drug: { applied_powerups: { [UsedAsTag]: on } },
+    Dose: slot,
+    Brand: { ...slot, generate_cards_for_column: "forward" },
+    Ibuprofen: { type_parents: { Drug: { t: true } } },
+    dose: { key: to("Dose"), value: ["400 mg"] },
+    brand: { key: to("Brand"), value: ["Advil"] },
+  });
+  const notes = await notesToPublish(find("drugs"));
+  const isOff = (id: string) => notes.find(({ _id }) => _id === id)!.disable_forward_card === true;
+  expect(["dose", "brand", "Ibuprofen"].map(isOff)).toEqual([true, false, false]);
+});
+
 test("what was erased, planned for an exam or learnt stays with the author, in drawings, properties and hidden notes", async () => {
   const photo = { url: "%LOCAL_FILE%a.png", uploadDevice: { id: "d", name: "Ada's laptop", uploadTime: 1 } };
   const items: DrawingItem[] = [

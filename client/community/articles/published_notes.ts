@@ -23,6 +23,8 @@ const {
   AI_DATA,
   APPLIED_POWERUPS,
   ARTICLE,
+  DISABLE_FORWARD_CARD,
+  GENERATE_CARDS_FOR_COLUMN,
   KEY,
   PARENT,
   PORTAL_DIRECTLY_INCLUDED_ZIB,
@@ -120,10 +122,15 @@ export async function notesToPublish(root: ZibObject): Promise<Entries[]> {
   });
   const notes = [root, ...below];
   const ids = new Set(notes.map(({ _id }) => _id));
-  const published = notes.map((note) => {
+  const columns = await Promise.all(notes.map((note) => note.getSlotThisRepresentsAsync()));
+  const published = notes.map((note, i) => {
     const fields = publishedFieldsOf(storedOf(note), (id) => ids.has(id));
     const texts = { [KEY]: note.key ?? [], ...(note.value && { [VALUE]: note.value }) };
-    return withoutErasedItems({ ...fields, ...texts, [PARENT]: note === root ? null : note.parent });
+    const column = columns[i];
+    // Without its column, the value of a property is a front and a back, which readers would be asked for.
+    const isOnlyValue = column && !ids.has(column._id) && !column[GENERATE_CARDS_FOR_COLUMN];
+    const settings = isOnlyValue ? { [DISABLE_FORWARD_CARD]: true } : {};
+    return withoutErasedItems({ ...fields, ...texts, ...settings, [PARENT]: note === root ? null : note.parent });
   });
   const named = new Set<string>();
   for (const fields of published) addNamedNotes(fields, named);
