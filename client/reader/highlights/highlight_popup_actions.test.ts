@@ -67,6 +67,12 @@ test("a picture below a highlight, and what was made of the mark itself, go only
   await gap.update({ key: ["a ", { i: "m", text: "vein", cId: "c1" }] });
   expect(await lost()).toEqual([0, 0, 0, 0, 0]);
 
+  const page = await words.parentZibAsync();
+  const review = await createZib(pdf.owner, { key: ["Review"] });
+  await words.setParent(review);
+  expect(await lost()).toEqual([0, 1, 0, 0, 0]);
+  await words.setParent(page);
+
   const cover = { _id: "c", type: "shape", occlusionCard: { cId: "cloze" } };
   await area.update({
     key: area.key!.map((item) => ({ ...(item as object), drawingData: { items: [cover] } }) as never),

@@ -2,7 +2,7 @@ import { allCardsOf } from "#client/cards/card_set/ensure_cards.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import { readStoredFile } from "#client/model/files/stored_files.ts";
 import { drawnOn } from "#client/model/merging/known_duplicates.ts";
-import { toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
+import { toStringAsync, toStringWithoutMedia } from "#client/model/rich_text/plain_text.ts";
 import { createChildZib } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -15,6 +15,8 @@ import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { notesBeside } from "../needs.ts";
 import { automaticallyCapitalizeNewZib } from "../reader_settings.ts";
+import { sourceIdOfWebHighlight } from "../web/web_highlights.ts";
+import { pdfIdOfHighlight } from "./highlight_zibs.ts";
 import { isAreaHighlight, type PdfHighlightContent, readPdfHighlight } from "./pdf_highlight.ts";
 
 /* What can be done with a highlight of a PDF, an article or a recording. */
@@ -67,6 +69,7 @@ export async function countLost({ _id, owner }: Pick<ZibObject, "_id" | "owner">
   const highlight = await getZibCollection(owner).findOneAsync(_id);
   if (!highlight) return 0;
   const notes = await countNotes(highlight);
+  if (await placeElsewhere(highlight)) return notes + 1;
   const stored = readPdfHighlight(highlight);
   const isMoreThanMark =
     stored && isAreaHighlight(stored)
@@ -87,9 +90,22 @@ function hasOwnWords(
   return !isOfFile || !!highlight.value?.length;
 }
 
+/** The document into which its line was moved, away from the notes of its source. Without a document, the topmost note there. */
+async function placeElsewhere(highlight: ZibObject): Promise<ZibObject | undefined> {
+  const sourceId = pdfIdOfHighlight(highlight) ?? sourceIdOfWebHighlight(highlight);
+  const path = await highlight.getAncestorsAsync();
+  if (!sourceId || path.some(({ _id }) => _id === sourceId)) return undefined;
+  return path.slice(0, -1).findLast((above) => above.isTaggedAsDocument()) ?? path[0];
+}
+
 /** False when the person wants to keep what has been made of it. */
-export const confirmDeletion = async (highlight: ZibObject): Promise<boolean> =>
-  confirmLosing(await countLost(highlight));
+export async function confirmDeletion({ _id, owner }: ZibObject): Promise<boolean> {
+  const highlight = await getZibCollection(owner).findOneAsync(_id);
+  const place = highlight && (await placeElsewhere(highlight));
+  if (!place) return confirmLosing(await countLost({ _id, owner }));
+  const title = await toStringAsync(place.key, { knowledgeBaseId: owner, excludeImages: true });
+  return confirmUser(translate("This highlight also stands in “{{title}}”. Delete it there, too?", { title }));
+}
 
 export async function confirmLosing(notesCount: number): Promise<boolean> {
   if (notesCount === 0) return true;
