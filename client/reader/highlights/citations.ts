@@ -11,7 +11,7 @@ import { waitForPdfViewer } from "../sources/open_viewers.ts";
 import type { SentenceContext } from "../text/sentence_finder.ts";
 import { findPageOfSentence } from "../text/sentence_page_worker.ts";
 import { showAsText } from "../text_mode.ts";
-import { createHighlightOnPDFZib, removeTemporaryHighlight } from "./highlight_zibs.ts";
+import { createHighlightOnPDFZib, findSameHighlight, removeTemporaryHighlight } from "./highlight_zibs.ts";
 import { openBesideNotes } from "./open_passage.ts";
 
 const { SOURCE_SENTENCE, SOURCE_SENTENCE_ZIB_ID } = ZibFieldKeys;
@@ -61,7 +61,7 @@ export async function makeTemporaryHighlight(
   if (zib) setTimeout(() => void removeTemporaryHighlight(zib), SHOWN_FOR_MS);
 }
 
-/** Nothing where no open PDF has the sentence. */
+/** The mark that the sentence has already, or a new one. Nothing where no open PDF has the sentence. */
 export function addPdfHighlightForSentence(sentence: string, options: SentenceOptions): Promise<ZibObject | undefined> {
   return addHighlightForSentenceFlag.withLock(() => addHighlight(sentence, options));
 }
@@ -79,11 +79,9 @@ async function addHighlight(
     if (scrollToHighlightInSource) viewer.setPage(page);
     const match = await viewer.getClosestSentenceMatchOnPage(page, sentence, context);
     if (!match) return warn("The page has nothing like the cited sentence");
-    const zib = await createHighlightOnPDFZib(pdfZib, {
-      content: { text: match.text },
-      position: match.position,
-      isTemporary: temp,
-    });
+    const { position, ...content } = match;
+    const known = temp ? undefined : await findSameHighlight(pdfZib, { content, position });
+    const zib = known ?? (await createHighlightOnPDFZib(pdfZib, { content, position, isTemporary: temp }));
     if (scrollToHighlightInSource) await viewer.scrollToHighlight(zib._id);
     return zib;
   } catch (error) {

@@ -10,9 +10,9 @@ afterAll(async () => {
   await server.stop();
 });
 
-const at = (pageNumber: number, y1: number, text: string): NewHighlight => {
-  const boundingRect = { x1: 0, y1, x2: 10, y2: y1 + 10, width: 600, height: 800, pageNumber };
-  return { content: { text }, position: { boundingRect, rects: [boundingRect], pageNumber } };
+const at = (pageNumber: number, y1: number, text: string, x1 = 0, place?: number): NewHighlight => {
+  const boundingRect = { x1, y1, x2: x1 + 10, y2: y1 + 10, width: 600, height: 800, pageNumber };
+  return { content: { text, place }, position: { boundingRect, rects: [boundingRect], pageNumber } };
 };
 
 test("highlights stand below the notes of their pages, in the order of the file", async () => {
@@ -44,6 +44,24 @@ test("highlights stand below the notes of their pages, in the order of the file"
   await page!.update({ key: ["Page 12: the valves"] });
   for (const zib of await highlightZibsOf(pdf)) await removeHighlightZib(zib, RemoveReason.HIGHLIGHT_POPUP);
   expect(await texts()).toEqual(["Page 12: the valves"]);
+});
+
+test("highlights in two columns stand in the order of the text, and the same words are marked once", async () => {
+  await openModel(server);
+  const { UploadedPDFPowerup } = await import("#client/model/files/uploaded_pdf.ts");
+  const { createHighlightOnPDFZib, findSameHighlight } = await import("./highlight_zibs.ts");
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const pdf = await UploadedPDFPowerup.getOrCreatePDFZibFromURL("%LOCAL_FILE%c.pdf", currentKnowledgeBaseId(), "C.pdf");
+  const marks = [at(1, 20, "Results", 300, 900), at(1, 400, "Method", 0, 500), at(1, 100, "Introduction", 0, 90)];
+  for (const mark of marks) await createHighlightOnPDFZib(pdf, mark);
+  const [page] = await pdf.childrenZibAsync();
+  const lines = await page!.childrenZibAsync();
+  expect(lines.map((line) => line.getKeyAsString())).toEqual(["Introduction", "Method", "Results"]);
+
+  await lines[1]!.update({ key: ["What was done"] });
+  const known = [at(1, 402, "Method"), at(1, 600, "Method"), at(2, 400, "Method")];
+  const found = await Promise.all(known.map((mark) => findSameHighlight(pdf, mark)));
+  expect(found.map((zib) => zib?._id)).toEqual([lines[1]!._id, undefined, undefined]);
 });
 
 test("a marked area that is moved gets a new picture in the notes, unless there are covers on the one before", async () => {

@@ -56,8 +56,7 @@ export function createHighlightOnPDFZib(pdfZib: ZibObject, highlight: NewHighlig
     writeGuarantee("createHighlightOnPDFZib", { pauseUndoRedo: true }, async () => {
       const page = await getOrCreatePageZib(pdfZib, position.pageNumber);
       const others = await page.childrenZibAsync();
-      const top = topOf(stored);
-      const next = others.findIndex((other) => topOf(readPdfHighlight(other)) > top);
+      const next = others.findIndex((other) => isBehind(readPdfHighlight(other), stored));
       const key = content.imageUrl ? createRichTextWithSingleImage(content.imageUrl) : [content.text ?? ""];
       const fields = { [KEY]: key, [APPLIED_POWERUPS]: { [PDFHighlight]: { v: true } } };
       const zib = await createChildZib(page, fields, next === -1 ? undefined : next);
@@ -120,6 +119,19 @@ export async function highlightZibsOf(pdfZib: ZibObject): Promise<ZibObject[]> {
   return (await pdfZib.powerupSlotReferenceZibsAsync()).filter((zib) => zib.hasPowerup(PDFHighlight));
 }
 
+/** Whatever has become of its line since, it marks the same words. */
+export async function findSameHighlight(
+  pdfZib: ZibObject,
+  { content, position }: NewHighlight,
+): Promise<ZibObject | undefined> {
+  return (await highlightZibsOf(pdfZib)).find((zib) => {
+    const known = readPdfHighlight(zib);
+    if (!known || known.isTemporary || known.content.text !== content.text) return false;
+    const isSamePage = known.position?.pageNumber === position.pageNumber;
+    return isSamePage && Math.abs(topOf(known) - topOf({ position })) < 0.01;
+  });
+}
+
 export const pdfIdOfHighlight = (zib: ZibObject): string | undefined =>
   zib.getPowerupPropertyReferencedZibId(PDFHighlight, PdfId);
 
@@ -156,5 +168,19 @@ async function getOrCreatePageZib(pdfZib: ZibObject, pageNumber: number): Promis
 
 const numberOf = (page: ZibObject) => Number(/\d+/.exec(page.getKeyAsString())?.[0] ?? Number.NaN);
 
-const topOf = (highlight: StoredPdfHighlight | undefined) =>
+type Placed = Pick<StoredPdfHighlight, "position">;
+
+/** Of two that stand in columns beside each other, the text tells. Else it may be in another order than it is shown, as on slides. */
+function isBehind(one: StoredPdfHighlight | undefined, other: StoredPdfHighlight): boolean {
+  const [place, otherPlace] = [one?.content.place, other.content.place];
+  if (place !== undefined && otherPlace !== undefined && areBeside(one!, other)) return place > otherPlace;
+  return topOf(one) > topOf(other);
+}
+
+function areBeside(one: Placed, other: Placed): boolean {
+  const [a, b] = [one, other].map(({ position }) => position?.boundingRect);
+  return !!a && !!b && (a.x2 / a.width < b.x1 / b.width || b.x2 / b.width < a.x1 / a.width);
+}
+
+const topOf = (highlight: Placed | undefined) =>
   highlight?.position ? highlight.position.boundingRect.y1 / highlight.position.boundingRect.height : 0;

@@ -73,11 +73,11 @@ export class PdfHighlightsSubmodule {
 
   /** Nothing for a selection that lies on no page. */
   async addTextHighlight(
-    { text, textBefore, textAfter, rects }: PdfTextSelection,
+    { rects, ...content }: PdfTextSelection,
     color?: HighlightColorName,
   ): Promise<ZibObject | undefined> {
     const position = positionOfTextRects(rects, this.pdf.renderer.getPDFPageNumberToWorkspaceRect());
-    return position && this.addHighlight({ content: { text, textBefore, textAfter }, position, color });
+    return position && this.addHighlight({ content, position, color });
   }
 
   async addAreaHighlight(area: Box): Promise<ZibObject | undefined> {

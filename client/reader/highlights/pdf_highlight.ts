@@ -24,6 +24,8 @@ export interface PdfHighlightContent {
   text?: string;
   textBefore?: string;
   textAfter?: string;
+  /** In the text of the page. Older ones don't have it. */
+  place?: number;
   /** The file with the picture of an area. Older ones hold the picture itself in `image`. */
   imageUrl?: string;
   image?: string;

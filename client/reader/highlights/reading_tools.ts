@@ -193,7 +193,7 @@ export class PdfReadingTools implements ReadingTools, PdfViewer, SentenceSearche
   async getClosestSentenceMatchOnPage(pageNumber: number, sentence: string, context?: SentenceContext) {
     const passage = await this.text.findPassage(pageNumber, sentence, context);
     const position = passage && positionOfTextRects(passage.rects, this.pdf.renderer.getPDFPageNumberToWorkspaceRect());
-    return position && { text: passage.text, position };
+    return position && { text: passage.text, place: passage.place, position };
   }
 
   /** On the pages that the citation names, then on all others. */

@@ -29,7 +29,7 @@ export interface PdfViewer extends SourceViewer {
     pageNumber: number,
     sentence: string,
     context?: SentenceContext,
-  ): Promise<{ text: string; position: PdfHighlightPosition } | undefined>;
+  ): Promise<{ text: string; place?: number; position: PdfHighlightPosition } | undefined>;
   getPageTexts(): Promise<string[]>;
 }
 

@@ -6,6 +6,8 @@ export interface SelectedPDFTextData {
   /** What stands around it in its paragraph, so that a card can take the whole sentence. Blanks at the edges belong to these two. */
   textBefore: string;
   textAfter: string;
+  /** Where it begins in the text of its page, which goes down one column after the other. */
+  place?: number;
 }
 
 const LETTERS_AROUND = 1000;
@@ -22,6 +24,7 @@ export function selectedTextOf(layout: PdfTextLayout, start: PdfTextCursor, end:
     text: cleanPdfText(text),
     textBefore: cleanPdfText(before.slice(-LETTERS_AROUND) + leading, false),
     textAfter: cleanPdfText(trailing + after.slice(0, LETTERS_AROUND), false),
+    place: layout.offsetOf(start),
   };
 }
 
