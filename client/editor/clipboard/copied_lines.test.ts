@@ -13,6 +13,7 @@ import { linesFromElsewhere, originOf } from "./foreign_lines.ts";
 
 test("other programs get a nested list, in which nothing of the text is markup", () => {
   const lines = [{ key: ["a < b"], value: ["c"], children: [{ key: ["d"], children: [] }] }];
+  expect(linesToText(lines)).toBe("- a < b → c\n    - d");
   expect(linesToHtml(lines)).toMatch(/^<ul><li>a &#60; b.*c<ul><li>d<\/li><\/ul><\/li><\/ul>$/);
 });
 

@@ -1,8 +1,10 @@
 import { listMarkerKind } from "#client/model/rich_text/list_markers.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
+import { withCommas } from "#client/model/tables/table_data.ts";
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { isRecord, isRichText } from "../line/input/foreign_text.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
+import { isRichText } from "../line/input/foreign_text.ts";
 import { richTextOfLine } from "../line/line_text.ts";
 import type { LineText } from "../line/needs.ts";
 import { readTask } from "./copied_settings.ts";
@@ -123,8 +125,11 @@ function todoSignOf({ kind }: CopiedLine): string {
   return kind?.todo ? (kind.todo === "done" ? "[x] " : "[ ] ") : "";
 }
 
-/** For programs that know no pictures beside a line. */
-const wholeTextOf = (line: CopiedLine): RichText => [...richTextOfLine(line), ...(line.kind?.sidePicture ?? [])];
+/** For programs that know no options, and no pictures beside a line. */
+function wholeTextOf(line: CopiedLine): RichText {
+  const { key, value, kind } = line;
+  return [...richTextOfLine({ key, ...(value && { value: withCommas(value) }) }), ...(kind?.sidePicture ?? [])];
+}
 
 /** Code keeps the spaces of its rows. */
 function shownText(line: CopiedLine): RichText {
@@ -142,7 +147,7 @@ export function readLines(value: unknown): CopiedLine[] {
     .map(({ key, value: back, kind, children }) => ({
       key,
       ...(isRichText(back) && { value: back }),
-      ...(isRecord(kind) && { kind: readKind(kind) }),
+      ...(isObjectLike(kind) && { kind: readKind(kind) }),
       children: readLines(children),
     }));
 }

@@ -116,7 +116,7 @@ test("a question stands in its outline", async () => {
   });
   expect((await getAnkiCardFaces("f", zib("list"))).back).toBe(
     "<ul><li><b>one</b><ul><li>shown open</li></ul></li><li>two</li></ul>" +
-      "<!--details--><ul><li>meaning - a day<ul><li>below it</li></ul></li></ul>",
+      "<!--details--><ul><li>meaning → a day<ul><li>below it</li></ul></li></ul>",
   );
 });
 

@@ -102,8 +102,26 @@ test("a table says what no line says, and leads to rows and lines in files of th
   const lines = "- r1 #tag\n    - [[Price]]: 3\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n";
   expect(await write()).toBe(`# doc\n\n${lines}`);
   expect(await write("r1")).toBe(
-    "# doc\n\n\n| Name | Price | See |\n| --- | --- | --- |\n| [r1](r1.md) | 3 |  |\n| r2 |  | [Part](other.md#^line-1) |\n\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n",
+    "# doc\n\n- table\n\n| Name | Price | See |\n| --- | --- | --- |\n| [r1](r1.md) | 3 |  |\n| r2 |  | [Part](other.md#^line-1) |\n\n- r2 #tag\n    - [[See]] >> [Part](other.md#^line-1)\n",
   );
+});
+
+test("lines in columns stand below each other, and options apart", async () => {
+  const { Columns, SingleColumn, Slot } = BuiltInPowerupCode;
+  const having = (code: string) => ({ applied_powerups: { [code]: { v: true } } });
+  const to = (_id: string) => ({ i: "q", _id }) as const;
+  const zib = await openOutline(
+    "doc\n  side by side\n    left\n      a\n    right\n      b\n  set\ntag\n  Topics\nWar\nPeace",
+    {
+      "side by side": { key: [], ...having(Columns) },
+      left: { key: [], ...having(SingleColumn) },
+      right: { key: [], ...having(SingleColumn) },
+      Topics: having(Slot),
+      set: { key: [to("Topics")], value: [to("War"), to("Peace")] },
+    },
+  );
+  const text = await formatZibTree(zib("doc"), textFormatter, { knowledgeBaseId: zib("doc").owner });
+  expect(text).toBe("a\nb\nTopics: War, Peace\n");
 });
 
 test("a link to a note without a file names it", async () => {

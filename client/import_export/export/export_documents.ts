@@ -9,10 +9,12 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import {
   cellsOfRow,
   getTableData,
+  isSimpleTable,
   loadTableData,
   loadTableTexts,
   rowsOfTable,
   textsOfTable,
+  withCommas,
 } from "#client/model/tables/table_data.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { taskOfZib } from "#client/model/todos/tasks.ts";
@@ -50,6 +52,8 @@ import {
   htmlFormatter,
   type TreeFormatter,
 } from "./tree_formatters.ts";
+
+const { Columns, SingleColumn } = BuiltInPowerupCode;
 
 /** Pages take over addresses that lead to others only. */
 const IN_ARCHIVE = "https://archive.invalid/";
@@ -282,7 +286,10 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
         }
         rows.push(await Promise.all(cells.map((cell) => withPictures(cell, options))));
       }
-      return rows.length > 0 ? formatter.formatTable(rows, depth, options) : "";
+      if (rows.length === 0) return "";
+      const name = isSimpleTable(zib) ? [] : nameOfTable(zib, root);
+      const above = name.length > 0 ? formatter.formatText({ text: name, isPortal: false }, depth, "", options) : "";
+      return above + formatter.formatTable(rows, depth, options);
     }
     const context = zib.isPortal() ? zib._id : portalId;
     const children = context
@@ -290,18 +297,21 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
       : await zib.childrenZibAsync();
     const isElsewhere = (child: ZibObject) => formatter.writesDocumentsOnce && !context && hasFile(child._id);
     const shown = children.filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR] && !isElsewhere(child));
+    // Where lines stand side by side, other programs have them below each other.
+    const isOnlyPlace = [Columns, SingleColumn].some((code) => zib.hasPowerup(code)) && zib.isTextEmpty();
+    const depthBelow = zib === root || isOnlyPlace ? depth : depth + 1;
     const below: string[] = [];
     let place = 0;
     for (const child of shown) {
       place = child.isNumbered() ? place + 1 : 0;
       const listDepth = place && (list.listDepth ?? 0) + 1;
-      below.push(await format(child, zib === root ? depth : depth + 1, context, { number: place, listDepth }));
+      below.push(await format(child, depthBelow, context, { number: place, listDepth }));
     }
     path.delete(zib._id);
     const childrenText = below.join("");
     await loadReferencedZibs(zib.getText(), options.knowledgeBaseId);
     await options.places?.findIn(zib.getText());
-    if (zib === root) return childrenText;
+    if (zib === root || isOnlyPlace) return childrenText;
     const line = await lineOf(zib, children, formatter, options);
     const text = await withSources(zib, line);
     await options.places?.findIn(text);
@@ -338,6 +348,13 @@ async function standsInLines(table: ZibObject, isLine: (zib: ZibObject) => Promi
     if (isHidden || !(await isLine(row))) return false;
   }
   return rows.length > 0;
+}
+
+/** That of the tag in it first: the tag's page may have been renamed. On that page it stands above everything. */
+function nameOfTable(table: ZibObject, root: ZibObject): RichText {
+  const tag = getTableData(table)?.tag;
+  const names = tag?.parent === table._id ? [tag, table] : [table, ...(tag && tag !== root ? [tag] : [])];
+  return names.find((zib) => !zib.isTextEmpty())?.key ?? [];
 }
 
 /** The names of rows that have files lead there. */
@@ -402,7 +419,7 @@ async function lineOf(
     : [];
   const text =
     codeLanguage === undefined
-      ? highlighted(hasCards ? await textOfProperty(zib) : zib.getText(), kind.highlight)
+      ? highlighted(await textOfProperty(zib), kind.highlight)
       : [codeOf(zib.key, isBlock ? codeLanguage : undefined, zib.owner), ...back];
   const { startDate, startTime: time } = calendarEventInfoOf(zib) ?? {};
   const date = parseDayText(startDate);
@@ -481,8 +498,9 @@ function answerSignOf(zib: ZibObject, children: readonly ZibObject[]): string | 
 /** The value of a property is no card, unless its column makes some. */
 async function textOfProperty(zib: ZibObject): Promise<RichText> {
   const column = zib.value?.length ? await zib.getSlotThisRepresentsAsync() : undefined;
-  const isCard = !column || column[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN];
-  return isCard ? zib.getText() : [...zib.key!, ": ", ...zib.value!];
+  if (!column) return zib.getText();
+  const sign = column[ZibFieldKeys.GENERATE_CARDS_FOR_COLUMN] ? { i: RichTextElementKind.CARD_DELIMITER } : ": ";
+  return [...zib.key!, sign, ...withCommas(zib.value!)];
 }
 
 /** A block, or within a line where no language is given. */

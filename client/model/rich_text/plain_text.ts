@@ -23,7 +23,10 @@ export interface ToStringOptions {
   excludeImages?: boolean;
   excludeAudio?: boolean;
   excludePins?: boolean;
-  /** As on screen, where only files and footnotes show a name. A passage would repeat the answer that it is the source of. */
+  /**
+   * As on screen, where of pins only files and footnotes show a name, and an arrow leads to the back of a card. A passage would repeat
+   * the answer that it is the source of.
+   */
   pinsAsSeen?: boolean;
   latexDelimiters?: boolean;
   /** Nothing is written for references to these, wherever they stand. */
@@ -121,7 +124,8 @@ function elementText(element: RichTextElement, options: ToStringOptions): string
     case RichTextElementKind.URL:
       return element.title || element.url;
     case RichTextElementKind.CARD_DELIMITER:
-      return " - ";
+      // A dash would be a minus between numbers.
+      return options.pinsAsSeen ? " → " : " - ";
     default:
       return "";
   }

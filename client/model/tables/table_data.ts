@@ -2,12 +2,14 @@ import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_po
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, HideColumn } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { translate } from "#client/runtime/translate.ts";
+import { getInterfaceLocale, translate } from "#client/runtime/translate.ts";
 import { inSlices, TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { FIRST_ORDER_KEY } from "../order_keys.ts";
+import { isRichTextZibReferenceItem } from "../rich_text/elements.ts";
 import { oldestFirst } from "../zib/oldest_first.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { wordsOfLine } from "./list_cells.ts";
 
 export interface TableData {
   /** Stands for the column with the names of the rows. */
@@ -19,7 +21,8 @@ export interface TableData {
 }
 
 const { UsedAsTag } = BuiltInPowerupCode;
-const { FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE, SIMPLE_TABLE_SHOW_HEADER_ROW } = ZibFieldKeys;
+const { CREATED_AT, FIELD_TYPE, PORTAL_DIRECTLY_INCLUDED_ZIB, SIMPLE_TABLE, SIMPLE_TABLE_SHOW_HEADER_ROW } =
+  ZibFieldKeys;
 
 /** Brings into memory what `getTableData` answers from. */
 export async function loadTableData(table: ZibObject): Promise<void> {
@@ -156,6 +159,8 @@ export function textsOfTable(table: ZibObject): RichText[][] {
   const textsOfRow = (row: ZibObject) => {
     const { cells } = cellsOfRow(row);
     return data.visible.map((column) => {
+      const time = timeIn(column, row);
+      if (time) return [wordsOfTime(time)];
       if (column === data.tag) return showsDefinitions(data) ? (row.key ?? []) : row.getText();
       return isDefinition(column) ? (row.value ?? []) : textOfCell(cells.get(column._id));
     });
@@ -163,11 +168,27 @@ export function textsOfTable(table: ZibObject): RichText[][] {
   return [names, ...rows.map(textsOfRow)];
 }
 
+function timeIn(column: ZibObject, row: ZibObject): number | null | undefined {
+  if (column[FIELD_TYPE] === FieldType.CREATED_AT) return row[CREATED_AT];
+  return column[FIELD_TYPE] === FieldType.LAST_UPDATED ? row.getTableRowLastUpdatedTime() : undefined;
+}
+
+export const wordsOfTime = (time: number): string =>
+  new Date(time).toLocaleString(getInterfaceLocale(), { dateStyle: "medium", timeStyle: "short" });
+
 function textOfCell(cell: ZibObject | undefined): RichText {
   const linesBelow = (zib: ZibObject): RichText[] =>
-    zib.childrenZibLazy().flatMap((line) => [line.getText(), ...linesBelow(line)]);
-  const shown = [cell?.value ?? [], ...(cell ? linesBelow(cell) : [])].filter((text) => text.length > 0);
+    zib
+      .childrenZibLazy()
+      .flatMap((line) => [wordsOfLine({ key: line.key ?? [], value: line.value }), ...linesBelow(line)]);
+  const shown = [withCommas(cell?.value ?? []), ...(cell ? linesBelow(cell) : [])].filter((text) => text.length > 0);
   return shown.flatMap((text, index) => (index > 0 ? ["\n", ...text] : text));
+}
+
+/** Several options, or notes, stand apart on screen. In a text they would be one word. */
+export function withCommas(text: RichText): RichText {
+  const areOnlyReferences = text.every((item) => isRichTextZibReferenceItem(item) && !item.pin);
+  return areOnlyReferences ? text.flatMap((item, i) => (i > 0 ? [", ", item] : [item])) : text;
 }
 
 export function fieldTypeOf(column: ZibObject, tag: ZibObject): FieldType {

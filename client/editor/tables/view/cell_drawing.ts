@@ -4,11 +4,11 @@ import type { LineLook } from "#client/editor/outline/notes/notes_port.ts";
 import { isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import { getZibIdsFromRichText } from "#client/model/rich_text/rich_text_store.ts";
 import type { CellFormat } from "#client/model/tables/cell_formats.ts";
+import { wordsOfTime } from "#client/model/tables/table_data.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { type ColumnKind, columnKindOf } from "#client/records/column_kinds.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import type { FieldType } from "#client/records/stored_codes.ts";
-import { getInterfaceLocale } from "#client/runtime/translate.ts";
 
 /** A line that stands in a cell. */
 export interface ListLine {
@@ -63,7 +63,7 @@ const drawings: Readonly<Record<ColumnKind["content"], Drawing>> = {
   // What a column of texts has left there gives way to the next choice: nobody should take the cell for an empty one.
   box: (look) => (holdsOnly(look, isAnswer) ? [drawBox(isTicked(look.text))] : drawText(look)),
   options: (look) => (holdsOnly(look, isChosen) ? drawOptions(look) : drawText(look)),
-  time: ({ time }) => (time ? [new Date(time).toLocaleString(getInterfaceLocale(), timeFormat)] : []),
+  time: ({ time }) => (time ? [wordsOfTime(time)] : []),
 };
 
 const holdsOnly = ({ lines, text }: CellLook, isOfKind: (item: RichTextItem) => boolean) =>
@@ -99,8 +99,6 @@ function setFormat(element: HTMLElement, { fill, color, marks = {}, align }: Cel
     element.classList.toggle(`has-${mark}`, marks[mark] === true);
   element.style.textAlign = align ?? "";
 }
-
-const timeFormat = { dateStyle: "medium", timeStyle: "short" } as const;
 
 function drawOption(option: ZibObject | undefined): HTMLElement | undefined {
   if (!option) return undefined;
