@@ -29,12 +29,23 @@ const RANGE_BYTES = 256 * 1024;
 const PROGRESS_EVERY_MS = 1000;
 const PROGRESS_EVERY_PAGES = 10;
 
-/** Those as wide as Times, which many files name and do not bring. */
+/** Those as wide as Times and as Helvetica, which many files name and do not bring. */
 const TIMES = ["Times New Roman", "Times", "Liberation Serif", "Nimbus Roman", "Tinos", "TeX Gyre Termes", "FreeSerif"];
-/** Without any of them on this computer, the library's own fonts are used: letters of another would run into each other. */
-const hasTimes = new FontFace("Times of PDFs", TIMES.map((name) => `local("${name}")`).join()).load().then(
-  () => true,
-  () => false,
+const HELVETICA = ["Helvetica", "Arial", "Liberation Sans", "Arimo", "Nimbus Sans", "TeX Gyre Heros", "FreeSans"];
+const inBold = (names: readonly string[]) => names.map((name) => `${name} Bold`);
+
+const hasOneOf = (names: readonly string[]): Promise<boolean> =>
+  new FontFace("Font of PDFs", names.map((name) => `local("${name}")`).join()).load().then(
+    () => true,
+    () => false,
+  );
+
+/**
+ * Where this computer has none of them, also in bold, the library's own fonts are used: letters of another would run into each other.
+ * Some fonts are here, and their bold ones can't be found by name.
+ */
+const hasKnownFonts = Promise.all([TIMES, inBold(TIMES), HELVETICA, inBold(HELVETICA)].map(hasOneOf)).then((found) =>
+  found.every(Boolean),
 );
 
 /** One opened PDF: what its pages say, and where. The library works on one thing at a time, the most urgent first. */
@@ -175,7 +186,7 @@ export class PdfDocument {
     const { getDocument, PDFWorker } = await loadPdfLibraryBuildModuleWithFallback((moduleStage) =>
       this.report({ stage: "library-build-module", moduleStage }),
     );
-    const useSystemFonts = await hasTimes;
+    const useSystemFonts = await hasKnownFonts;
     this.report({ stage: "pdf-document" });
     this.task = getDocument({
       worker: PDFWorker.create({ port } as Parameters<typeof PDFWorker.create>[0]),
