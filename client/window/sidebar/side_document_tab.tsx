@@ -10,6 +10,7 @@ import { findZib } from "../looks/note_look.ts";
 import { followCaretOf } from "../panes/pane_carets.ts";
 import { SIDE_PANE } from "../panes/pane_focus.ts";
 import { setSidebarDocument, sideDocument } from "../panes/side_document.ts";
+import { panes } from "../tabs/window_tabs.ts";
 
 export const sideDocumentTab: RightSidebarTab = {
   id: RightSidebarTabId.Document,
@@ -17,8 +18,13 @@ export const sideDocumentTab: RightSidebarTab = {
   isListed: () => sideDocument.get() !== undefined,
   View: SideDocument,
   Actions: OpenAsPage,
-  onClose: () => sideDocument.set(undefined),
+  onClose() {
+    // The notes of a source that is on screen have to be found again.
+    if (!panes.findShowing(sideDocument.getNonReactive() ?? "")) forget();
+  },
 };
+
+const forget = () => sideDocument.set(undefined);
 
 function SideDocument(): ReactElement | null {
   const zibId = sideDocument.useHook();
@@ -26,12 +32,7 @@ function SideDocument(): ReactElement | null {
   if (!zibId) return null;
   return (
     <ErrorBoundary key={zibId}>
-      <DocumentView
-        paneId={SIDE_PANE}
-        zibId={zibId}
-        openNote={setSidebarDocument}
-        closePane={sideDocumentTab.onClose}
-      />
+      <DocumentView paneId={SIDE_PANE} zibId={zibId} openNote={setSidebarDocument} closePane={forget} />
     </ErrorBoundary>
   );
 }
