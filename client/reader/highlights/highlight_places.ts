@@ -4,6 +4,7 @@ import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_nod
 import { passages } from "#client/editor/references/needs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { toast } from "#client/ui/popups/toast.ts";
 import { sourceIdOfWebHighlight } from "../web/web_highlights.ts";
 import { pdfIdOfHighlight } from "./highlight_zibs.ts";
 
@@ -23,6 +24,11 @@ export class HighlightPlaces extends LineBadges<ZibObject> {
     badge.classList.add("highlight-place");
     badge.textContent = passages().pinOf(highlight)?.label ?? translate("Source");
     badge.title = translate("Show in Source");
-    badge.onclick = () => void passages().open(highlight);
+    badge.onclick = () => void showPassage(highlight);
   }
+}
+
+async function showPassage(highlight: ZibObject): Promise<void> {
+  if (!(await passages().open(highlight)))
+    toast.error(translate("The source of this highlight is not there any more."));
 }
