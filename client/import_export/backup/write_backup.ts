@@ -97,7 +97,13 @@ export async function writeJsonBackup({
         missing.push(name);
         continue;
       }
-      archive.addFile(`files/${name}`, (await cutImages.blankedFile(name, archive, knowledgeBaseId)) ?? address);
+      try {
+        archive.addFile(`files/${name}`, (await cutImages.blankedFile(name, archive, knowledgeBaseId)) ?? address);
+      } catch (error) {
+        // Whole, a damaged picture could show what was cut off from it.
+        console.warn("A picture was left out of a backup", error);
+        continue;
+      }
       // The pictures of a stored article are named nowhere else. The loop comes to them too.
       if (!name.endsWith(".html")) continue;
       const article = await (await readStoredFile(address, knowledgeBaseId)).text();
