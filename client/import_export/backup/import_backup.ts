@@ -3,7 +3,6 @@ import { cardIdFor } from "#client/cards/card_set/ensure_cards.ts";
 import { SpacedRepetitionSchedulerCollection } from "#client/cards/schedulers/scheduler_collection.ts";
 import { toasts } from "#client/model/needs.ts";
 import { findExistingZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
-import { setTaskRecurrence } from "#client/model/todos/tasks.ts";
 import { upgradeZib } from "#client/model/upgrades/powerup_format.ts";
 import { isOfOlderVersion } from "#client/model/zib/new_zib.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
@@ -31,9 +30,11 @@ import { addUnheardAnswers, addUnheardLearning } from "./learning_of_backup.ts";
 import { holdsNotes } from "./listed_notes.ts";
 import { MissingFiles } from "./named_files.ts";
 import { fillNamed, isOnlyName, namedSource, sourceOfNamed } from "./named_notes.ts";
+import { findHiddenPlaces, hideInOpenPlaces, keepPrivate } from "./private_notes.ts";
 import { ReadableRecords } from "./readable_records.ts";
 import { withoutRightsOfPlugins } from "./restored_plugins.ts";
 import { addSettings, hasOtherKnowledgeBases, restoreSettings, restoreSettingsOfAccount } from "./restored_settings.ts";
+import { findStylePages, tickOff } from "./styles_of_backup.ts";
 import { translatedCard, translatedNote } from "./translated_documents.ts";
 import { removeUnpackedDatabase } from "./unpacked_database.ts";
 
@@ -65,7 +66,7 @@ export interface BackupImportOptions {
   filesHere?: string[];
 }
 
-const { CustomCSS, SuperPrivate } = BuiltInPowerupCode;
+const { SuperPrivate } = BuiltInPowerupCode;
 const { APPLIED_POWERUPS, PARENT, PARENT_FRACTIONAL_INDEX, REPRESENTS_POWERUP, SINGLETON_KEY, SRC_ZIB_ID } =
   ZibFieldKeys;
 const GROUP = 1000;
@@ -193,16 +194,7 @@ async function merge(
     cardIds.add(id);
     return id;
   };
-  const parents = new Map(hidden.size > 0 ? notes.map(({ _id, parent }) => [_id, parent]) : []);
-  const stoodInHidden = (id: string) => {
-    const met = new Set<string>();
-    // Damaged notes may stand below themselves.
-    for (let at: string | null | undefined = id; at && !met.has(at); at = parents.get(at)) {
-      if (hidden.has(at)) return true;
-      met.add(at);
-    }
-    return false;
-  };
+  const stoodInHidden = findHiddenPlaces(notes, hidden);
   let hasStylesOff = false;
   const added = await runImport(knowledgeBaseId, { isLarge, keepsTimes: true, afterwards }, async (writer) => {
     const orderKeys = await placeBesideKnown({ backup, notes, matched, knowledgeBaseId });
@@ -214,9 +206,7 @@ async function merge(
     const older: string[] = [];
     const styles: string[] = [];
     const cameFromHidden: string[] = [];
-    const pagesOfStyles = notes.flatMap(({ _id, rcrt }) => (rcrt === CustomCSS ? ids.get(_id)! : []));
-    const ownStyles = await findExistingZibForPowerup(CustomCSS, knowledgeBaseId);
-    const stylePages = new Set(ownStyles ? [ownStyles._id, ...pagesOfStyles] : pagesOfStyles);
+    const stylePages = await findStylePages(knowledgeBaseId, notes, idOf);
     for await (const batch of backup.documents("zib.json")) {
       const fresh = (batch as ZibDocument[]).filter(({ _id }) => !matched.has(_id));
       const schedulerIdOf = (id: string) => plan.idsHere.get(id);
@@ -453,39 +443,12 @@ async function removeAll(collection: Pick<ClientCollection, "remove">, kept?: Re
   }
 }
 
-/** What became private on another computer does so here, unless that was taken back here: lines that come along stand below it. */
-async function keepPrivate(knowledgeBaseId: string, ids: string[]): Promise<void> {
-  for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids))
-    if (!zib[APPLIED_POWERUPS]?.[SuperPrivate]) await zib.setIsPrivate(true);
-}
-
-/** What they stood in may have moved into something private there, and be open here. */
-async function hideInOpenPlaces(knowledgeBaseId: string, ids: string[]): Promise<void> {
-  for (let at = 0; at < ids.length; at += GROUP) {
-    for (const zib of await getZibCollection(knowledgeBaseId).findManyAsync(ids.slice(at, at + GROUP))) {
-      await zib.getAncestorsAsync();
-      if (!zib.getHasAncestorWithPrivatePowerup()) await zib.setIsPrivate(true);
-    }
-  }
-}
-
 async function upgradeNotes(knowledgeBaseId: string, ids: readonly string[]): Promise<void> {
   for (let at = 0; at < ids.length; at += GROUP) {
     setImportProgress("upgrading", at / ids.length);
     const zibs = await getZibCollection(knowledgeBaseId).findManyAsync(ids.slice(at, at + GROUP));
     for (const zib of zibs) await upgradeZib(zib);
   }
-}
-
-/** Somebody else's styles are kept beside one's own, and change nothing until they are wanted. */
-async function tickOff(knowledgeBaseId: string, styles: string[]): Promise<boolean> {
-  const written = (await getZibCollection(knowledgeBaseId).findManyAsync(styles)).filter((style) => !style.isEmpty());
-  for (const style of written) {
-    // A to-do that repeats would be open again a moment later.
-    await setTaskRecurrence(style, "None", undefined);
-    await style.setTodoStatus("Finished");
-  }
-  return written.length > 0;
 }
 
 /** Their numbers and times of storing are those of another database. */
