@@ -5,7 +5,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
-import { isRecord } from "../line/input/foreign_text.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import type { LineSettings } from "./line_kind.ts";
 
 const { ExtraCardDetail, MultiLineCard, Todo, TypeInAnswer } = BuiltInPowerupCode;
@@ -43,7 +43,7 @@ export function settingsOf(zib: ZibObject): LineSettings {
 
 /** The clipboard can hold anything. */
 export function readTask(task: unknown): LineSettings["task"] {
-  if (!isRecord(task)) return undefined;
+  if (!isObjectLike(task)) return undefined;
   const isKnown = ([slot, value]: [string, unknown]) => {
     if (typeof value !== "string") return false;
     if (slot === DueDate || slot === StartDate) return parseDayText(value) !== undefined;

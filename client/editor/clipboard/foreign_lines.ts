@@ -15,7 +15,7 @@ import {
   RichTextMark,
   type TextElement,
 } from "#client/records/rich_text.ts";
-import { isRecord } from "../line/input/foreign_text.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import { marksOnTextItem } from "../line/items/items.ts";
 import type { CopiedLine } from "./copied_lines.ts";
 
@@ -48,9 +48,9 @@ function itemsIn({ key, value = [], kind, children }: CopiedLine): RichTextItem[
 /** The clipboard can hold anything. */
 export function isOrigin(value: unknown): value is LineOrigin {
   return (
-    isRecord(value) &&
+    isObjectLike(value) &&
     typeof value.knowledgeBaseId === "string" &&
-    isRecord(value.names) &&
+    isObjectLike(value.names) &&
     Object.values(value.names).every((name) => typeof name === "string")
   );
 }

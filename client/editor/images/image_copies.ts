@@ -1,9 +1,9 @@
 import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
 import { type ImageElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { toDataUrl } from "#client/runtime/values/data_url.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { RICH_TEXT_ATTRIBUTE } from "../line/input/clipboard.ts";
-import { isRecord } from "../line/input/foreign_text.ts";
 import { COPIED_LINES, COPIED_TABLE, copyByEvent } from "../outline/pasting/line_clipboard.ts";
 import { pictureEditors } from "./needs.ts";
 
@@ -64,7 +64,7 @@ async function embedImages(page: Document, copiedLines = "[]"): Promise<Blob | u
 /** In the order in which they are shown. */
 function imagesIn(copied: unknown): ImageElement[] {
   if (Array.isArray(copied)) return copied.flatMap(imagesIn);
-  if (!isRecord(copied)) return [];
+  if (!isObjectLike(copied)) return [];
   return copied.i === RichTextElementKind.IMAGE
     ? [copied as unknown as ImageElement]
     : Object.values(copied).flatMap(imagesIn);

@@ -1,12 +1,11 @@
 import type { CardDocument } from "#client/records/card_fields.ts";
 import type { StoredDocument } from "#client/records/document_fields.ts";
-import { isDeeperThan, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
+import { isDeeperThan, isRecord, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
 import type { Backup } from "./backup_reader.ts";
 
 type Check = (value: any) => boolean;
 
 const isText: Check = (value) => typeof value === "string";
-const isRecord: Check = (value) => typeof value === "object" && value !== null && !Array.isArray(value);
 const listOf =
   (isItem: Check): Check =>
   (value) =>

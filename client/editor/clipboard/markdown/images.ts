@@ -1,7 +1,7 @@
 import type { DrawingState } from "#client/records/drawing_item.ts";
 import { type ImageElement, type OcclusionBlock, RichTextElementKind } from "#client/records/rich_text.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import { imageElement, isImageAddress } from "../../images/image_element.ts";
-import { isRecord } from "../../line/input/foreign_text.ts";
 import { pair } from "./pairs.ts";
 
 /** An address may stand in a cloze, and exports write behind it what the image covers. */
@@ -19,7 +19,7 @@ function withBlocks(image: ImageElement): ImageElement {
   const found = /[?#]blocks=([^&]*)(?:&width=([\d.]+)&height=([\d.]+))?/.exec(image.url);
   const [, encoded, width, height] = found ?? [];
   const blocks = encoded && parseJson(encoded);
-  if (!Array.isArray(blocks) || blocks.length === 0 || !blocks.every(isRecord)) return image;
+  if (!Array.isArray(blocks) || blocks.length === 0 || !blocks.every(isObjectLike)) return image;
   const hasSize = Number(width) > 0 && Number(height) > 0;
   return {
     ...image,
@@ -34,7 +34,7 @@ export const imageOcclusion = pair("#[image-occlusion:", "#]", (data) => [parseI
 
 function parseImageOcclusionJSON(data: string): ImageElement {
   const read = parseJson(data);
-  if (!isRecord(read) || !isRecord(read.state) || !Array.isArray(read.state.items)) {
+  if (!isObjectLike(read) || !isObjectLike(read.state) || !Array.isArray(read.state.items)) {
     console.error("Error parsing image occlusion serialized state");
     return { i: RichTextElementKind.IMAGE, url: "", drawing: { items: [], bounds: NO_BOUNDS } };
   }
@@ -43,7 +43,7 @@ function parseImageOcclusionJSON(data: string): ImageElement {
   return {
     ...imageElement(address, typeof title === "string" ? title : "", `${width ?? ""}x${height ?? ""}`),
     ...(Array.isArray(clozeOrder) && { clozeOrder: clozeOrder.map(String) }),
-    drawing: { ...state, items: read.state.items.filter(isRecord) } as unknown as DrawingState,
+    drawing: { ...state, items: read.state.items.filter(isObjectLike) } as unknown as DrawingState,
   };
 }
 

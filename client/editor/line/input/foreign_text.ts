@@ -1,5 +1,5 @@
 import { type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
-import { isDeeperThan, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
+import { isDeeperThan, isObjectLike, MOST_FOREIGN_LEVELS } from "#client/runtime/values/records.ts";
 
 const { IMAGE, LATEX, PLUGIN, TEXT, URL, ZIB } = RichTextElementKind;
 
@@ -15,9 +15,9 @@ const neededFields = new Map<unknown, string>([
 
 const isString = (value: unknown) => typeof value === "string";
 const isStrings = (value: unknown) => Array.isArray(value) && value.every(isString);
-const isRecords = (value: unknown) => Array.isArray(value) && value.every(isRecord);
+const isRecords = (value: unknown) => Array.isArray(value) && value.every(isObjectLike);
 const isDrawing = (value: unknown) =>
-  isRecord(value) && isRecords(value.items ?? []) && isStrings(value.itemZibIds ?? []);
+  isObjectLike(value) && isRecords(value.items ?? []) && isStrings(value.itemZibIds ?? []);
 const never = () => false;
 
 const testsByField = new Map<string, (value: unknown) => boolean>([
@@ -49,14 +49,10 @@ function isListOfItems(value: unknown): boolean {
 }
 
 function isElement(value: unknown): boolean {
-  if (!isRecord(value) || !kinds.has(value.i)) return false;
+  if (!isObjectLike(value) || !kinds.has(value.i)) return false;
   const needed = neededFields.get(value.i);
   if (needed && !isString(value[needed])) return false;
   return Object.entries(value).every(([field, held]) => held === null || (testsByField.get(field)?.(held) ?? true));
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
 
 /** Control characters, and the placeholder of our own empty items. */

@@ -3,7 +3,7 @@ import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard
 import { originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { isTableAlone, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
-import { isRecord, isRichText } from "#client/editor/line/input/foreign_text.ts";
+import { isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
 import { lineTextOf } from "#client/editor/line/line_text.ts";
@@ -30,6 +30,7 @@ import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { isObjectLike } from "#client/runtime/values/records.ts";
 import { withoutLooks } from "#client/search/portals/portal_rows.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { pressInTurn } from "#client/ui/focus/held_keys.ts";
@@ -397,9 +398,9 @@ function copiedCellsIn({ entries }: LinePaste): CopiedCells | undefined {
 
 /** Any page can write to the clipboard. References are found in their own knowledge base only. */
 function areCopiedCells(copied: unknown): copied is CopiedCells {
-  if (!isRecord(copied) || copied.owner !== currentKnowledgeBaseId() || !Array.isArray(copied.cells)) return false;
+  if (!isObjectLike(copied) || copied.owner !== currentKnowledgeBaseId() || !Array.isArray(copied.cells)) return false;
   const isCell = (cell: unknown) =>
-    isRecord(cell) &&
+    isObjectLike(cell) &&
     [cell.rowId, cell.columnId, cell.plain].every((text) => typeof text === "string") &&
     isRichText(cell.text);
   const width: unknown = copied.cells[0]?.length;
