@@ -6,6 +6,10 @@ test("words that were parted are whole again", () => {
   const cases = [
     ["exam- ple and exam-\nple", "example and example"],
     ["a-b", "a-b"],
+    [
+      "pre- and postoperative, Vor- und Nachteile, Debian- System",
+      "pre- and postoperative, Vor- und Nachteile, Debian-System",
+    ],
     ["- x - 1, 10-\n12", "- x - 1, 10-\n12"],
     ["a     b", "a   b"],
     ["  a  b ", "a b"],

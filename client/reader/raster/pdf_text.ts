@@ -1,3 +1,4 @@
+import { partedWords, withoutParts } from "#client/runtime/values/texts.ts";
 import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import type { PageTextBoxes, TextBox } from "../engine/pdf_types.ts";
 
@@ -11,7 +12,7 @@ export function textOfBoxes(boxes: readonly TextBox[]): string {
 
 /** Joins words that were parted at the end of a line. Behind a blank or a number the sign is a minus, a dash or a range. */
 export function cleanPdfText(text: string, trim = true): string {
-  const cleaned = text.replace(/(?<=[\p{L}\p{M}])-\s/gu, "").replaceAll("  ", " ");
+  const cleaned = withoutParts(text, partedWords(text)).replaceAll("  ", " ");
   return trim ? cleaned.trim() : cleaned;
 }
 

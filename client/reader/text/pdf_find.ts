@@ -1,4 +1,5 @@
 import { findMatches } from "#client/editor/line/find_matches.ts";
+import { partedWords, withoutParts } from "#client/runtime/values/texts.ts";
 import { PromiseMap } from "#client/runtime/waiting/promise_map.ts";
 import { waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import type { OpenedPdf } from "../canvas/opened_pdf.ts";
@@ -14,6 +15,26 @@ interface PdfMatch extends TextRange {
 const PAGES_AT_ONCE = 8;
 /** In pixels, of what lies over the pages above and below. */
 const BARS_HEIGHT = 72;
+
+/** Also of words that are parted at the end of a line. */
+export function placesOf(sought: string, text: string): TextRange[] {
+  const whole = findMatches(text, sought).map(({ from, to }) => ({ start: from, end: to }));
+  const parts = partedWords(text);
+  let removed = 0;
+  const joints = parts.map(({ from, to }) => {
+    const at = from - removed;
+    removed += to - from;
+    return { at, removed };
+  });
+  const removedBefore = (isBefore: (at: number) => boolean) => joints.findLast(({ at }) => isBefore(at))?.removed ?? 0;
+  const parted = findMatches(withoutParts(text, parts), sought)
+    .filter(({ from, to }) => joints.some(({ at }) => from < at && at < to))
+    .map(({ from, to }) => ({
+      start: from + removedBefore((at) => at <= from),
+      end: to + removedBefore((at) => at < to),
+    }));
+  return [...whole, ...parted].sort((a, b) => a.start - b.start);
+}
 
 /** Finds words on the pages of a PDF, from the page in view on. */
 export class PdfFind extends SourceFind<PdfMatch> {
@@ -74,11 +95,7 @@ export class PdfFind extends SourceFind<PdfMatch> {
 
   private async findOnPage(pageNumber: number, sought: string): Promise<PdfMatch[]> {
     const words = this.wordsByPage.getOrAsk(pageNumber, () => this.text.wordsOf(pageNumber));
-    return findMatches(await words.catch(() => ""), sought).map(({ from, to }) => ({
-      pageNumber,
-      start: from,
-      end: to,
-    }));
+    return placesOf(sought, await words.catch(() => "")).map((range) => ({ pageNumber, ...range }));
   }
 
   private add(found: readonly PdfMatch[]): void {
