@@ -436,6 +436,20 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await page.locator(".outline-table-cell .mark-bold", { hasText: "3" }).waitFor();
 });
 
+test("the cells of a page stand beside and below each other as they did there, with their raised signs", async () => {
+  const html = `<table><tr><th><button>Where</button></th><th>Cells</th></tr><tr><td><p>Room</p><ul><li>5</li></ul></td>
+    <td>10<sup>6</sup></td></tr></table>`;
+  const entries = { "text/html": html, "text/plain": "Where\nCells\nRoom\n5\n106" };
+  await writeDocument(page, "Counted", "");
+  await paste(page, entries);
+  await shown("Where*|Cells", "Room 5|106");
+  await beginTable("Counts");
+  await press(page, "a", "Enter", "b", "Enter", "last", "ArrowUp", "ArrowUp");
+  await paste(page, entries);
+  await shown("Name|Column 1|Column 2", "Where|Cells|", "Room\n5|106*|", "last||");
+  await page.locator(".outline-table .mark-superscript", { hasText: "6" }).waitFor();
+});
+
 test("a table gets columns for what is pasted beyond its last one", async () => {
   await beginTable("Narrow");
   await paste(page, { "text/plain": "a\tb\tc\td" });

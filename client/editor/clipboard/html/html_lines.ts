@@ -1,4 +1,5 @@
 import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import { join } from "#client/model/rich_text/splitting.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { type RichText, type RichTextItem, RichTextMark, type RichTextMarks } from "#client/records/rich_text.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -248,7 +249,7 @@ class HtmlReader {
   }
 }
 
-const FORMATTED = "a, b, strong, i, em, u, s, code, img, br, p, li, math, [style]";
+const FORMATTED = ":not(font, span), [style]";
 
 /** The cells of each row, with the columns in which they begin. Merged ones reach into further columns and rows. */
 function* placedCells(table: HTMLTableElement): Generator<{ cells: Map<number, HTMLTableCellElement>; width: number }> {
@@ -270,8 +271,12 @@ function* placedCells(table: HTMLTableElement): Generator<{ cells: Map<number, H
   }
 }
 
-/** In most tables the first row has the names, whatever the program says of it. */
-export function* rowsOfTable(table: HTMLTableElement): Generator<TableRowText> {
+export interface TableRow extends TableRowText {
+  cells: readonly RichText[];
+}
+
+/** In most tables the first row has the names, whatever the program says of it. `between` parts the lines of a cell. */
+export function* rowsOfTable(table: HTMLTableElement, between: " " | "\n" = " "): Generator<TableRow> {
   const begun = new Set<number>();
   // Where no cell begins, a merged one has only made the table wider than it is.
   for (const { cells } of placedCells(table)) for (const column of cells.keys()) begun.add(column);
@@ -280,7 +285,7 @@ export function* rowsOfTable(table: HTMLTableElement): Generator<TableRowText> {
   for (const { cells, width } of placedCells(table)) {
     const texts = columns
       .filter((column) => column < width)
-      .map((column) => (cells.has(column) ? textOfCell(cells.get(column)!) : []));
+      .map((column) => (cells.has(column) ? textOfCell(cells.get(column)!, between) : []));
     yield { isHeader, cells: texts };
     isHeader = false;
   }
@@ -290,13 +295,25 @@ export function* rowsOfTable(table: HTMLTableElement): Generator<TableRowText> {
 export const captionOf = ({ caption }: HTMLTableElement): CopiedLine[] =>
   caption ? parseHTMLString(caption.innerHTML) : [];
 
-function textOfCell(cell: HTMLTableCellElement): RichText {
+function textOfCell(cell: HTMLTableCellElement, between: string): RichText {
   const words = cell.textContent.replace(/\s+/g, " ").trim();
   // Most cells of large tables are bare.
   if (!cell.querySelector(FORMATTED)) return words ? [words] : [];
-  const lines = parseHTMLString(cell.innerHTML, { isPiece: true, isCell: true });
-  return lines.flatMap(({ key }, at) => (at > 0 ? [" ", ...key] : key));
+  // The look of the cell itself is that of its table.
+  const contents = cell.ownerDocument.createElement("div");
+  contents.append(...cell.childNodes);
+  cell.append(contents);
+  const reader = new HtmlReader(contents, { isPiece: true, isCell: true });
+  while (reader.readNode());
+  const texts = inOrder(reader.finish()).map(({ key }) => key);
+  return join(
+    [between],
+    texts.filter((text) => text.length > 0),
+  );
 }
+
+const inOrder = (lines: readonly CopiedLine[]): CopiedLine[] =>
+  lines.flatMap((line) => [line, ...inOrder(line.children)]);
 
 const isCell = (name: string) => name === "TD" || name === "TH";
 

@@ -14,9 +14,9 @@ export function isHidden(element: HTMLElement): boolean {
   return element.style?.display === "none" || element.style?.visibility === "hidden" || isListSign(element);
 }
 
-/** Pages with questions that unfold their answers write each as a button, with no words beside it. */
+/** Pages write questions that unfold their answers, and columns that sort their table, as buttons with no words beside them. */
 export function isFoldingTitle(element: HTMLElement, name: string): boolean {
-  const title = name === "BUTTON" ? element.closest("h1, h2, h3, h4, h5, h6, dt, summary") : null;
+  const title = name === "BUTTON" ? element.closest("h1, h2, h3, h4, h5, h6, dt, summary, td, th") : null;
   return title !== null && title.textContent.trim() === element.textContent.trim();
 }
 

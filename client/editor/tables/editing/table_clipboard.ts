@@ -1,7 +1,9 @@
 import { dequal } from "dequal";
 import { copiedNoteId, copiedTagId, copiedZibId } from "#client/editor/clipboard/copied_note.ts";
 import { originOf } from "#client/editor/clipboard/foreign_lines.ts";
-import { isTableAlone, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
+import { cellsOfHtml, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
+import { settleText } from "#client/editor/clipboard/line_writing.ts";
+import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
 import { readPaste } from "#client/editor/line/input/clipboard.ts";
 import { isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
@@ -17,7 +19,7 @@ import { cardUpkeep } from "#client/model/card_settings/needs.ts";
 import { withStrokes } from "#client/model/payloads/copied_drawings.ts";
 import { isNoteProperty, selectTagIdOf } from "#client/model/properties/property_writing.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
-import { isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
+import { isRichTextImageItem, isRichTextZibReferenceItem, textOfItem } from "#client/model/rich_text/elements.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { wordsOfLine } from "#client/model/tables/list_cells.ts";
 import { type CellText, writeCells } from "#client/model/tables/row_writing.ts";
@@ -33,7 +35,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { isObjectLike } from "#client/runtime/values/records.ts";
 import { withoutLooks } from "#client/search/portals/portal_rows.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import { pressInTurn } from "#client/ui/focus/held_keys.ts";
+import { holdingKeys, pressInTurn } from "#client/ui/focus/held_keys.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { type CellPlace, fillSelection, isSamePlace } from "../cell_places.ts";
 import type { TableBlock } from "../table_block.ts";
@@ -53,6 +55,9 @@ interface CopiedCell extends CellPlace {
   /** There are lines below the text. */
   isList?: boolean;
 }
+
+/** Of a cell that was copied elsewhere there is `written`, where more than its words is known. */
+type PastedCell = Partial<CopiedCell> & { plain: string; written?: RichText };
 
 interface Arrival {
   from: CopiedCell;
@@ -88,11 +93,14 @@ export class TableClipboard {
         event.preventDefault();
         const paste = readPaste(event.clipboardData);
         const copied = copiedCellsIn(paste);
+        const ofPage = copied ? undefined : cellsOfPage(paste);
         const isForAll = this.block.selectedCells.flat().length > 1 && isPieceOfPage(paste);
-        if (!copied && !isForAll && isMoreThanWords(paste) && this.pasteIntoText(paste)) return;
+        if (!copied && !isForAll && isMoreThanWords(paste, ofPage) && this.pasteIntoText(paste)) return;
+        const words = wordsOfCopiedLines(paste, this.block.outline.notes.knowledgeBaseId);
+        const foreign = words === undefined && ofPage ? ofPage : cellsOfText(words ?? paste.text);
+        const cells = copied?.cells ?? foreign;
         // Without a text there is nothing that could take the place of what stands there.
-        const text = wordsOfCopiedLines(paste, this.block.outline.notes.knowledgeBaseId) ?? paste.text;
-        if (copied || text) void this.paste(copied, text, waitingCut.find(paste.entries));
+        if (cells.length > 0) void this.paste(cells, waitingCut.find(paste.entries), copied?.tableId);
         else if (paste.files.length > 0) void this.pasteFiles(paste);
       },
       { signal },
@@ -133,10 +141,12 @@ export class TableClipboard {
   /** Answers whether there are cells in it: everything else is a text to go on with. */
   pasteWhileTyping(paste: LinePaste, place: CellPlace): boolean {
     const copied = copiedCellsIn(paste);
-    const isBlock = copied ? copied.cells.flat().length > 1 : holdsCells(paste);
+    const ofPage = copied ? undefined : cellsOfPage(paste);
+    const isBlock = copied ? copied.cells.flat().length > 1 : holdsCells(paste, ofPage);
     if (!isBlock) return false;
     this.block.select(place);
-    void this.paste(copied, paste.text, waitingCut.find(paste.entries));
+    const cells = copied?.cells ?? ofPage ?? cellsOfText(paste.text);
+    void this.paste(cells, waitingCut.find(paste.entries), copied?.tableId);
     return true;
   }
 
@@ -219,17 +229,23 @@ export class TableClipboard {
     return RichTextStore.join(["\n"], text.length > 0 ? [text, ...rows] : rows);
   }
 
-  private async paste(copied: CopiedCells | undefined, plain: string, cut: Cut | undefined): Promise<void> {
+  /** `tableId`: where they were copied, if that was here. */
+  private async paste(
+    source: readonly (readonly PastedCell[])[],
+    cut: Cut | undefined,
+    tableId: string | undefined,
+  ): Promise<void> {
     const { block } = this;
     const { notes, range } = block;
-    const source = copied?.cells ?? parseTabSeparatedRows(plain).map((row) => row.map((text) => ({ plain: text })));
     if (!range || source.length === 0 || source[0]!.length === 0) return;
-    const isCut = copied !== undefined && cut !== undefined;
+    const isCut = tableId !== undefined && cut !== undefined;
     const [height, width] = isCut ? [1, 1] : [range.bottom - range.top + 1, range.right - range.left + 1];
-    const cells = fillSelection<Partial<CopiedCell> & { plain: string }>(source, height, width);
+    const cells = fillSelection(source, height, width);
     if (isCut) waitingCut.end(cut);
     else if (cut) cutStays(cut);
     else waitingCut.clear();
+    const names = namesIn([{ key: cells.flat().flatMap(({ written }) => written ?? []), children: [] }]);
+    if (names.length > 0) await holdingKeys(() => block.outline.notes.findNamed(names));
     const target = await block.edits.write("pasteCells", async (table) => {
       const rows = [...notes.grid.rows.slice(range.top)];
       const columns = [...notes.grid.columns.slice(range.left)];
@@ -241,7 +257,7 @@ export class TableClipboard {
         columns.push((await addTableColumn(table, Number.POSITIVE_INFINITY))._id);
       }
       // It may be gone, with its cells.
-      const sourceTable = isCut ? await getZibCollection(table.owner).findOneAsync(copied.tableId) : undefined;
+      const sourceTable = isCut ? await getZibCollection(table.owner).findOneAsync(tableId) : undefined;
       const sourceTag = await sourceTable?.getTagForSearchPortalAsync();
       const isMove = sourceTag !== undefined;
       const written: CellText[] = [];
@@ -258,10 +274,10 @@ export class TableClipboard {
         }
       }
       const sources = arrived.map(({ from }) => from);
+      const { tag } = notes.data!;
       const emptied = sourceTag ? await leftBehind(sourceTag, sources, written) : [];
       await withoutLooks(table, () => writeCells(table, written, new Set(newRows)));
       if (emptied.length > 0) await withoutLooks(sourceTable!, () => writeCells(sourceTable!, emptied));
-      const { tag } = notes.data!;
       const hasNameCome = ({ rowId }: CellPlace, to: CellPlace) =>
         arrived.some(
           ({ from, to: place }) =>
@@ -284,14 +300,17 @@ export class TableClipboard {
       }
       if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
-      return { first: { rowId: rows[0]!, columnId: columns[0]! }, last };
+      const pictures = written.filter(({ text }) => text.some(isRichTextImageItem));
+      return { first: { rowId: rows[0]!, columnId: columns[0]! }, last, pictures };
     });
-    if (target) block.select(target.last, target.first);
+    if (!target) return;
+    block.select(target.last, target.first);
+    for (const { text, ...place } of target.pictures) cellsOfTable(block).keepImages(place, text);
   }
 
   private async contentFor(
     place: CellPlace,
-    cell: Partial<CopiedCell> & { plain: string },
+    cell: PastedCell,
     areMoved: boolean,
   ): Promise<Pick<CellText, "text" | "lines">> {
     const { notes } = this.block;
@@ -309,6 +328,8 @@ export class TableClipboard {
       }
       // The lines have been removed since: their words are left.
     }
+    if (cell.written && isText(type))
+      return { text: await settleText(cell.written, { knowledgeBaseId: column.owner }) };
     if (type === FieldType.TITLE) return { text: cell.plain ? [cell.plain] : [] };
     // The name of an option is one line.
     const isOption = columnKindOf(type).content === "options";
@@ -370,14 +391,24 @@ async function holderOf(tag: ZibObject, { rowId, columnId }: CellPlace): Promise
 }
 
 /** Cells that come from elsewhere. Words may have tabs, and a table beside them. */
-function holdsCells({ html, text }: LinePaste): boolean {
-  return html.trim() ? isTableAlone(html) && /[\t\n]/.test(text.trim()) : areCells(text);
+function holdsCells({ html, text }: LinePaste, ofPage: PastedCell[][] | undefined): boolean {
+  return html.trim() ? ofPage !== undefined && /[\t\n]/.test(text.trim()) : areCells(text);
 }
 
+/** As another program shows them. */
+function cellsOfPage({ html }: LinePaste): PastedCell[][] | undefined {
+  return cellsOfHtml(html)?.map((row) =>
+    row.map((written) => ({ plain: RichTextStore.toStringWithoutMedia(written), written })),
+  );
+}
+
+const cellsOfText = (text: string): PastedCell[][] =>
+  text ? parseTabSeparatedRows(text).map((row) => row.map((plain) => ({ plain }))) : [];
+
 /** Notes, lines and what is written in another form than words. */
-function isMoreThanWords(paste: LinePaste): boolean {
+function isMoreThanWords(paste: LinePaste, ofPage: PastedCell[][] | undefined): boolean {
   const isAddress = /^https?:\/\/\S+$/i.test(paste.text.trim());
-  return isAddress || copiedNoteId(paste) !== undefined || (paste.html.trim() !== "" && !isTableAlone(paste.html));
+  return isAddress || copiedNoteId(paste) !== undefined || (paste.html.trim() !== "" && !ofPage);
 }
 
 /** A few words that were copied with their looks. All selected cells can have them. */
