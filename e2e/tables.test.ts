@@ -126,6 +126,36 @@ test("a row that is cut into another table is asked in both directions if that a
   await expect.poll(asked, { timeout: 15_000 }).toHaveLength(2);
 });
 
+test("what refers to a row follows it into another table, and back with undo", async () => {
+  await beginTable("Running");
+  await press(page, "lift permit", "Tab", "due", "Escape");
+  await beginTable("Shelved");
+  await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "see [[lift permit");
+  await page.getByRole("option", { name: "lift permit" }).first().waitFor();
+  await press(page, "Enter");
+  const reference = page.locator(".outline-text .reference");
+  await expect.poll(() => reference.allTextContents()).toEqual(["lift permit"]);
+  const open = (title: string) => page.locator("aside [data-row]", { hasText: title }).click();
+  const firstCell = page.locator(".outline-table-body .outline-table-cell").first();
+  await open("Running");
+  await shown("Name|Column 1|Column 2", "lift permit|due|", "||", "||");
+  await firstCell.click();
+  await press(page, "Escape", "Shift+ArrowRight", "Control+x");
+  await open("Shelved");
+  await reference.waitFor();
+  await firstCell.click();
+  await press(page, "Escape", "Control+v");
+  await shown("Name|Column 1|Column 2", "lift permit|due*|", "||", "||");
+  expect(await reference.allTextContents()).toEqual(["lift permit"]);
+  await press(page, "Control+z");
+  await shown("Name|Column 1|Column 2", "*||", "||", "||");
+  expect(await reference.allTextContents()).toEqual(["lift permit"]);
+  await press(page, "Control+Shift+z");
+  await shown("Name|Column 1|Column 2", "lift permit*|due|", "||", "||");
+  await open("Running");
+  await shown("Name|Column 1|Column 2", "||", "||");
+});
+
 test("a day that is named in a cell leads to its page, also for who goes on at once", async () => {
   await writeDocument(page, "Days", "/grid");
   await page.getByText("Simple Table").waitFor();

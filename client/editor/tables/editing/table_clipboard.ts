@@ -42,6 +42,7 @@ import type { TableBlock } from "../table_block.ts";
 import { isComputed, isTyped } from "../view/cell_drawing.ts";
 import { areCells, parseTabSeparatedRows, textOfCells } from "./cell_text.ts";
 import { cellsOfTable } from "./chosen_cells.ts";
+import { movePage, movesOfPages } from "./moved_pages.ts";
 
 const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
@@ -275,7 +276,15 @@ export class TableClipboard {
       }
       const sources = arrived.map(({ from }) => from);
       const { tag } = notes.data!;
-      const emptied = sourceTag ? await leftBehind(sourceTag, sources, written) : [];
+      const left = sourceTag ? await leftBehind(sourceTag, sources, written) : [];
+      const names = arrived.filter(
+        ({ from, to }) =>
+          from.columnId === sourceTag!._id && to.columnId === tag._id && left.some((cell) => isSamePlace(cell, from)),
+      );
+      const pages = sourceTag ? await movesOfPages(names, sourceTag) : [];
+      const keepsName = ({ rowId, columnId }: CellPlace) =>
+        columnId === sourceTag!._id && pages.some(({ from, isPossible }) => from._id === rowId && !isPossible);
+      const emptied = left.filter((cell) => !keepsName(cell));
       await withoutLooks(table, () => writeCells(table, written, new Set(newRows)));
       if (emptied.length > 0) await withoutLooks(sourceTable!, () => writeCells(sourceTable!, emptied));
       const hasNameCome = ({ rowId }: CellPlace, to: CellPlace) =>
@@ -298,6 +307,7 @@ export class TableClipboard {
         const isOff = before && !target.isFlashcardEnabled();
         if (withBack && now && now !== before && !isOff) await target.setCardDirectionFromGenerateCards(now);
       }
+      for (const page of pages) if (page.isPossible) await movePage(page, sourceTable!, tag);
       if (isMove) cutMoves(cut!);
       const last = { rowId: rows[cells.length - 1]!, columnId: columns[cells[0]!.length - 1]! };
       const pictures = written.filter(({ text }) => text.some(isRichTextImageItem));
