@@ -88,4 +88,22 @@ test("a second schedule has exams of its own, and the first one, uploaded again,
   expect(quizzes(both)).toEqual(["Quiz 1 2027-10-10", "Quiz 1 2027-10-16"]);
   const again = upload(both, "lecture again", ofLecture("2027-10-12"));
   expect(quizzes(again)).toEqual(["Quiz 1 2027-10-12", "Quiz 1 2027-10-16"]);
+
+  // By then topics are known, the exam has a longer name, and the class another hour.
+  const term = ["2027-09-06", "2027-09-13", "2027-09-20"];
+  const first = upload(empty, "first", [
+    ...term.map((day) => lecture("Biology", day)),
+    exam("Midterm exam", "2027-10-12"),
+  ]);
+  const second = upload(first, "second", [
+    ...term.slice(0, 2).map((day) => lecture("Biology", day, "10:00")),
+    lecture("Guest lecture", term[2]!),
+    exam("Midterm exam (chapters 1 to 5)", "2027-10-12"),
+  ]);
+  expect(listed(second)).toEqual([
+    "Biology 2027-09-06 10:00",
+    "Biology 2027-09-13 10:00",
+    "Guest lecture 2027-09-20 09:00",
+    "Midterm exam (chapters 1 to 5) 2027-10-12",
+  ]);
 });

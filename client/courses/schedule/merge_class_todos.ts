@@ -28,7 +28,9 @@ export function mergeClassTodos(
   // Lecture and lab may each have a "Quiz 1". A schedule that is uploaded again, as another file, names most of the same things.
   const isReadAgain = (zibId: string) => {
     const named = record.todos.filter((todo) => todo.sources.some((source) => source.zibId === zibId));
-    const namedAgain = named.filter((todo) => items.some((item) => isSameTitle(item.title, todo.title)));
+    const isNamedAgain = (todo: ClassTodo) =>
+      items.some((item) => isSameTitle(item.title, todo.title) || isSameEvent(todo, item));
+    const namedAgain = named.filter(isNamedAgain);
     return namedAgain.length >= named.length / 2;
   };
   const sourceIds = new Set(record.todos.flatMap(({ sources }) => sources.map(({ zibId }) => zibId)));
@@ -45,7 +47,7 @@ export function mergeClassTodos(
           idsBefore.has(todo.id) &&
           !newIds.has(todo.id) &&
           !taken.has(todo.id) &&
-          todo.sources.some(({ zibId }) => zibId === sourceZibId) &&
+          todo.sources.some(({ zibId }) => (replaces ? ownIds.has(zibId) : zibId === sourceZibId)) &&
           isSameEvent(todo, item),
       );
     const similar = withId || moved || idsBefore.has(id) ? undefined : earlier();
@@ -71,15 +73,19 @@ export function mergeClassTodos(
   return { ...record, todos, processedSources: [...new Set([...record.processedSources, key])] };
 }
 
-/** Its title stands once in both lists: it is the same one on another day. */
+/** Its title stands once in both lists: it is the same one on another day. So is a lecture that stands there once on its day. */
 function onlyOneWithTitle(
   item: ScheduleItem,
   todos: readonly ClassTodo[],
   items: readonly ScheduleItem[],
 ): ClassTodo | undefined {
   const isIt = (other: ScheduleItem) => other.kind === item.kind && isSameTitle(other.title, item.title);
-  const [found, ...others] = todos.filter(isIt);
-  return others.length === 0 && items.filter(isIt).length === 1 ? found : undefined;
+  const isOnSameDay = (other: ScheduleItem) => isIt(other) && other.dueDate === item.dueDate;
+  for (const isSame of item.kind === "lecture" ? [isOnSameDay, isIt] : [isIt]) {
+    const [found, ...others] = todos.filter(isSame);
+    if (found && others.length === 0 && items.filter(isSame).length === 1) return found;
+  }
+  return undefined;
 }
 
 function isSameEvent(one: ScheduleItem, other: ScheduleItem): boolean {
