@@ -168,6 +168,14 @@ export const buildLearnPdfFilteredOutlineFromSections = (sections: readonly Lear
     .filter((text) => text)
     .join("\n\n");
 
+/** Without what the user leaves out, unless that is everything. */
+export function wantedSections<T extends Pick<LearnPdfSection, "dontWantToLearn">>(
+  sections: readonly T[],
+): readonly T[] {
+  const wanted = sections.filter(({ dontWantToLearn }) => !dontWantToLearn);
+  return wanted.length > 0 ? wanted : sections;
+}
+
 /** Sections that stand for all of a source ("all"), or for one of its chapters ("all2"). They are stored nowhere. */
 export const isWholeScopeSectionId = (sectionId: string): boolean => /^all\d*$/.test(sectionId);
 

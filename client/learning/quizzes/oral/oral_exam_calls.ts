@@ -12,7 +12,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { buildNumberedOutlineForLinking, stripPagesBulletsFromOutline } from "../../plan/outline/numbered_outline.ts";
 import { outlineOfWantedTopics } from "../../plan/pipeline/key_topics.ts";
 import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
-import { learnPdfPageGetSectionsInOrder } from "../../plan/state/plan_sections.ts";
+import { learnPdfPageGetSectionsInOrder, wantedSections } from "../../plan/state/plan_sections.ts";
 import { bulletKeyOf } from "../../plan/state/topic_tree.ts";
 import { findSource } from "../exam/exam_store.ts";
 import { loadCourseRulesForQuiz } from "../writing/course_rules.ts";
@@ -103,7 +103,7 @@ const LONGEST_OUTLINE = 60_000;
 const sectionsOf = (
   { sectionId }: Pick<OralExamSetup, "sectionId">,
   { sections }: Pick<OralExamMaterial, "sections">,
-) => sections.filter((section) => !sectionId || section.sectionId === sectionId);
+) => (sectionId ? sections.filter((section) => section.sectionId === sectionId) : wantedSections(sections));
 
 /** The outline that is asked about, without what the student leaves out. */
 export function outlineOf(

@@ -2,7 +2,7 @@ import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { openPracticeMaterialPicker } from "../../lessons/tutor/home/material_picker.tsx";
 import { areSectionsEnough } from "../../plan/pipeline/analyze_rest.tsx";
-import { learnPdfPageGetSectionsInOrder } from "../../plan/state/plan_sections.ts";
+import { learnPdfPageGetSectionsInOrder, wantedSections } from "../../plan/state/plan_sections.ts";
 import { findSource } from "../exam/exam_store.ts";
 import { openOralExam } from "../open_quiz.ts";
 import { openQuizSetup } from "./exam_style_setup.tsx";
@@ -12,7 +12,9 @@ export async function startNewQuiz(sourceId: string, sectionId?: string): Promis
   const source = await findSource(sourceId);
   const sections = (await learnPdfPageGetSectionsInOrder(sourceId)) ?? [];
   if (!source || sections.length === 0 || !(sectionId || (await areSectionsEnough(source)))) return false;
-  await openQuizSetup(source, sections, sectionId);
+  const wanted = wantedSections(sections);
+  const offered = sections.filter((section) => wanted.includes(section) || section.sectionId === sectionId);
+  await openQuizSetup(source, offered, sectionId);
   return true;
 }
 

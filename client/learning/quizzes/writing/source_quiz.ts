@@ -4,7 +4,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { PRACTICE_QUIZ_ALL_SECTION_ID } from "#client/records/practice_exam.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { areSectionsEnough } from "../../plan/pipeline/analyze_rest.tsx";
-import { learnPdfPageGetSectionsInOrder } from "../../plan/state/plan_sections.ts";
+import { learnPdfPageGetSectionsInOrder, wantedSections } from "../../plan/state/plan_sections.ts";
 import { openQuizOfSource } from "../open_quiz.ts";
 import { usualSessionMode } from "../session/session_mode.ts";
 import { mayWriteQuiz } from "./may_write_quiz.ts";
@@ -23,9 +23,7 @@ export async function generateQuizForEntireSource(source: ZibObject, count = DEF
   const sections = await learnPdfPageGetSectionsInOrder(source._id);
   if (sections?.length) {
     if (!(await areSectionsEnough(source))) return;
-    const wanted = sections.filter(({ dontWantToLearn }) => !dontWantToLearn);
-    const asked = wanted.length > 0 ? wanted : sections;
-    return runLearnPdfPracticeQuiz({ zib: source, sections: asked, options: newQuizOf(count) });
+    return runLearnPdfPracticeQuiz({ zib: source, sections: wantedSections(sections), options: newQuizOf(count) });
   }
   const examId = await startQuiz({
     request: { zib: source },
