@@ -2,9 +2,12 @@
 
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
-/** Short ones stand in every sentence, but for numbers and abbreviations. Without blanks that is so of Japanese particles alone. */
-const isTelling = (word: string) =>
-  WITHOUT_BLANKS.test(word) ? !/^\p{sc=Hiragana}{1,2}$/u.test(word) : word.length > 3 || /^\d+$|.\p{Lu}/u.test(word);
+const HANGUL = /\p{sc=Hangul}/u;
+/** Short ones stand in every sentence, but for numbers and abbreviations. Without blanks that is so of particles alone. */
+function isTelling(word: string): boolean {
+  if (WITHOUT_BLANKS.test(word)) return !/^(?:\p{sc=Hiragana}{1,2}|[的是在了和与為为有也而及])$/u.test(word);
+  return word.length > (HANGUL.test(word) ? 1 : 3) || /^\d+$|.\p{Lu}/u.test(word);
+}
 const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
 
 /** Where others are looked for. */
@@ -22,4 +25,8 @@ const listWords = (text: string): string[] =>
     WITHOUT_BLANKS.test(run) ? [...segmenter.segment(run)].map(({ segment }) => segment) : run,
   );
 
-const comparable = (word: string) => word.toLowerCase().replace(/(?<=...)s$/, "");
+/** Many languages change the end of a word with its place in the sentence, as in "rybosomy" and "rybosomach". */
+const comparable = (word: string) =>
+  Array.from(word.toLowerCase().replace(/(?<=...)s$/, ""))
+    .slice(0, HANGUL.test(word) ? 2 : 6)
+    .join("");
