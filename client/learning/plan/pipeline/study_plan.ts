@@ -17,7 +17,7 @@ import {
   extractBulletTextsForImportantInfoFilter,
   writePagesBlocksAsLines,
 } from "../outline/numbered_outline.ts";
-import { linesAddedSincePlan } from "../source_text/added_lines.ts";
+import { linesAddedSincePlan, linesKnownToPlan } from "../source_text/added_lines.ts";
 import {
   type CitedNotes,
   getFileTextForSourceFile,
@@ -77,10 +77,10 @@ export class EmptySourceError extends Error {
 export const WORDS_OF_A_RUN = 10_000;
 
 /** A plan of their names would teach nothing. */
-async function holdsOnlyFiles(source: ZibObject): Promise<boolean> {
+async function holdsOnlyPages(source: ZibObject): Promise<boolean> {
   if (!source.isFolder()) return false;
   const shown = (await source.childrenZibAsync()).filter((child) => !child[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
-  return shown.length > 0 && shown.every((child) => child.isLearningSourceFile());
+  return shown.length > 0 && shown.every((child) => child.isLearningSourceFile() || child.isTaggedAsDocument());
 }
 
 /**
@@ -99,10 +99,13 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   if (stateOfStrokes && replacesOld) {
     await source.update({ [ZibFieldKeys.HANDWRITING_TEXT]: null }, { dontAddToUndoRedo: true });
   }
-  if (await holdsOnlyFiles(source)) {
-    throw new EmptySourceError(translate("There are only files in this folder. Open one of them to learn it."));
+  if (await holdsOnlyPages(source)) {
+    throw new EmptySourceError(
+      translate("There are only documents and files in this folder. Open one of them to learn it."),
+    );
   }
   const notes = isTypedSource(source) ? await readNotesForCiting(source) : undefined;
+  const linesBelow = notes && linesKnownToPlan(await source.allDescendantsAsync());
   const linesOfNotes = notes?.lines.map((line) => line.text);
   const { text, fileState } = linesOfNotes ? { text: linesOfNotes.join("\n") } : await readText(source);
   const words = new SourceWords(linesOfNotes ?? text);
@@ -152,6 +155,8 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
     const stateOfNotes = notes && {
       documentTextCharacterCount: text.length,
       lastReadZibId: notes.lines[lastLine]?.zibId,
+      // Those of the moment to which `generatedAt` belongs.
+      knownLines: old?.generatedAt && !added ? old.sourceDocumentLastGenerationState?.knownLines : linesBelow,
     };
     return {
       totalWordCount: words.count,

@@ -41,4 +41,9 @@ test("what was made of notes is no new matter in them", async () => {
   });
   const added = linesAddedSincePlan(await zib("notes").allDescendantsAsync(), { generatedAt: 2 }, []);
   expect(added.map(({ _id }) => _id)).toEqual(["own", "below"]);
+
+  // An old line may have been moved here since.
+  const plan = { generatedAt: 2, sourceDocumentLastGenerationState: { knownLines: "own elow" } };
+  const moved = linesAddedSincePlan(await zib("notes").allDescendantsAsync(), plan, []);
+  expect(moved.map(({ _id }) => _id)).toEqual(["old"]);
 });

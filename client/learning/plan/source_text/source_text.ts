@@ -88,10 +88,9 @@ const MOST_LINES = 10_000;
 const ID_OF_LINE = / ?<ZibId>([^<]*)<\/ZibId>/g;
 const EMPTY_LINES = /^\s*-\s*<ZibId>[^<]*<\/ZibId>\n?/gm;
 
-/** A document whose own lines are what is learnt. */
+/** A page whose own lines are what is learnt. */
 export const isTypedSource = (source: ZibObject): boolean =>
-  source.hasPowerup(AIGeneratedSource) ||
-  (!source.isLearningSourceFile() && !source.isDrawing() && source.isTaggedAsDocument());
+  source.hasPowerup(AIGeneratedSource) || (!source.isLearningSourceFile() && !source.isDrawing() && !source.isPortal());
 
 export const nameOfSourceKind = (source: ZibObject): string => source.getLearningSourceFileName() ?? translate("Notes");
 
