@@ -56,6 +56,8 @@ export const learningPlace = service<{
   currentSource(): ZibObject | undefined;
   /** Shows the source too, if it is on no screen. */
   open(sourceId: string): Promise<void>;
+  /** From a page that was opened there: with all that stood beside the source. */
+  backTo(sourceId: string): Promise<void>;
   close(): void;
   /** For what needs the window: the panel is there again when the source is. */
   hideUntilBack(): void;
@@ -66,6 +68,7 @@ export const learningPlace = service<{
 }>("learningPlace", {
   currentSource: () => undefined,
   async open() {},
+  async backTo() {},
   close() {},
   hideUntilBack() {},
   async offerAfterPractice() {},

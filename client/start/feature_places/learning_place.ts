@@ -25,6 +25,7 @@ import {
 import { openDocument } from "#client/window/documents/open_document.ts";
 import { findZib } from "#client/window/looks/note_look.ts";
 import { learning } from "#client/window/needs.ts";
+import { router } from "#client/window/routes/page_router.ts";
 import { panes } from "#client/window/tabs/window_tabs.ts";
 import { provide } from "#libs/shared/service.ts";
 
@@ -77,6 +78,12 @@ export function provideLearningPlace(): void {
       if (shownIn) panes.focus(shownIn);
       else if (source) await showSource(source);
       openRightSidebar(LearnTools);
+    },
+    async backTo(sourceId) {
+      const [last = ""] = Tracker.nonreactive(() => router.pathsAround).back;
+      // Who has looked at another tab meanwhile still comes to the source.
+      if (/^\/(?:w|d|mobile_learn)\//.test(last) && last.includes(sourceId)) router.back();
+      else await learningPlace().open(sourceId);
     },
     close: closeRightSidebar,
     begin: async () => (await import("#client/pages/landing/home_page_upload.tsx")).openHomePageUpload(),

@@ -155,7 +155,7 @@ function OpenOralExam({ material, onAgain, run }: OpenOralExamProps): ReactEleme
   }, [count, stage]);
 
   if (grade && setup) {
-    const showSections = () => void learningPlace().open(material.sources[0]!._id);
+    const showSections = () => void learningPlace().backTo(material.sources[0]!._id);
     return <OralExamResult {...{ grade, setup, questions, onAgain }} onBackToSections={showSections} />;
   }
   if (error && !question) {

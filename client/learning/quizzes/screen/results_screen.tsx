@@ -131,7 +131,7 @@ export function PracticeExamResultsScreen(props: PracticeExamResultsScreenProps)
           // With the room before its words, the row would be too long.
           className="-ms-2"
           // The way back may lead to another tab, where somebody has looked something up.
-          onClick={section ? () => void learningPlace().open(exam.learnPdfZibId) : props.onClose}
+          onClick={section ? () => void learningPlace().backTo(exam.learnPdfZibId) : props.onClose}
         >
           {section ? translate("Back To Sections") : translate("Back")}
         </Button>
