@@ -26,8 +26,8 @@ interface GivenAnswer {
 /** Nothing when nobody can tell: without AI only the same words count as right. */
 export async function gradeLessonAnswer(given: GivenAnswer): Promise<LessonGrade | undefined> {
   const { question, correctAnswer, acceptedAnswers = [], studentAnswer, source, signal } = given;
-  const isSame = [correctAnswer, ...acceptedAnswers].some((answer) => plainWords(answer) === plainWords(studentAnswer));
-  if (isSame) return { verdict: "correct" };
+  if ([correctAnswer, ...acceptedAnswers].some((answer) => isSameAnswer(answer, studentAnswer)))
+    return { verdict: "correct" };
   if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.FlashcardGrading))) return undefined;
   try {
     const result = await gradeAnswerWithAI({
@@ -42,6 +42,28 @@ export async function gradeLessonAnswer(given: GivenAnswer): Promise<LessonGrade
   }
 }
 
+export const isSameAnswer = (one: string, other: string): boolean => comparable(one) === comparable(other);
+
+/** What a keyboard writes is as good as what stands in print. But "3" isn't "−3", "C" isn't "C#", and "का" isn't "की". */
+function comparable(answer: string): string {
+  const signs = answer
+    // "10³" is "10^3", and not "103".
+    .replace(/(?<=\d)(?=[²³¹\u2070-\u207E])/g, " ")
+    .normalize("NFKC")
+    .toLowerCase()
+    .replace(/−|–(?=\d)/g, "-")
+    .replaceAll("≤", "<=")
+    .replaceAll("≥", ">=")
+    // Hardly anybody types the points of Hebrew and Arabic.
+    .replace(/[\u0591-\u05C7\u064B-\u0652\u0670]/g, "")
+    // It encloses formulas.
+    .replaceAll("$", " ")
+    .replace(/[^\p{L}\p{M}\p{N}\p{Sc}%°#+\-/=<>≠±]+/gu, " ");
+  return withoutArticle(signs);
+}
+
+const withoutArticle = (words: string) => words.trim().replace(/^(the|an?) (?=.)/, "");
+
 /** Whether who reads a name knows the answer already. */
 export function givesAway(name: string, answer: string): boolean {
   const [own, sought] = [plainWords(name), plainWords(answer)];
@@ -54,5 +76,5 @@ export function plainWords(text: string): string {
     .normalize("NFKC")
     .toLowerCase()
     .replace(/[^\p{L}\p{N}%°+\-/=<>]+/gu, " ");
-  return words.trim().replace(/^(the|an?) (?=.)/, "");
+  return withoutArticle(words);
 }

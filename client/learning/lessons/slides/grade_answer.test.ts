@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { isSameAnswer } from "./grade_answer.ts";
+
+test.each<[right: string, given: string, isSame: boolean]>([
+  ["−3", "-3", true],
+  ["−3", "3", false],
+  ["x ≤ 3", "x <= 3", true],
+  ["x ≤ 3", "x ≥ 3", false],
+  ["10³", "10^3", true],
+  ["10³", "103", false],
+  ["5 €", "5 $", false],
+  ["$x^2$", "x^2", true],
+  ["C#", "C", false],
+  ["Cl⁻", "Cl", false],
+  ["की", "का", false],
+  ["שָׁלוֹם", "שלום", true],
+  ["The nucleus.", "nucleus", true],
+])("%s: %s", (right, given, isSame) => expect(isSameAnswer(right, given)).toBe(isSame));
