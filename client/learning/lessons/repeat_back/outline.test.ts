@@ -150,6 +150,9 @@ test.each([
   ["don't go on yet", "unclear"],
   ["the next thing is that the nucleus holds all of the DNA", "unclear"],
   ["The nucleus holds the DNA", "unclear"],
+  ["that's all I know", "goOn"],
+  ["Next the blood flows into the lungs.", "unclear"],
+  ["Nerve signals skip from node to node", "unclear"],
 ])("%j is taken as %s", (text, meaning) => {
   expect(routeFeynmanUtterance(text)).toBe(meaning);
 });

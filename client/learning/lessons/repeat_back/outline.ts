@@ -349,6 +349,10 @@ const wordForGoingOn = () =>
     .match(/[“„«»"](.+?)[”“»«"]/)?.[1]
     ?.toLowerCase();
 
+/** An answer may have them, too: "Next the blood flows into the lungs." */
+const GOING_ON =
+  /^(?:(?:ok|okay|yes|yeah|yep|well|so|good|great|alright|right|sure|thanks|thank|you|please|let's|lets|us|i'm|i|am|we|we're|want|like|to|go|going|on|ahead|move|moving|keep|continue|next|skip|done|finished|that's|that|this|it|all|the|one|question|questions|point|part|topic|step|know|now|then|and|for|me|just|my)(?: |$))+$/;
+
 /** What an utterance is for. "unclear" is for a model to tell. */
 export function routeFeynmanUtterance(text: string): "goOn" | "question" | "unclear" {
   const light = text
@@ -364,7 +368,9 @@ export function routeFeynmanUtterance(text: string): "goOn" | "question" | "uncl
     plain,
   );
   const isNegated = /\b(not|don't|no|never|wait|stop)\b/.test(plain);
-  const goesOn = /\b(next|continue|go on|move on|keep going|skip|let's go|i'm done|that's it|that's all)\b/.test(plain);
+  const goesOn =
+    GOING_ON.test(plain) &&
+    /\b(next|continue|go on|move on|keep going|skip|let's go|i'm done|that's it|that's all)\b/.test(plain);
   const isShort = plain.split(" ").length <= 8;
   if (!light.endsWith("?") && !isQuestionLike && isShort && !isNegated && goesOn) return "goOn";
   return light.endsWith("?") && isQuestionLike ? "question" : "unclear";

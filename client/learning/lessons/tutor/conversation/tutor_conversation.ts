@@ -319,7 +319,10 @@ export class TutorConversation {
         const { question, dictation } = this.spokenWords ?? {};
         return { deferTranscriptResponse: !!(question?.() ?? dictation?.()) };
       },
-      routeTurn: async ({ text }) => runSpeechRateCommand(text) ?? runVoiceIntent(text),
+      routeTurn: async ({ text }) => {
+        const reply = this.chat.current.events.findLast(({ type }) => type === "assistant") as { text?: string };
+        return runSpeechRateCommand(text, { isAsked: /[?？؟]\s*$/.test(reply?.text ?? "") }) ?? runVoiceIntent(text);
+      },
     });
     this.voice.set(voice);
     await voice.start();

@@ -20,7 +20,9 @@ export function parseSpeechRateCommand(utterance: string): number | undefined {
   return playbackSpeedOptions.find((rate) => Math.abs(rate - wanted) <= FARTHEST);
 }
 
-export function runSpeechRateCommand(utterance: string): RoutedTurn | undefined {
+/** `isAsked`: the tutor waits for an answer, and "2x" may be one. */
+export function runSpeechRateCommand(utterance: string, { isAsked }: { isAsked: boolean }): RoutedTurn | undefined {
+  if (isAsked && !/\b(?:speed|speak|talk|read|go|play|pace)\b/i.test(utterance)) return undefined;
   const rate = parseSpeechRateCommand(utterance);
   if (rate === undefined) return undefined;
   tutorVoice().setRate(rate);
