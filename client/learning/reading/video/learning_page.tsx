@@ -1,4 +1,13 @@
-import { type ReactElement, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { openCardDialog } from "#client/ai/cards/open_card_dialog.tsx";
 import { getStandardAiErrorMessage, makeAiCallError } from "#client/ai_calls/calls/ai_call_error.ts";
 import { matchesShortcutAction, useKeyHint } from "#client/editor/keys/key_bindings.ts";
@@ -32,6 +41,8 @@ import { curriculumLessonOf } from "./video_calls.ts";
 import { autoPauseFrequency, type UnplayableKind, VideoLearningPageController } from "./video_controller.ts";
 import type { AutoPauseFrequency, SectionRange, VideoSection } from "./video_sections.ts";
 import { addressOfPlayer, connectYoutubePlayer } from "./youtube_player.ts";
+
+const SCROLLER = "data-transcript-scroller";
 
 /** A video with its words, in parts that one can jump to and be asked about. */
 export function VideoLearningPage({ source, videoId }: { source: ZibObject; videoId: string }): ReactElement {
@@ -89,7 +100,7 @@ export function VideoLearningPage({ source, videoId }: { source: ZibObject; vide
           {translate("Watch on YouTube")}
         </a>
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6 py-6">
+      <div {...{ [SCROLLER]: "" }} className="min-h-0 flex-1 overflow-y-auto px-6 py-6">
         <div className="mx-auto max-w-[680px]">
           {errorType ? (
             <NoText errorType={errorType} onRetry={() => void controller.init()} />
@@ -196,8 +207,13 @@ interface WordsProps {
 /** What is said, part by part. A press on a sentence leads there. */
 function Words({ controller, text, sections, sentence }: WordsProps): ReactElement {
   const mayMakeCards = useReactive(isMagicCopyPasteEnabled, [], "videoCards");
+  const lastSaid = useRef<HTMLElement>(null);
   if (!text) return <CenteredSpinner label={translate("Loading the transcript…")} />;
   const last = (text.sentences.length - 1) as SentenceNumber;
+  const goTo = (number: SentenceNumber) => {
+    lastSaid.current = null;
+    controller.goToSentence(number);
+  };
   const whole = [{ title: "", bullets: [], smallestSentenceNumberInSection: 0, biggestSentenceNumberInSection: last }];
   return (
     <>
@@ -232,7 +248,7 @@ function Words({ controller, text, sections, sentence }: WordsProps): ReactEleme
                         className="ms-2 rounded-full border px-2 text-sm tabular-nums zq-clr-content-secondary hover:zq-clr-border-accent"
                         onClick={() => {
                           void recordUsage("LearningPageClickedCitationSentence", { sentenceNumber: place });
-                          controller.goToSentence(place);
+                          goTo(place);
                         }}
                       >
                         {minutesAndSeconds(Math.floor(startOfSentence(text, place)))}
@@ -247,7 +263,12 @@ function Words({ controller, text, sections, sentence }: WordsProps): ReactEleme
                 {own.map((each, i) => {
                   const number = (from + i) as SentenceNumber;
                   return (
-                    <Sentence key={number} isSaid={number === sentence} onPress={() => controller.goToSentence(number)}>
+                    <Sentence
+                      key={number}
+                      isSaid={number === sentence}
+                      lastSaid={lastSaid}
+                      onPress={() => controller.goToSentence(number)}
+                    >
                       {each.text}
                     </Sentence>
                   );
@@ -261,12 +282,22 @@ function Words({ controller, text, sections, sentence }: WordsProps): ReactEleme
   );
 }
 
-function Sentence(props: { isSaid: boolean; onPress(): void; children: ReactNode }): ReactElement {
-  const { isSaid, onPress, children } = props;
+interface SentenceProps {
+  isSaid: boolean;
+  /** Nothing where the user wants to be led to the next one, wherever they read. */
+  lastSaid: RefObject<HTMLElement | null>;
+  onPress(): void;
+  children: ReactNode;
+}
+
+/** The text follows what is said until the reader scrolls away from that, and again once it is back in view. */
+function Sentence({ isSaid, lastSaid, onPress, children }: SentenceProps): ReactElement {
   const element = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    if (isSaid) element.current?.scrollIntoView({ block: "nearest" });
-  }, [isSaid]);
+    if (!isSaid) return;
+    if (!lastSaid.current || isInView(lastSaid.current)) element.current?.scrollIntoView({ block: "nearest" });
+    lastSaid.current = element.current;
+  }, [isSaid, lastSaid]);
   return (
     <>
       <button
@@ -282,6 +313,12 @@ function Sentence(props: { isSaid: boolean; onPress(): void; children: ReactNode
       </button>{" "}
     </>
   );
+}
+
+function isInView(element: HTMLElement): boolean {
+  const view = element.closest(`[${SCROLLER}]`)?.getBoundingClientRect();
+  const { top, bottom } = element.getBoundingClientRect();
+  return view === undefined || (bottom > view.top && top < view.bottom);
 }
 
 /** Over the video, at the end of some parts of it. */
