@@ -181,5 +181,5 @@ export async function getOrCreateStudyDeckQuizExam({
 }
 
 export async function deleteSavedStudyDeck(savedZib: ZibObject): Promise<void> {
-  await savedZib.remove(RemoveReason.DeleteDocument);
+  await savedZib.remove(RemoveReason.DeleteDocument, { skipLargeDeletionConfirmation: true });
 }

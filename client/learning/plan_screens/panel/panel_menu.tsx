@@ -116,6 +116,6 @@ async function deleteAllLearnInfo(source: ZibObject): Promise<void> {
   const decks = await getZibCollection(source.owner).findManyAsync(deckIds);
   const holders = (await source.childrenZibAsync()).filter((child) => child.hasPowerup(LearnPDFContent));
   const gone = [...holders, ...decks.filter((deck) => deck.hasPowerup(AIGeneratedFlashcardSection))];
-  for (const zib of gone) await zib.remove(RemoveReason.DeleteDocument);
+  for (const zib of gone) await zib.remove(RemoveReason.DeleteDocument, { skipLargeDeletionConfirmation: true });
   toast.success(translate("Deleted all AI Learn info"));
 }

@@ -2,7 +2,7 @@ import { dequal } from "dequal";
 import { type ReactElement, useEffect, useState } from "react";
 import type { LearningContent } from "#client/model/payloads/learning_content.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
-import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { LearnPdfSection, LearnPdfState } from "#client/records/learning_source.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -27,7 +27,7 @@ import { ChapterView, chaptersOfPlan } from "./chapters.tsx";
 import { RunStatus } from "./run_status.tsx";
 import { PlanForClass } from "./share_plan.tsx";
 
-const { AudioRecording } = BuiltInPowerupCode;
+const { AudioRecording, UploadedFile } = BuiltInPowerupCode;
 
 interface PlanViewProps {
   source: ZibObject;
@@ -217,8 +217,11 @@ function newsOf(
     if (source.hasPowerup(AudioRecording)) {
       return { text: translate("The recording has gone on since this plan was made") };
     }
+    const { URL, URLBeforeOCR } = PowerupSlotCodes.UploadedFile;
+    const before = source.getPowerupProperty(UploadedFile, URLBeforeOCR);
+    const isRecognised = before && before !== source.getPowerupProperty(UploadedFile, URL);
     // Chapters go by their places in the text of before.
-    return state.chapters?.length
+    return state.chapters?.length || !isRecognised
       ? undefined
       : { text: translate("The text of this PDF has been recognized since this plan was made") };
   }
