@@ -17,7 +17,7 @@ export async function openTargetedLesson(
   if (!section) throw new Error(translate("Could not find this section."));
   const storage = await InteractiveLearnLessonStorage.open(source, sectionId);
   const hasLesson = storage.activeGenerationId !== undefined;
-  if (!hasLesson) planLesson(storage, { skippedLines: linesBesides(section, topicPaths) });
+  if (!hasLesson) planLesson(storage, { skippedLines: linesBesides(section, topicPaths), isChosen: true });
   await storage.close();
   await openLessonSection(source, section, hasLesson ? linesOfTopics(section, topicPaths) : undefined);
   // One that is there already says so itself.

@@ -46,7 +46,7 @@ export function OutlineView(props: OutlineViewProps): ReactElement {
       {sections.map(({ topic, title }) => {
         const nodes = props.outline.nodes.filter((node) => node.topic === topic);
         const isEmpty = !nodes.some(isVisibleBullet);
-        if (topic === 0 && isEmpty) return null;
+        if (topic === 0 && isEmpty && !nodes.some(isOpenQuestion)) return null;
         return (
           <section key={topic}>
             <h3 className={`mb-1 font-semibold text-base ${isEmpty ? "zq-clr-content-tertiary" : ""}`}>{title}</h3>

@@ -14,7 +14,14 @@ export async function findExtraCheck(question: ZibObject): Promise<CheckOf<"mult
   if (!source) return undefined;
   const { completed } = await Tracker.nonreactive(() => InteractiveLearnLessonStorage.open(source, sectionId));
   if (!completed || !nodeId.startsWith(`question:${completed.generationId}:`)) return undefined;
-  return quizCheckFor(completed, { question: question.getKeyAsString(), answer: richTextToString(question.value) });
+  const text = question.getKeyAsString();
+  const answer = richTextToString(question.value);
+  // The card may have the name of its topic in front, as in "Nucleus: What does it hold?".
+  const [, unnamed] = /^.*?: (.+)$/s.exec(text) ?? [];
+  return (
+    quizCheckFor(completed, { question: text, answer }) ??
+    (unnamed ? quizCheckFor(completed, { question: unnamed, answer }) : undefined)
+  );
 }
 
 /** The deck of a section stands below its source, or below the notes on it. */

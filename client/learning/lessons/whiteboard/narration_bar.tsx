@@ -95,7 +95,9 @@ function useClock(name: string | undefined, beats: NarrationClock["beats"], isAs
       : "begin";
   if (!before || change !== "stay") {
     const place = change === "go on" ? heard : undefined;
-    narration.current = { name, clock: new NarrationClock(beats, 1, undefined), place };
+    // Written anew at the student's wish, it speaks also on a slide that they have read.
+    const isReplayed = change === "begin" && before?.name === name && isAskedFor;
+    narration.current = { name, clock: new NarrationClock(beats, 1, undefined), place, isReplayed };
   }
   const { clock } = narration.current!;
   clock.onReplay = () => {

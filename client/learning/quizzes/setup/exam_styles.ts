@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
-import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   type ExamStyle,
@@ -9,6 +8,7 @@ import {
   type QuizQuestionType,
   questionSetStructures,
 } from "#client/records/practice_exam.ts";
+import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { coursesOfSources } from "../../needs.ts";
 import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
@@ -48,8 +48,8 @@ const COMMON_FORMATS = ["best_answer", "cause", "comparison"];
 
 /** What a model knows of exams with that name. */
 export async function searchQuizExamStyles(source: ZibObject, query: string): Promise<QuizStyleChoice[]> {
-  const course = await source.parentZibAsync();
-  const args = { query, courseName: course ? sharedName(course) : "" };
+  const courseName = Tracker.nonreactive(() => coursesOfSources().courseOf(source)?.title) ?? "";
+  const args = { query, courseName };
   const { output } = await runLearningPrompt(source, { promptName: "search_quiz_exam_styles", promptVersion: 1, args });
   const { data } = foundExams.safeParse(parsePartialJson(output));
   if (!data) throw new Error(translate("Could not search for that exam."));

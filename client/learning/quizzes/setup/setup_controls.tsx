@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { trackClick } from "#client/settings/usage/click_counts.ts";
 import { IconButton } from "#client/ui/controls/button.tsx";
 import { SegmentedControl } from "#client/ui/controls/segmented_control.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
@@ -68,7 +69,7 @@ function QuizSetupExpandRow({ label, value, isOpen, onToggle, children }: Expand
       <button
         type="button"
         aria-expanded={isOpen}
-        onClick={onToggle}
+        onClick={trackClick("quiz", "QuizSetupExpandRow", "toggle", onToggle)}
         className="flex h-9 w-full items-center gap-3 text-start text-ui"
       >
         <span className="font-medium">{label}</span>
@@ -114,7 +115,7 @@ export function QuizSetupPill({ label, checked, onToggle, isRadio, disabled }: P
       type="button"
       {...{ role: isRadio ? "radio" : "checkbox", "aria-checked": checked }}
       disabled={disabled}
-      onClick={onToggle}
+      onClick={trackClick("quiz", "QuizSetupPill", "toggle", onToggle)}
       className={`inline-flex min-h-7 items-center gap-1.5 rounded-full border px-3 py-0.5 text-start text-ui disabled:opacity-50 ${checked ? "zq-clr-border-accent zq-clr-background-accent" : "zq-clr-border-strong enabled:hover:zq-clr-background-secondary"}`}
     >
       {checked && <CheckIcon size={12} className="zq-clr-content-accent" />}
@@ -139,7 +140,7 @@ export function QuizSetupMoreOptions({ hint, children }: { hint: string; childre
       <button
         type="button"
         aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
+        onClick={trackClick("quiz", "QuizSetupMoreOptions", "toggle", () => setOpen(!isOpen))}
         className="flex h-9 w-full items-center gap-2 text-start text-ui"
       >
         <ChevronRightIcon size={14} className={`transition-transform ${isOpen ? "rotate-90" : "rtl:-scale-x-100"}`} />
@@ -195,7 +196,7 @@ export function QuizSetupFocusRow(props: FocusRowProps): ReactElement {
               theme="pill"
               aria-label={translate("Questions from")}
               value={scope.value}
-              onSelect={scope.onChange}
+              onSelect={trackClick("quiz", "QuizSetupSegmented", "scope", scope.onChange)}
               segments={scope.options.map(({ id, label }) => ({ value: id, label }))}
             />
           </div>
@@ -248,7 +249,12 @@ export function QuizSetupFocusRow(props: FocusRowProps): ReactElement {
       {focusText.trim() && (
         <div className="flex items-center gap-2 text-ui">
           <span className="min-w-0 flex-1">{focusText}</span>
-          <IconButton icon={CloseIcon} size="small" label={translate("Remove")} onClick={() => onFocusTextChange("")} />
+          <IconButton
+            icon={CloseIcon}
+            size="small"
+            label={translate("Remove")}
+            onClick={trackClick("quiz", "QuizSetupFocusRow", "remove", () => onFocusTextChange(""))}
+          />
         </div>
       )}
       <TextField
@@ -324,7 +330,7 @@ export function QuestionStylePicker({ browseLabel, onToggle, picked, suggested }
           theme="pill"
           aria-label={translate("Question styles")}
           value={category}
-          onSelect={setCategory}
+          onSelect={trackClick("quiz", "QuizSetupSegmented", "category", setCategory)}
           segments={EXAM_QUESTION_FORMAT_CATEGORIES.map((value) => ({
             value,
             label: getExamQuestionFormatCategoryLabel(value),
@@ -344,7 +350,7 @@ export function QuestionStylePicker({ browseLabel, onToggle, picked, suggested }
       <button
         type="button"
         className="self-start text-sm zq-clr-content-accent hover:underline"
-        onClick={() => setBrowsing(!isBrowsing)}
+        onClick={trackClick("quiz", "QuizSetupStylesRow", "browse", () => setBrowsing(!isBrowsing))}
       >
         {isBrowsing ? translate("Back to suggestions") : (browseLabel ?? translate("Browse all styles"))}
       </button>

@@ -96,7 +96,7 @@ const toggled = <T>(list: readonly T[], value: T): T[] =>
 
 /** What the tutor can change in the sheet. Writing the exam stays with the student: the tutor obeys whatever it reads. */
 function useSheetActions(
-  { fittingQuestionStyles, hideQuestionCount }: PracticeExamSheetProps,
+  { fittingQuestionStyles, hideQuestionCount, onCancel }: PracticeExamSheetProps,
   sheet: ReturnType<typeof useExamSheet>,
 ): void {
   const { questionTypes, toggleType, styles, toggleStyle, difficulty, setDifficulty } = sheet;
@@ -127,6 +127,7 @@ function useSheetActions(
       setShowsAdvanced(true);
     },
   });
+  actions.push({ id: "back", label: "Back to material selection", run: onCancel });
   const chosen = fittingQuestionStyles ? { questionStyles: styles } : { difficulty };
   useStudySessionScreenActions("exam-options", {
     title: "Practice exam settings",
