@@ -147,8 +147,17 @@ function isWithin(zib: ZibObject, { pictures, words }: Written): boolean {
     RichTextStore.isRichTextZibReferenceItem(item) ||
     (typeof item === "object" && RichTextMark.INLINE_LINK_URL in item);
   if (zib.getText().some(isLink)) return false;
-  const own = wordsIn(RichTextStore.toStringWithoutMedia(zib.getText(), { knowledgeBaseId: zib.owner }));
+  const own = wordsIn(withoutLabel(RichTextStore.toStringWithoutMedia(zib.getText(), { knowledgeBaseId: zib.owner })));
   return own.length === 0 || words.some((card) => own.filter((word) => card.has(word)).length > own.length / 2);
+}
+
+/** No card has the "A:" of "A: Paris". The letter of a choice alone says nothing beside the card, either. */
+function withoutLabel(text: string): string {
+  const names = ["question", "answer", translate("Question"), translate("Answer")].map((name) => name.toLowerCase());
+  const [label, name = ""] = /^\s*([^\s\d:]+) ?\d{0,3}\s*:\s*/.exec(text) ?? [""];
+  const isLabel = /^\p{L}$/u.test(name) || names.includes(name.toLowerCase());
+  const words = isLabel ? text.slice(label.length) : text;
+  return isLabel && /^\(?[a-z]?[.)]?\s*$/i.test(words) ? "" : words;
 }
 
 const isDelimiter = (item: RichTextItem): boolean =>
