@@ -58,6 +58,11 @@ async function answerOf(zib: ZibObject): Promise<string> {
   return below.map((child) => sharedText(child, child.key)).join("; ");
 }
 
+async function documentsOf(cards: readonly ZibObject[]): Promise<ZibObject[]> {
+  const documents = cards.map(async (card) => (await card.getAncestorsAsync()) && card.ancestorThatIsADocument());
+  return [...new Set((await Promise.all(documents)).filter((document) => document !== null))];
+}
+
 /** The same cards, asked in another way. */
 export async function startMissedCardsQuiz(examZib: ZibObject, missed: readonly ZibObject[]): Promise<void> {
   const shared = missed.filter((zib) => !zib.getHasAncestorWithPrivatePowerup());
@@ -67,7 +72,9 @@ export async function startMissedCardsQuiz(examZib: ZibObject, missed: readonly 
   );
   const examName = translate("Missed cards of {{exam}}", { exam: sharedNameOfExam(examZib) });
   try {
-    await createExamFromText({ examName, options: {}, sourceZibs: [examZib], text: lines.join("\n") });
+    // Once one of them is private, nothing of the quiz is sent any more. The first one says where the quiz goes.
+    const sourceZibs = [examZib, ...(await documentsOf(shared))];
+    await createExamFromText({ examName, options: {}, sourceZibs, text: lines.join("\n") });
   } catch (error) {
     toast.error(messageOf(error));
   }
