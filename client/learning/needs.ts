@@ -122,6 +122,8 @@ export const summaryWindow = service<{
   hasNotesBeside(paneId: string): boolean;
   /** The questions about what is read, in the right sidebar. On a phone they come only when somebody has asked for them. */
   openQuestions(options?: { isAsked?: boolean }): void;
+  /** For a chat with the tutor in the right sidebar. */
+  widenForExplanation(): void;
   /** Reactive. */
   areQuestionsOpen(): boolean;
   closeSidebar(): void;
@@ -132,6 +134,7 @@ export const summaryWindow = service<{
   openNotes() {},
   hasNotesBeside: () => false,
   openQuestions() {},
+  widenForExplanation() {},
   areQuestionsOpen: () => false,
   closeSidebar() {},
   continueToQuiz() {},

@@ -28,7 +28,12 @@ export function CardNotes({ notes, onOpen }: { notes: readonly ZibObject[]; onOp
 /** Of a card with a list: its answers are notes. */
 function AnswersBelow({ note }: { note: ZibObject }): ReactElement | null {
   const answers = useReactive(
-    () => note.childrenZibAsyncReactive().filter((child) => child.getIsCardItem()),
+    () =>
+      note
+        .childrenZibAsyncReactive()
+        .filter((child) =>
+          note.getIsMultiChoiceCard() ? child.getIsCorrectMultipleChoiceAnswerCardItem() : child.getIsCardItem(),
+        ),
     [note],
     "AnswersBelow",
   );

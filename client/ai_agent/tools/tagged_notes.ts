@@ -16,7 +16,7 @@ export async function describeTagged(
   tag: ZibObject,
   mostWords: number,
 ): Promise<{ tagged_notes?: string; omitted_tagged_notes?: number }> {
-  const ids = await tag.typeChildrenZibIdsAsync();
+  const ids = [...(await tag.typeChildrenZibIdsAsync())];
   if (ids.length === 0) return {};
   const columns = (await tag.slotsOfThisTagAsync()).filter((column) => isShared(column) && !isDefinition(column));
   const hasColumns = columns.length > 0;
@@ -27,7 +27,7 @@ export async function describeTagged(
   let omitted = 0;
   for (let from = 0; from < ids.length && omitted === 0; from += NOTES_AT_ONCE) {
     for (const note of await getZibCollection(tag.owner).findManyAsync(ids.slice(from, from + NOTES_AT_ONCE))) {
-      if (!isShared(note)) continue;
+      if (!isShared(note) || note.isPortal()) continue;
       const cells = await cellsOf(note, columns);
       const row = hasColumns ? rowOf(cells) : `- ${cells[0]}`;
       left -= countWords(row);
@@ -36,6 +36,8 @@ export async function describeTagged(
         break;
       }
       rows.push(row);
+      // What is tagged with one of them counts, too. So only that is loaded for which there is room.
+      ids.push(...(await note.typeChildrenZibIdsAsync()).filter((id) => !ids.includes(id) && id !== tag._id));
     }
   }
   return { tagged_notes: rows.join("\n"), ...(omitted > 0 && { omitted_tagged_notes: omitted }) };

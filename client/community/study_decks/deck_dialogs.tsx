@@ -12,7 +12,7 @@ import { closePopup, setPopupContent } from "#client/ui/popups/popup_hosts.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { ensureCommunityV2StudyDeckSaved } from "./saved_decks.ts";
 import { rateStudyDeck, type StudyDeck } from "./study_deck.ts";
-import { nameOfStudyFolder } from "./study_folder.ts";
+import { nameOfStudyFolder, studyFolder } from "./study_folder.ts";
 
 /** Saves a deck, or moves one that is saved. */
 export function openSaveStudyDeckDialog(studyDeck: StudyDeck, currentFolder?: ZibObject, savedZib?: ZibObject): void {
@@ -39,7 +39,7 @@ function SaveStudyDeck({ currentFolder, isSaved, studyDeck }: SaveStudyDeckProps
   };
   const save = useAsyncAction(async () => {
     try {
-      await ensureCommunityV2StudyDeckSaved({ studyDeck, destinationFolder: folder });
+      await ensureCommunityV2StudyDeckSaved({ studyDeck, destinationFolder: folder ?? (await studyFolder()) });
       await closePopup();
     } catch (error) {
       toast.error(messageOf(error));

@@ -169,7 +169,7 @@ export function updateInstalledPluginInfo(id: string, changes: Partial<Installed
 }
 
 /** Takes what is served now. What the user has allowed never grows by it. */
-async function updatePlugin(id: string): Promise<{ notes: string; errors?: undefined } | { errors: string[] }> {
+async function updatePlugin(id: string): Promise<{ notes?: string; errors?: string[]; reasonToSkip?: string }> {
   const plugin = installedNow()[id];
   if (!plugin) return { errors: [`There is no plugin '${id}'.`] };
   const fetched = await fetchPluginManifest(plugin.baseUrl);
@@ -177,7 +177,7 @@ async function updatePlugin(id: string): Promise<{ notes: string; errors?: undef
   const { manifest } = fetched;
   if (manifest.id !== id) return { errors: [`The address now serves another plugin, '${manifest.id}'.`] };
   if (!isCompatibleWithAppVersion({ manifest }))
-    return { errors: [`${manifest.version} requires a newer version of Kessaro.`] };
+    return { reasonToSkip: "next version requires a newer version of Kessaro" };
   if (manifest.version === plugin.manifest.version) return { notes: `${id} is up to date.` };
   await updateInstalledPluginInfo(id, { manifest });
   return { notes: `${id}: ${plugin.manifest.version} → ${manifest.version}` };
@@ -194,16 +194,16 @@ export async function autoUpdateAllPlugins(): Promise<string[]> {
   for (const plugin of plugins) {
     const { pluginId } = plugin;
     const reason = reasonToSkip(plugin);
-    if (reason) {
-      console.log(`Skipping update of ${pluginId} because ${reason}.`);
+    const { errors, notes, reasonToSkip: skipped } = reason ? { reasonToSkip: reason } : await updatePlugin(pluginId);
+    if (skipped) {
+      console.log(`Skipping update of ${pluginId} because ${skipped}.`);
       setPluginUpdateStatus(pluginId, "skipped");
       continue;
     }
-    const { errors, ...result } = await updatePlugin(pluginId);
     if (errors) {
       console.error(`Automatic update of the plugin ${plugin.manifest.name} failed.`, errors);
       failed.push(plugin.manifest.name);
-    } else console.log("[Plugin update]", (result as { notes: string }).notes);
+    } else console.log("[Plugin update]", notes);
     setPluginUpdateStatus(pluginId, errors ? "error" : "latest");
   }
   return failed;

@@ -119,7 +119,7 @@ function nameOfNote(zibId: string): string {
 
 function PluginReadme({ text, baseUrl }: { text: string; baseUrl: string }): ReactElement {
   const heading = { component: "h2" as const, props: {} };
-  const withAddresses = text.replace(/(!\[[^\]]*\]\()\//g, `$1${baseUrl}`);
+  const withAddresses = text.replace(/(!\[[^\]]*\]\(|<img\b[^>]*?\ssrc=["'])\//gi, `$1${baseUrl}`);
   return (
     <div className="mt-6 border-t pt-6">
       <SanitizedMarkdownView contentSource="authored" options={{ overrides: { h1: heading } }}>

@@ -32,6 +32,7 @@ const { Summary, TestYourKnowledge } = RightSidebarTabId;
 const { AudioRecording, Link, UploadedFile, Video } = BuiltInPowerupCode;
 /** In pixels. */
 const WIDEST_QUESTIONS = 450;
+const WIDEST_CHAT = 640;
 const LONGEST_STALL_MS = 60_000;
 
 /** Where summaries stand, and the questions about them. */
@@ -62,6 +63,8 @@ export function provideSummaryPlace(): void {
       LocalReactiveDataStore.sidebar.rightSidebarWidth.set(Math.min(WIDEST_QUESTIONS, innerWidth / 3));
       openRightSidebar(TestYourKnowledge);
     },
+    widenForExplanation: () =>
+      LocalReactiveDataStore.sidebar.rightSidebarWidth.set(Math.min(WIDEST_CHAT, innerWidth / 2)),
     areQuestionsOpen: () => openedRightSidebarTab()?.id === TestYourKnowledge,
     closeSidebar: closeRightSidebar,
     continueToQuiz: (id, cardIds) =>
