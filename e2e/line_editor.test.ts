@@ -410,6 +410,8 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   ["a cloze of selected words", ["say hola"], [4, 8], "{{ there", ["say ", cloze("hola"), " there"]],
   ["a card", [], 0, "front>>back", ["front", { i: "s" }, "back"]],
   ["a card by the wide signs of an input method", [], 0, "前》》后", ["前", { i: "s" }, "后"]],
+  ["titles by the same signs", [], 0, "《》⌫⌫读《A《红楼梦》》", ["读《A《红楼梦》》"]],
+  ["a card of a title", [], 0, "《红楼梦》》》后", ["《红楼梦》", { i: "s" }, "后"]],
   ["one delimiter only", [], 0, "a::b>>c", ["a", { i: "s" }, "b>>c"]],
   ["the bullet of a line without one", [], 0, "- a", ["a"]],
   ["a minus elsewhere", ["a"], 1, " - b", ["a - b"]],

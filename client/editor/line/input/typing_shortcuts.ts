@@ -9,6 +9,7 @@ import {
   nextElementId,
   withoutPlaceholder,
 } from "../items/items.ts";
+import type { LinearEditor } from "../items/linear_editor.ts";
 import { applyMarkToRange, hasMarkAtSelectionAnchor } from "../items/marks.ts";
 import { pointToOffset, sliceItems } from "../items/points.ts";
 import { deleteRange, insertNode, makeDelete, setSelectionOffset } from "../items/transforms.ts";
@@ -58,13 +59,22 @@ export function typingShortcuts(inputs: TypingShortcutInputs = {}): (line: LineE
         makeDelete(core, -1);
       };
       if (pair === "{{" || pair === "}}") return beginOrEndCloze(line, pair === "{{", keepSigns);
-      return delimiterSequences.has(pair) && insertDelimiter(line, pair, inputs, keepSigns);
+      return delimiterSequences.has(pair) && !isOfTitle(core, data) && insertDelimiter(line, pair, inputs, keepSigns);
     },
   });
 }
 
 /** Forward, backward, both ways, concept, descriptor. */
 const delimiterSequences: ReadonlySet<string> = new Set([">>", "<<", "<>", "::", ";;"]);
+
+/** "《》" with a title to come, or the end of "《A《B》》": the same keys write delimiters. */
+function isOfTitle(core: LinearEditor, typed: string): boolean {
+  const before = core.charBeforeSelection(core.length);
+  const signs = before.slice(-1) + typed;
+  const isOpen = before.split("《").length > before.slice(0, -1).split("》").length;
+  return signs === "《》" || (signs === "》》" && isOpen);
+}
+
 const bulletMarkers: ReadonlySet<string> = new Set(["-", "*", "+"]);
 
 /** Whether pairs of signs mean something at the caret: not in code, and not in the words that are being looked up. */
