@@ -72,6 +72,20 @@ test("a command behind text is asked for behind a blank, and undo brings back wh
   await expect.poll(() => indentedLines(page)).toEqual(["Ringer 42 ml /h"]);
 });
 
+test("dollars stay where no formula was written, unless they are deleted", async () => {
+  const popup = page.locator(".formula-field");
+  await writeDocument(page, "Shell", "echo $$");
+  for (const key of ["Enter", "Backspace"]) {
+    await popup.waitFor();
+    await press(page, key);
+    await popup.waitFor({ state: "detached" });
+    await press(page, ", and $$");
+  }
+  await popup.waitFor();
+  await press(page, "Escape");
+  await expect.poll(() => indentedLines(page)).toEqual(["echo $$, and , and $$"]);
+});
+
 test("what was typed behind the sign of commands is whole after a crash, and when the window closes at once", async () => {
   await writeDocument(page, "Speeds", "Logs are in /logs", "/grid");
   await press(page, "Enter", "m/s");

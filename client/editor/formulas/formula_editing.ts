@@ -28,10 +28,10 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
     },
     onBeforeInputText(_, { data }) {
       const { core } = line;
-      const isTrigger = halfWidth(core.charBeforeSelection() + data) === "$$";
-      if (!isTrigger || !core.selection?.isCollapsed() || !takesSigns(line)) return false;
+      const typed = core.charBeforeSelection() + data;
+      if (halfWidth(typed) !== "$$" || !core.selection?.isCollapsed() || !takesSigns(line)) return false;
       makeDelete(core, -1);
-      insertFormula(line);
+      insertFormula(line, typed);
       return true;
     },
     onClick({ target }) {
@@ -45,32 +45,34 @@ export function formulaEditing(line: LineEditor): LineEditorPlugin {
   };
 }
 
-/** A new formula at the caret, open for writing. Selected words become its source. */
-export function insertFormula(line: LineEditor, block = false): void {
+/** A new formula at the caret, open for writing. Selected words become its source, and `typed` signs stay when nothing does. */
+export function insertFormula(line: LineEditor, typed?: string): void {
   const text = line.commands.selectedItems.map((item) => ("text" in item ? item.text : "")).join("");
   const cloze = clozeAtSelection(line.core);
   const marks = cloze && { [RichTextMark.CLOZE]: cloze };
-  const formula: Formula = { ...formulaElement(text, block), ...marks, elementId: nextElementId() };
+  const formula: Formula = { ...formulaElement(text), ...marks, elementId: nextElementId() };
   if (text) line.commands.insertNodes([formula]);
   else insertNode(line.core, formula);
-  openFormula(line, formula.elementId);
+  openFormula(line, formula.elementId, typed);
 }
 
 /** What is pressed while the popup is on its way is meant for it. */
-function openFormula(line: LineEditor, elementId: string): void {
-  void holdingKeys(() => showPopupFor(line, elementId));
+function openFormula(line: LineEditor, elementId: string, typed?: string): void {
+  void holdingKeys(() => showPopupFor(line, elementId, typed));
 }
 
-async function showPopupFor(line: LineEditor, elementId: string): Promise<void> {
+async function showPopupFor(line: LineEditor, elementId: string, typed: string | undefined): Promise<void> {
   const pathOf = () => line.core.text.findIndex((item) => item.elementId === elementId);
   const change = (attributes: Partial<LatexElement>) => setItemAttributes<Formula>(line.core, attributes, pathOf());
-  const leave = (direction: 1 | -1) => {
+  const leave = (direction: 1 | -1, isDeleted = false) => {
     const path = pathOf();
     const left = line.core.text[path];
     const isEmpty = isFormula(left) && !left.text.trim();
     const place = { path: direction < 0 ? path - 1 : path + 1, offset: direction < 0 ? Number.POSITIVE_INFINITY : 0 };
     if (path >= 0) line.core.setSelection(new LinearEditorSelection(place));
     if (isEmpty) deleteNode(line.core, path);
+    // "echo $$" was no formula.
+    if (isEmpty && typed && !isDeleted) line.commands.insertText(typed);
     if (!line.isDisposed) line.focus();
   };
   const { showFormulaPopup } = await import("./formula_popup.tsx");

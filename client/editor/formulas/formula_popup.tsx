@@ -35,8 +35,8 @@ interface FormulaPopupOptions {
   /** Of the line. */
   zibId: string | undefined;
   change(attributes: Partial<LatexElement>): void;
-  /** The caret goes on in the line: before the formula, or behind it. An empty formula goes. */
-  moveOutOfTextPopup(direction: 1 | -1): void;
+  /** The caret goes on in the line: before the formula, or behind it. An empty formula goes, `isDeleted` with its signs. */
+  moveOutOfTextPopup(direction: 1 | -1, isDeleted?: boolean): void;
 }
 
 let root: Root | undefined;
@@ -45,9 +45,9 @@ let root: Root | undefined;
 export async function showFormulaPopup(options: FormulaPopupOptions): Promise<void> {
   root ??= createRoot(document.createElement("div"));
   const editor = createRef<LineEditor>();
-  const leave = (direction: 1 | -1) => {
+  const leave = (direction: 1 | -1, isDeleted?: boolean) => {
     root!.render(null);
-    options.moveOutOfTextPopup(direction);
+    options.moveOutOfTextPopup(direction, isDeleted);
   };
   flushSync(() =>
     root!.render(
@@ -126,7 +126,7 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
     else if ((key === "Enter" && !event.shiftKey) || key === "Escape") leave(1);
     else if ((key === "ArrowRight" && isAtEnd && from === to) || (key === "ArrowDown" && isAtEnd)) leave(1);
     else if (key === "ArrowUp" && isAtStart) leave(1);
-    else if ((key === "Backspace" || key === "Delete") && core.length === 0) leave(1);
+    else if ((key === "Backspace" || key === "Delete") && core.length === 0) leave(1, true);
     else return false;
     return true;
   });
