@@ -29,6 +29,20 @@ test("a name that stands within a sentence is offered as a new note before that,
   ]);
 });
 
+test("a paragraph is found by its first words, and otherwise only behind the offer to make the note", () => {
+  const text = `As Müller (2019, p. 4–7) showed, ${"much of it depends on the effect size ".repeat(5)}`;
+  const paragraph = { type: "zib", text, valueText: "", zibType: ZibType.DEFAULT_TYPE, path: [] };
+  const heading = { ...paragraph, text: "Effect size, section 3.2" };
+  const order = (typed: string, isForReference = true) =>
+    withOfferBeforePartialHits([paragraph, heading, { type: "newZib", text: typed }] as never[], isForReference).map(
+      (hit) => hit.text.slice(0, 9),
+    );
+  expect(order("müller 2019")).toEqual(["müller 20", "As Müller", "Effect si"]);
+  expect(order("as muller")).toEqual(["As Müller", "as muller", "Effect si"]);
+  expect(order("effect size")).toEqual(["Effect si", "effect si", "As Müller"]);
+  expect(order("effect size", false)).toEqual(["As Müller", "Effect si", "effect si"]);
+});
+
 test("a note with exactly the typed name comes before longer names, and a line within other notes does not", () => {
   const note = { type: "zib", text: "Rita Lang", zibType: ZibType.DEFAULT_TYPE, path: [] };
   const longer = { ...note, text: "Rita Lang and sons", isDocument: true };

@@ -10,7 +10,8 @@ export function withOfferBeforePartialHits(hits: readonly SearchHit[], isForRefe
   const offer = hits.find((hit) => hit.type !== "zib");
   if (!offer) return [...hits];
   const typed = queryWords(offer.text);
-  const isMeant = (hit: ZibHit) => hasAllWords(hit, typed) && !(isForReference && isSentenceWith(offer.text, hit));
+  const isOnlyMentioned = (hit: ZibHit) => isSentenceWith(offer.text, hit) || isParagraphWith(offer.text, hit);
+  const isMeant = (hit: ZibHit) => hasAllWords(hit, typed) && !(isForReference && isOnlyMentioned(hit));
   const before = hits.slice(0, hits.indexOf(offer)).filter((hit) => hit.type === "zib" && isMeant(hit));
   return [...before, offer, ...hits.filter((hit) => hit !== offer && !before.includes(hit))];
 }
@@ -33,4 +34,13 @@ function isSentenceWith(name: string, hit: ZibHit): boolean {
   const at = text.toLowerCase().indexOf(name.toLowerCase());
   const isLetter = (sign: string | undefined) => /[\p{L}\p{N}]/u.test(sign ?? "");
   return at > 0 && !isLetter(text[at - 1]) && !isLetter(text[at + name.length]);
+}
+
+/** Longer texts are no names. */
+const LONGEST_NAME = 150;
+
+/** "[[Müller 2019" means a source, and not the paragraph that cites it. That is found by its first words. */
+function isParagraphWith(name: string, hit: ZibHit): boolean {
+  if (!isPlain(hit) || hit.text.length <= LONGEST_NAME) return false;
+  return !normalizeSearchQuery(hit.text).startsWith(normalizeSearchQuery(name));
 }
