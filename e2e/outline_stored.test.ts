@@ -44,6 +44,16 @@ test("undo takes back one action at a time and leaves the caret in the outline",
   await expect.poll(lines).toEqual(["one", "two", "  three", "  four"]);
 });
 
+test.each(["Alt+Enter", "Control+Shift+Enter"])("one undo brings back the line that %s has cut in two", async (key) => {
+  const before = await lines();
+  await press(page, "End", "Enter", "a dark theme", "Control+ArrowLeft", key);
+  await expect.poll(lines).toEqual(expect.arrayContaining([expect.stringMatching(/^ *a dark $/)]));
+  await press(page, "Control+z");
+  await expect.poll(lines).toEqual(expect.arrayContaining([expect.stringMatching(/^ *a dark theme$/)]));
+  await press(page, "Control+z", "Control+z");
+  await expect.poll(lines).toEqual(before);
+});
+
 test("undo and redo put the caret where it was", async () => {
   await press(page, "Home", "ArrowRight", "Enter", "x");
   await expect.poll(lines).toEqual(["one", "t", "  xwo", "  three", "  four"]);

@@ -47,7 +47,7 @@ export interface LineEditorInputs {
   history?: { undo(): void; redo(): void };
   /** What is typed until now becomes a step of its own for that undo. */
   endTyping?(): void;
-  /** Writes what was typed here: before a key combination acts on stored texts, and when the caret leaves. */
+  /** Writes what was typed here when the caret leaves. */
   forceClearSurroundingCaches?(): unknown;
   onSelectionChange?(): void;
 

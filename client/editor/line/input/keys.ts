@@ -23,7 +23,8 @@ export function handleKeyDown(line: LineEditor, event: KeyboardEvent): void {
   }
   const browserSelection = line.core.selection;
   const isCombination = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState("AltGraph");
-  if (isCombination) line.inputs.forceClearSurroundingCaches?.();
+  // What the key does is a step of its own.
+  if (isCombination) line.endTyping();
   const pressed = { key: event.key.toLowerCase(), browserSelection };
   if (line.offer((plugin) => plugin.onKeyDown?.(event, pressed))) {
     event.preventDefault();
