@@ -1,5 +1,6 @@
 import { removalDialogs } from "#client/model/needs.ts";
 import { clozeIdentifiersInText } from "#client/model/rich_text/clozes.ts";
+import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
@@ -10,6 +11,7 @@ import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
+import { toast } from "#client/ui/popups/toast.ts";
 import { askForLaterMessage, writeLaterMessage } from "../outline/badges/later_message.tsx";
 import { type CommandAction, type CommandActions, forEachZib, toggle } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
@@ -66,6 +68,7 @@ export const noteActions: CommandActions = {
     ...privacy,
     async run(lookup) {
       await privacy.run(lookup);
+      tellOfPrivacy(lookup.zibs);
       const hidden = lookup.zibs.filter((zib) => zib.getDirectlyHasPrivatePowerup());
       const unshare = hidden.length > 0 && (await removalDialogs().unsharingQuestion?.(hidden, true));
       if (unshare) await unshare();
@@ -200,6 +203,25 @@ function isLayout(zib: ZibObject): boolean {
 
 function automaticTemplateId(tag: ZibObject | undefined): string | undefined {
   return tag?.getPowerupPropertyReferencedZibId(UsedAsTag, PowerupSlotCodes.UsedAsTag.AutoActivate);
+}
+
+/** Nothing on screen shows it. A note may also be private by what it stands in. */
+function tellOfPrivacy(zibs: readonly ZibObject[]): void {
+  const hidden = zibs.filter((zib) => zib.getHasAncestorWithPrivatePowerup());
+  const count = hidden.length || zibs.length;
+  const title = titleOrUntitled(zibs[0]);
+  if (zibs.length === 1)
+    toast.info(
+      hidden.length > 0
+        ? translate("“{{title}}” is private: AI never gets it.", { title })
+        : translate("“{{title}}” is no longer private.", { title }),
+    );
+  else if (zibs.length > 1)
+    toast.info(
+      hidden.length > 0
+        ? translate("{{count, number}} notes are private: AI never gets them.", { count })
+        : translate("{{count, number}} notes are no longer private.", { count }),
+    );
 }
 
 function hasBack(zib: ZibObject): boolean {
