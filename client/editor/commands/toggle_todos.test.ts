@@ -47,3 +47,33 @@ test("who takes a tick back with the key, past a plain line, finds the dates as 
   for (let press = 0; press < 3; press++) await toggle([zib]);
   expect([zib.getTodoStatus(), taskOfZib(zib)]).toEqual([open, before]);
 });
+
+test("the things to pack are open again for the next trip, without their headings, which get boxes only among plain lines", async () => {
+  const find = await openOutline("clothes\n  shirts\n    white\nbathroom\n  soap");
+  const ids = ["clothes", "shirts", "white", "bathroom", "soap"];
+  const zibs = ids.map(find);
+  const states = () => zibs.map((zib) => zib.getTodoStatus());
+  for (const id of ["white", "soap"]) await find(id).setTodoStatus(done);
+  await toggle(zibs);
+  expect(states()).toEqual([none, none, none, none, none]);
+  await toggle(zibs);
+  expect(states()).toEqual([none, none, open, none, open]);
+  await find("soap").setTodoStatus(done);
+  await toggle(zibs);
+  expect(states()).toEqual([none, none, done, none, done]);
+  for (const id of ["white", "soap"]) await find(id).setTodoStatus(none);
+  await toggle(zibs);
+  expect(states()).toEqual([open, open, open, open, open]);
+});
+
+test("a line that is made a to-do later begins without its old dates", async () => {
+  const zib = (await openOutline("line"))("line");
+  await makeZibATask(zib, { priority: 2 });
+  await toggle([zib]);
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  await toggle([zib]);
+  vi.runAllTimers();
+  vi.useRealTimers();
+  await toggle([zib]);
+  expect([zib.getTodoStatus(), taskOfZib(zib)?.priority]).toEqual([open, undefined]);
+});
