@@ -27,6 +27,7 @@ import {
   onOneLineOrTableRow,
   onOneNote,
   onOneRow,
+  onOneRowOrTitle,
   onRows,
   onSelectedLines,
   onSelectedText,
@@ -532,7 +533,7 @@ const commands = {
     keycode: "HideZib",
     keywords: "hide",
   }),
-  mergeBullet: command("Merge Into Another Bullet", HierarchyMove, "mi", onOneRow, {
+  mergeBullet: command("Merge Into Another Bullet", HierarchyMove, "mi", onOneRowOrTitle, {
     keycode: "MergeZib",
     keywords: "combine join alias duplicate",
   }),
@@ -609,7 +610,8 @@ const commands = {
   }),
   zoomIn: command("Zoom Into Bullet", HierarchyAdvanced, "zi", onOneLineOrTableRow, {
     keycode: "ZoomIntoZib",
-    keywords: "open focus",
+    keywords: "open focus due date repeat monthly remind priority",
+    description: "The page of a to-do has its dates, and how it repeats",
   }),
   zoomInPane: command("Zoom Into Bullet in Other Pane", HierarchyAdvanced, "zip", onOneLineOrTableRow, {
     keycode: "ZoomIntoZibInOtherPane",

@@ -39,6 +39,7 @@ export const onOneLine: Condition = (lookup) => onLines(lookup) && !lookup.hasSe
 /** Lines, portals and columns that stand among others. That of a card in practice stands alone. */
 export const onRows: Condition = (lookup) => onNotes(lookup) && lookup.nodes[0]?.parentNode !== undefined;
 export const onOneRow: Condition = (lookup) => onRows(lookup) && !lookup.hasSelectedLines;
+export const onOneRowOrTitle: Condition = (lookup) => onOneRow(lookup) || (onNotes(lookup) && lookup.isInTitle);
 export const onSelectedLines: Condition = (lookup) => onRows(lookup) && lookup.hasSelectedLines;
 
 /** What notes are wherever they stand. */
