@@ -62,7 +62,7 @@ const names = {
     "client/cards/learning_plan/spreading.ts": "addThisWeeksLearnedCards",
     "client/cards/scheduling/phase_scheduler.ts": "clonePhaseSchedulerState",
     "client/cards/todays_cards.ts": "getNotYetLearnedQueueCards",
-    "client/editor/line/items/transforms.ts": "move moveFocusToEnd",
+    "client/editor/line/items/transforms.ts": "move",
     "client/editor/line/items/visual_moves.ts": "moveByVisualLines moveToVisualLineBoundary",
     "client/model/daily/calendar_events.ts": "requestCalendarCreateEvent",
     "client/model/decks/deck_cards.ts": "allCramItemsCountForSources",

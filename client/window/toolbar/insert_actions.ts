@@ -1,7 +1,9 @@
 import { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import type { CommandId } from "#client/editor/commands/command_table.ts";
+import { onOneLine, withBack } from "#client/editor/commands/conditions.ts";
 import { actionOfCommand, usableAction } from "#client/editor/commands/slash_command_controller.ts";
 import { isTextItem } from "#client/editor/line/items/items.ts";
+import { moveFocusToEnd } from "#client/editor/line/items/transforms.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import type { EditorTreeNode } from "#client/editor/outline/tree/editor_tree_node.ts";
 import { RichTextMark } from "#client/records/rich_text.ts";
@@ -10,11 +12,12 @@ import { editingSettings } from "#client/settings/editing_settings.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { findZib } from "../looks/note_look.ts";
 
 type Outline = HierarchyEditorTreeController;
 
-/** What the toolbar makes: of the line with the caret while that is empty, else of a new one below it. */
+/** What the toolbar makes: of the line with the caret while that is empty, or a question for cards, else of a new one below it. */
 export interface InsertAction {
   id: string;
   title: string;
@@ -42,14 +45,14 @@ export function floatingToolbarInsertActions(): InsertAction[] {
   };
   const hasCards = editingSettings.enableFlashcardFeatures.get();
   return [
-    card("basicCard", translate("Flashcard"), onNewLine("insert-card", basicCard, [createCard])),
+    card("basicCard", translate("Flashcard"), ofQuestion("insert-card", basicCard, [createCard])),
     card("cloze", translate("Cloze"), insertCloze),
     card(
       "multiLineCard",
       translate("Multi-line"),
-      onNewLine("inser-multiline-card", multiLineCard, [createCard, createMultiLineCard]),
+      ofQuestion("inser-multiline-card", multiLineCard, [createCard, createMultiLineCard]),
     ),
-    card("concept", translate("Concept"), onNewLine("insert-card", conceptCard, [createCard])),
+    card("concept", translate("Concept"), ofQuestion("insert-card", conceptCard, [createCard])),
     byCommand("image", "image", translate("Image")),
     list("create-list-item", translate("Bullet list"), (outline, line) => twoItems(outline, line)),
     list("inser-numbered-list", translate("Numbered list"), numberedList),
@@ -60,13 +63,31 @@ export function floatingToolbarInsertActions(): InsertAction[] {
   ].filter(({ command, group }) => (!command || actionOfCommand(command)) && (hasCards || group !== "card"));
 }
 
-/** What it does before its first wait is on screen in the same frame. */
 type Build = (outline: Outline, line: EditorTreeNode) => unknown;
 
+/** A card of the line with the caret, if that has words which nothing answers yet. */
+function ofQuestion(name: string, build: Build, events: string[]): InsertAction["insert"] {
+  return onNewLine(name, build, events, (outline) => questionAtCaret(outline) ?? openLineBelow(outline));
+}
+
+function questionAtCaret(outline: Outline): EditorTreeNode | undefined {
+  const lookup = new CommandLookup(outline);
+  const [node] = lookup.lines;
+  return onOneLine(lookup) && !outline.edits.isEmpty(node!) && !withBack(lookup) ? node : undefined;
+}
+
 /** All of it is one step for undo. */
-function onNewLine(name: string, build: Build, events: string[] = []): InsertAction["insert"] {
-  return async (outline) => {
-    const line = openLineBelow(outline);
+function onNewLine(
+  name: string,
+  build: Build,
+  events: string[] = [],
+  open: (outline: Outline) => EditorTreeNode | undefined = openLineBelow,
+): InsertAction["insert"] {
+  const insert = async (outline: Outline) => {
+    // Words that were typed a moment ago are no part of it.
+    outline.texts.endTyping();
+    await outline.writes.whenIdle();
+    const line = open(outline);
     if (!line) return;
     const built = build(outline, line);
     await writeGuarantee(name, async () => {
@@ -76,6 +97,7 @@ function onNewLine(name: string, build: Build, events: string[] = []): InsertAct
     });
     for (const event of events) void recordUsage(event);
   };
+  return (outline) => holdingKeys(() => insert(outline));
 }
 
 function openLineBelow(outline: Outline): EditorTreeNode | undefined {
@@ -103,10 +125,12 @@ function run(outline: Outline, id: CommandId): unknown {
   return usableAction(id, lookup)?.run(lookup);
 }
 
-/** The caret stands before the arrow: the question comes before the answer. */
+/** The caret stands before the arrow, as the question comes before the answer, unless that is there already. */
 function basicCard(outline: Outline, line: EditorTreeNode): void {
+  const isQuestion = !outline.edits.isEmpty(line);
+  if (isQuestion) moveFocusToEnd(outline.focus.editor!.core);
   run(outline, "basicCard");
-  outline.focus.focusOn(line, 0);
+  if (!isQuestion) outline.focus.focusOn(line, 0);
 }
 
 async function conceptCard(outline: Outline, line: EditorTreeNode): Promise<void> {
@@ -114,7 +138,9 @@ async function conceptCard(outline: Outline, line: EditorTreeNode): Promise<void
   await run(outline, "concept");
 }
 
-function multiLineCard({ edits }: Outline, line: EditorTreeNode): void {
+function multiLineCard(outline: Outline, line: EditorTreeNode): unknown {
+  const { edits } = outline;
+  if (!edits.isEmpty(line)) return run(outline, "multiLineCard");
   for (const index of [0, 1]) edits.insertZib(line, index, "insertCardItem", { isCardItem: true });
 }
 
