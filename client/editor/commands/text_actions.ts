@@ -10,6 +10,7 @@ import { readTriggers } from "../line/input/lookup_triggers.ts";
 import { linearEditorTextToRichText } from "../line/items/conversion.ts";
 import { isTextItem } from "../line/items/items.ts";
 import type { MarkValue } from "../line/items/marks.ts";
+import { whenOpen } from "../outline/editing/special_lines.ts";
 import { openLinkPopup } from "../references/link_popup.ts";
 import type { CommandAction, CommandActions } from "./command_action.ts";
 import type { CommandLookup } from "./command_lookup.ts";
@@ -100,14 +101,18 @@ function mark(kind: RichTextMark, value: MarkValue = true): CommandAction {
 }
 
 /** The answer of a card may stand in the lines below it. Then the hint does too. */
-function insertCardHint({ outline, nodes: [node], line }: CommandLookup): void {
-  const { focus, notes } = outline!;
-  const answer = node?.childrenNodes.find(({ zibId, portalId }) => notes.look(zibId, portalId).isCardItem);
-  if (!answer) line!.commands.insertCardHint("back");
-  else {
-    focus.focusOn(answer);
-    focus.editor?.commands.insertMultiLineCardItemHint();
-  }
+async function insertCardHint({ outline, nodes: [node], line }: CommandLookup): Promise<void> {
+  const { focus, notes, texts } = outline!;
+  const insert = () => {
+    const answer = node?.childrenNodes.find(({ zibId, portalId }) => notes.look(zibId, portalId).isCardItem);
+    if (!answer) line!.commands.insertCardHint("back");
+    else {
+      focus.focusOn(answer);
+      focus.editor?.commands.insertMultiLineCardItemHint();
+    }
+  };
+  if (!node || texts.textOf(node.zibId).value) insert();
+  else await whenOpen(outline!, node, insert);
 }
 
 /** As if the characters had been typed. */

@@ -148,7 +148,11 @@ function showDraft(
 }
 
 /** Acts within the key event, unless the line has to open first. Both are one step for undo. */
-async function whenOpen({ moves, notes, writes }: Outline, node: EditorTreeNode, act: () => void): Promise<void> {
+export async function whenOpen(
+  { moves, notes, writes }: Outline,
+  node: EditorTreeNode,
+  act: () => void,
+): Promise<void> {
   if (!notes.isClosed(node.zibId, node.portalId)) return act();
   const openAndAct = async () => {
     await moves.toggleCollapse([node], false, "expand");
