@@ -20,6 +20,7 @@ import { areCustomStylesOn, hasCustomStyles, toggleCustomStyles } from "#client/
 import { leftSidebarCollapse } from "#client/window/sidebar/left_sidebar_collapse.ts";
 import { openNewTab, panes, tabs } from "#client/window/tabs/window_tabs.ts";
 import type { Side } from "#client/window/tabs/window_tree.ts";
+import { Env } from "#libs/shared/env.ts";
 
 const BORDER_STEP = 5;
 
@@ -58,7 +59,9 @@ export const windowCommands: CommandActions = {
   },
   reloadSearchCache: { run: () => router.go("ReloadSearchCache") },
   wideLayout: {
-    isOffered: ({ document }) => !!document?.isTaggedAsDocument() && !editingSettings.useFullScreenWidth.get(),
+    // The lines of phones have all the width there is.
+    isOffered: ({ document }) =>
+      !Env.mobile.mode.isPhone && !!document?.isTaggedAsDocument() && !editingSettings.useFullScreenWidth.get(),
     isOn: ({ document }) => isWide(document),
     run: (lookup) => lookup.write("wideLayout", () => lookup.document!.setFullWidthDocument(!isWide(lookup.document))),
   },

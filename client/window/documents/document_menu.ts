@@ -85,11 +85,7 @@ export function documentMenu(
       artwork: SmilePlusIcon,
       action: async () => (await import("./icon_choice.tsx")).openDocumentIconPicker(zib),
     },
-    {
-      label: translate("Find Text References"),
-      artwork: SidebarSearchIcon,
-      action: async () => (await import("./text_references.ts")).findTextReferences(zib),
-    },
+    ...(Env.mobile.mode.isPhone || zib.isExplicitFolder() ? [] : [textReferencesEntry(zib)]),
     {
       label: translate("Print"),
       artwork: PrinterIcon,
@@ -120,6 +116,12 @@ const tagEntry = (zib: ZibObject): MenuEntry => ({
   label: translate("Tag"),
   artwork: TagIcon,
   action: () => showSetTagPopup([zib._id]),
+});
+
+const textReferencesEntry = (zib: ZibObject): MenuEntry => ({
+  label: translate("Find Text References"),
+  artwork: SidebarSearchIcon,
+  action: async () => (await import("./text_references.ts")).findTextReferences(zib),
 });
 
 const statusEntry = (zib: ZibObject): MenuEntry => ({

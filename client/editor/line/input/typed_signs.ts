@@ -1,5 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import { editingSettings } from "#client/settings/editing_settings.ts";
+import { Env } from "#libs/shared/env.ts";
 import { readTriggers } from "./lookup_triggers.ts";
 
 export interface TypedSign {
@@ -37,6 +38,8 @@ export function getTypedSigns(): TypedSign[] {
 
 /** The few signs that lead to all others. */
 export function emptyLineHint(): string {
+  // The bar above the keyboard has them there, and the line no room.
+  if (Env.mobile.mode.isPhone) return translate("Write here");
   const signs = { commands: commandSigns(), reference: readTriggers().reference.repeat(2) };
   return editingSettings.enableFlashcardFeatures.getNonReactive()
     ? translate("Type {{commands}} for commands, >> for a flashcard, {{reference}} for a reference", signs)
