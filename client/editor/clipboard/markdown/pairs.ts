@@ -154,11 +154,13 @@ export const code: Rule = (reading, start, marks) => {
 };
 
 export function formula(open: string, close: string, block: boolean): Rule {
-  return pair(open, close, (inner, marks, _, { after }) => {
+  return pair(open, close, (inner, marks, _, { before, after }) => {
     // "$5 and $6" are prices, "$PATH:$HOME" and "${PATH}:${HOME}" are variables.
     const isVariable = after === "{" && inner.startsWith("{");
     const goesOn = /\d/.test(after) || isVariable || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
-    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || inner.includes("\n"));
+    // "12$/15$" are prices, too.
+    const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
+    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || isBehindPrice || inner.includes("\n"));
     // Programs that write Markdown protect brackets in the same way, also around a link, and other signs between them.
     const isBracket =
       open === "\\[" &&
