@@ -30,7 +30,11 @@ export function pasteIntoCell(paste: LinePaste, outline: HierarchyEditorTreeCont
   const cut = waitingCut.find(paste.entries);
   const { holds } = line.inputs.place!;
   const isText = holds.has("reference");
-  if (!own && cut) cutStays(cut);
+  if (!own) {
+    if (cut) cutStays(cut);
+    // Something else has been copied since, in another program.
+    else waitingCut.clear();
+  }
   if (!own && (!isText || paste.richText || isPlainWords(paste))) {
     writeWhenInserted(paste, outline, () => line.inputs.place!.text!.noteId());
     return false;
