@@ -171,6 +171,13 @@ test.each<[name: string, keys: string[], entries: Record<string, string>, lines:
     "\none two\n  (isCardItem) a\n  (isCardItem) b!",
   ],
   [
+    "paragraphs behind the delimiter and the blank that people type there",
+    ["End", ">", ">", " "],
+    { "text/plain": "a\n\nb" },
+    "\none two\n  (isCardItem) a\n  (isCardItem) b!",
+  ],
+  ["a sign alone", ["End", "Shift+Home"], { "text/plain": ">" }, "\n>!"],
+  [
     "a program",
     ["End"],
     { "text/plain": "# a\n  b", "text/html": "<div>no</div>", "vscode-editor-data": '{"mode":"python"}' },

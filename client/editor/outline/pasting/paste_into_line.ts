@@ -121,7 +121,7 @@ async function insertLines(
   const before = texts.textOf(target.zibId);
   place?.removeSelectedText();
   const { key, value } = texts.textOf(target.zibId);
-  if (value?.length === 0 && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
+  if (value && isBlank(value) && place?.line.core.isCursorAfterDelimiter() && target !== tree.root) {
     texts.edit(target.zibId, key);
     const answers = lines.map((each) => ({ ...each, kind: { ...each.kind, isCardItem: true } }));
     edits.insertLines(target, 0, answers, { alongWith: texts.writeOfNow(target.zibId) });
@@ -146,10 +146,11 @@ async function insertLines(
   if (!isPrivate) void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
 }
 
+const isBlank = (text: RichText) => text.every((item) => typeof item === "string" && !item.trim());
+
 /** Whether the first of the lines is to be its name: others may refer to it, and cards ask for it. */
 export function lostName(before: LineText, { key, value }: LineText, [first]: readonly CopiedLine[]): boolean {
   if (key.length === 0 && value === undefined) return before.key.length > 0 || before.value !== undefined;
-  const isBlank = (text: RichText) => text.every((item) => typeof item === "string" && !item.trim());
   // Its back stays, so one that has a back as well comes below.
   return isBlank(key) && !isBlank(before.key) && first.value === undefined;
 }
