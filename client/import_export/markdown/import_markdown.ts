@@ -72,7 +72,7 @@ export async function importMarkdownFiles(
 ): Promise<MarkdownImportResult> {
   const filesByPath = new Map<string, File>();
   for (const file of files) {
-    const path = file.webkitRelativePath || file.name;
+    const path = pathOf(file);
     let free = path;
     // Those that are dropped together may come from several folders.
     for (let number = 2; filesByPath.has(free); number++) free = path.replace(/(?=\.\w+$)|$/, ` ${number}`);
@@ -88,7 +88,7 @@ export async function importMarkdownFiles(
   const order = new Intl.Collator(undefined, { numeric: true, ignorePunctuation: false });
   const texts = visible.filter(isText).sort(order.compare);
   const sources = new Map<string, string>();
-  for (const path of texts) sources.set(path, await sourceOf(path, filesByPath.get(path)!));
+  for (const path of texts) sources.set(path, await sourceOf(filesByPath.get(path)!));
   const documentIds = new Map(
     texts.flatMap((path) => {
       const documentId = known.get(sources.get(path)!);
@@ -340,9 +340,11 @@ const nameOf = (path: string) =>
     .at(-1)!
     .replace(/\.\w+$/, "");
 
+const pathOf = (file: File) => file.webkitRelativePath || file.name;
+
 /** Names the content too: another "README.md", or a new version of this one, is another file. */
-async function sourceOf(path: string, file: File): Promise<string> {
-  return `${SOURCE}${path}:${(await sha256Hex(await file.arrayBuffer())).slice(0, 16)}`;
+async function sourceOf(file: File): Promise<string> {
+  return `${SOURCE}${pathOf(file)}:${(await sha256Hex(await file.arrayBuffer())).slice(0, 16)}`;
 }
 
 /** The size that the text gives counts more than that of the file. What is no picture can be played, or opened by its name. */
