@@ -156,6 +156,7 @@ const formula = (text: string) => ({ i: "x", text }) as const;
 test.each<RichText>([
   ["H", marked("2", { sub: true }), "O, x", marked("2", { sup: true }), " ", marked("under", { u: true })],
   ["the ", formula("n"), "th ", { ...formula("{{c1::x^2}}"), latexClozes: ["c1"] }, " of it"],
+  ["5", formula("-x"), " for 12$/15$"],
   ["5*3 ", marked("C:\\dir\\", bold), " un", marked("believ", { l: true }), "able*"],
   [
     marked("red", { color: 1, b: true }),

@@ -11,6 +11,7 @@ test.each([
     "text",
   ],
   ["---\r\ntag: a\r\n---\r\n", undefined, "a", "", ""],
+  ["---\nGröße: klein\n作者: a\ntags: [b]\n---\n", undefined, "b", "", "", "Größe: klein\n\n作者: a"],
   ["---\ntype: feature\ntags: a\nby:\n  - me\n---\ntext", undefined, "a", "", "text", "type: feature\n\nby:\n  - me"],
   ["---\nNote: x\nand more text\n---", undefined, "", "", "---\nNote: x\nand more text\n---"],
   ["---\njust a divider\n---\ntext", undefined, "", "", "---\njust a divider\n---\ntext"],

@@ -11,7 +11,7 @@ export interface FrontMatter {
 }
 
 /** A row of one field: its name, an entry of its list, something further in, or a remark. */
-const fieldRow = /^(?:([\w"'][\w .'"-]*?)[ \t]*:(?:[ \t].*)?|\s.*|-(?:[ \t].*)?|#.*|)$/;
+const fieldRow = /^(?:([\p{L}\p{N}_"'][\p{L}\p{M}\p{N}_ .'"-]*?)[ \t]*:(?:[ \t].*)?|\s.*|-(?:[ \t].*)?|#.*|)$/u;
 
 /** `fields`: what else stands there, each behind a blank row. It means nothing here, and was written all the same. */
 export function readFrontMatter(text: string): { frontMatter: FrontMatter; fields: string; body: string } {

@@ -28,6 +28,11 @@ test.each([
     "If 0<a and b>0, n<p and p>2, $0<b>0$ H<sub>2</sub>O\n\nc\n\nd",
   ],
   ["in a list, only its own entry", "- a\n\n  <p>b\n  c</p>\n- d", "- a\n\n  b c\n\n- d"],
+  [
+    "letters by their names",
+    "M&uuml;ller &Uuml;&yuml;&frac12; &bdquo;so&shy;&ldquo; &nosuch;",
+    "Müller Üÿ½ „so“ &nosuch;",
+  ],
   ["keys and signs by their names", "<kbd><b>A</b></kbd> &lt;b&gt; &copy; &#x41;", "`A` \\<b\\> © A"],
   [
     "what plays",
