@@ -139,6 +139,18 @@ test.each([
   expect(await pasteIntoEmptyLine({ "text/html": html, "text/plain": "not this" })).toBe(lines);
 });
 
+test.each([
+  ["lines", "\nSalt 0.5 g\nH2O", [], "\nSalt 0.5 g\nH2O"],
+  ["a piece", "Salt\n0.5 g", ["x"], "\nxSalt 0.5 g"],
+])("words that only their style has parted stay apart: %s", async (_, plain, keys, lines) => {
+  const [row, other] = ["<div><span>Salt</span><span>0.5 g</span></div>", "<div><span>H</span><span>2</span>O</div>"];
+  await page.evaluate(() => window.outlinePage.show("doc"));
+  await page.locator("#title").click();
+  for (const key of ["End", "Enter", ...keys]) await page.keyboard.press(key);
+  await paste(page, { "text/html": keys.length > 0 ? row! : row! + other!, "text/plain": plain });
+  await expect.poll(pasted).toBe(lines);
+});
+
 test("nothing in a pasted page runs or is fetched", async () => {
   requests.length = 0;
   const html = `<p>a<script>window.hasRun = 1</script><img src="http://localhost/tracked.png" width="1" height="1" onerror="window.hasRun = 2">

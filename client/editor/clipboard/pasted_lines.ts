@@ -26,7 +26,7 @@ export async function linesOfPaste(
   if (codeLanguage && rows.length > 1) return [codeLine(rows, codeLanguage)];
   if (html && hasLocalPictures(html))
     notices().warn(translate("Some images could not be pasted. Copy them one by one."));
-  const lines = html ? await htmlToLineTree(html, { hasTables }) : [];
+  const lines = html ? await htmlToLineTree(html, { hasTables, goesOnWithList, plain: text }) : [];
   return lines.length > 0 ? lines : textToLineTree(text, { ...pasting, hasTables, goesOnWithList });
 }
 
@@ -35,7 +35,7 @@ export async function pieceOfPaste(paste: Paste, { isCell = false } = {}): Promi
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const row = text.replace(/^\s*\n/, "").replace(/\n\s*$/, "");
   if (codeLanguage) return { key: [row] };
-  const [line] = html ? await htmlToLineTree(html, { isPiece: true, isCell }) : [];
+  const [line] = html ? await htmlToLineTree(html, { isPiece: true, isCell, plain: text }) : [];
   if (!line) return pieceOf([row], { ...pasting, hasNote: !isCell, isCell });
   const space = (character: string | undefined) => (character === " " || character === "\u00A0" ? [" "] : []);
   return { key: [...space(row[0]), ...line.key, ...space(row.at(-1))], kind: line.kind };

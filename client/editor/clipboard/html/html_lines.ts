@@ -21,6 +21,7 @@ import {
   listItemOf,
 } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
+import { SeenGaps } from "./seen_gaps.ts";
 
 export interface HtmlOptions extends MarkOptions {
   /** The text goes into a line that is there already: no sign in it makes a card or a to-do. */
@@ -29,6 +30,10 @@ export interface HtmlOptions extends MarkOptions {
   isCell?: boolean;
   /** As `ImportOptions.hasTables`. */
   hasTables?: boolean;
+  /** The same as a plain text, from the program in which it was seen. */
+  plain?: string;
+  /** It comes into an item of a numbered list. */
+  goesOnWithList?: boolean;
 }
 
 /** Cuts a piece of a page into lines: one for each block, nested as its lists and headings are. */
@@ -81,6 +86,8 @@ class HtmlReader {
     { marks: {}, kind: {}, listDepth: 0, isNumbered: false, keepsSpace: false, isInDataTable: false, isInCell: false },
   ];
   private line: RichTextItem[] = [];
+  private lastText?: Text;
+  private readonly gaps?: SeenGaps;
   private todo: LineKind["todo"];
 
   constructor(
@@ -88,6 +95,7 @@ class HtmlReader {
     private readonly options: HtmlOptions,
   ) {
     this.next = root;
+    if (options.plain) this.gaps = new SeenGaps(options.plain);
   }
 
   /** Reads the next one in the order of the page. Answers whether there are more. */
@@ -120,7 +128,7 @@ class HtmlReader {
   /** Answers whether to go inside; `leave` is called for every node all the same. */
   private enter(node: Node): boolean {
     const outer = this.here;
-    if (node.nodeType === Node.TEXT_NODE) this.addText((node as Text).data);
+    if (node.nodeType === Node.TEXT_NODE) this.addText(node as Text);
     const element = node.nodeType === Node.ELEMENT_NODE ? (node as HTMLElement) : undefined;
     const name = node.nodeName.toUpperCase();
     if (isCell(name) && outer.isInDataTable) {
@@ -209,12 +217,17 @@ class HtmlReader {
     return true;
   }
 
-  private addText(text: string): void {
+  private addText(text: Text): void {
     const { keepsSpace, marks } = this.here;
-    for (const [index, row] of (keepsSpace ? text.split("\n") : [text]).entries()) {
+    for (const [index, row] of (keepsSpace ? text.data.split("\n") : [text.data]).entries()) {
       if (index > 0) this.breakLine();
       const words = withoutUnseenSigns(row).replace(/\s+/g, " ");
-      if (words) this.line.push(markedText(words, marks));
+      if (!words) continue;
+      // A reading stands above its word, and only the plain text has it beside that.
+      const isAtReading = [this.lastText, text].some((each) => each?.parentElement?.closest("rt"));
+      if (!isAtReading && this.gaps?.isBetween(this.line, words)) this.line.push(" ");
+      this.line.push(markedText(words, marks));
+      this.lastText = text;
     }
   }
 
