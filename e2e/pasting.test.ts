@@ -116,6 +116,12 @@ test.each([
     "\n(isCode) a {\n\n  b",
   ],
   [
+    "code with numbered rows, and with a block for each row",
+    `<table>${["a:", "\u00A0 b", "\n", "c"].map((row) => `<tr><td data-line-number="1"></td><td class="blob-code">${row}</td></tr>`).join("")}</table>
+    <pre><span style="display: block">d</span><span style="display: block">e</span></pre>`,
+    "\n(isCode) a:\n  b\n\nc\n(isCode) d\ne",
+  ],
+  [
     "code below a label",
     '<pre><div>js</div><div><button>Copy</button></div><code class="language-js">a {\n  b</code></pre>',
     "\n(isCode) a {\n  b",

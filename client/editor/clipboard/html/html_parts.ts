@@ -58,6 +58,7 @@ export function listItemOf(element: HTMLElement, name: string): ListItem | undef
 
 /** Whether its rows hold data. Letters and old pages lay themselves out with tables. */
 export function isTableOfData(table: HTMLElement): boolean {
+  if (codeCellsIn(table)) return false;
   return table.querySelector("td + td, th + *") !== null && table.querySelector("table, pre, h1, h2, h3, h4") === null;
 }
 
@@ -82,8 +83,29 @@ export function formulaOf(element: HTMLElement, name: string): LatexElement | un
 const formulaHolders = '.katex, .katex-display, .mwe-math-element, [data-math], script[type^="math/tex"]';
 const blockFormulas = '.katex-display, .math-block, [type*="mode=display"]';
 
+/** Pages that number the rows of a program show it as a table, with nothing but signs of their own before each row. */
+function codeCellsIn(table: HTMLElement): HTMLTableCellElement[] | undefined {
+  const rows = [...(table as HTMLTableElement).rows].map((row) => [...row.cells]);
+  const isCode = (cell: HTMLTableCellElement | undefined) =>
+    cell !== undefined &&
+    (/\b(?:blob-code|hljs-ln-code)\b/.test(cell.className) ||
+      (cell.style.whiteSpace === "pre" && /mono/i.test(cell.style.fontFamily)));
+  const areCode = rows.every(
+    (cells) => isCode(cells.at(-1)) && cells.slice(0, -1).every(({ textContent }) => textContent.trim() === ""),
+  );
+  return areCode && rows.length > 1 ? rows.map((cells) => cells.at(-1)!) : undefined;
+}
+
+const ROW_OF_CODE = 'div, [style*="display: block"]';
+
 /** The rows of a block of code; nothing for an element that is none. */
 export function codeOf(element: HTMLElement, name: string): { rows: string[]; language: string } | undefined {
+  const table = name === "TABLE" ? element : name === "PRE" ? element.querySelector("table") : null;
+  const cells = table ? codeCellsIn(table) : undefined;
+  if (cells) {
+    const texts = cells.map(({ textContent }) => textContent.replace(/\n$/, ""));
+    return { rows: rowsOfCode(texts.join("\n")), language: languageOf(element) };
+  }
   const keepsRows = element.style?.whiteSpace === "pre";
   const isCode = name === "PRE" || (keepsRows && (name === "CODE" || /monospace/.test(element.style.fontFamily)));
   if (!isCode || name === "SPAN") return undefined;
@@ -91,15 +113,16 @@ export function codeOf(element: HTMLElement, name: string): { rows: string[]; la
   const [program, ...others] = element.querySelectorAll('code[class*="language-"]');
   const code = program && others.length === 0 ? program : element;
   // Editors give each row an element.
-  for (const row of code.querySelectorAll("div")) {
+  for (const row of code.querySelectorAll(ROW_OF_CODE)) {
     const isEnded = row.lastChild?.nodeName === "BR" || row.textContent.endsWith("\n");
-    if (!isEnded && !row.querySelector("div")) row.append("\n");
+    if (!isEnded && !row.querySelector(ROW_OF_CODE)) row.append("\n");
   }
   for (const lineBreak of code.querySelectorAll("br")) lineBreak.replaceWith("\n");
   for (const button of code.querySelectorAll("button")) button.remove();
-  const rows = code.textContent.replaceAll("\u00A0", " ").trimEnd().split("\n");
-  return { rows, language: languageOf(element) };
+  return { rows: rowsOfCode(code.textContent), language: languageOf(element) };
 }
+
+const rowsOfCode = (text: string) => text.replaceAll("\u00A0", " ").trimEnd().split("\n");
 
 function languageOf(element: HTMLElement): string {
   const named = [element, element.querySelector("code"), element.parentElement].map(
