@@ -101,6 +101,43 @@ test.each([
     "\n(headingLevel:2) Why?\n  So.\n(headingLevel:2) How?",
   ],
   [
+    "words that unfold their meaning",
+    "<p>Most <button>ATP</button> of a cell.<button>Edit</button></p><p><button>Like</button> · 5 min</p>",
+    "\nMost ATP of a cell.\n· 5 min",
+  ],
+  [
+    "headings of a contract with their numbers, and lists without their signs",
+    `<h1 style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>§ 1<span>  </span></span>Name</h1><p>a</p>
+    <h1 style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>§ 2<span>  </span></span>Aim</h1>
+    <p style='mso-list:l1 level2 lfo1'><span style='mso-list:Ignore'>2.1.<span>  </span></span>b</p>
+    <p style='mso-list:l1 level3 lfo1'><span style='mso-list:Ignore'>(1)<span>  </span></span>c</p>
+    <p style='mso-list:l1 level3 lfo1'><span style='mso-list:Ignore'>§<span>  </span></span>d</p>`,
+    "\n(headingLevel:1) § 1 Name\n  a\n(headingLevel:1) § 2 Aim\n  2.1. b\n    (isListItem) c\n    d",
+  ],
+  [
+    "slides, whose bullets are letters of another font",
+    `<p style="margin-left:.25in;text-indent:-.25in"><span style="mso-special-format:bullet;font-family:Wingdings">n</span>a</p>
+    <p style="margin-left:.5in;text-indent:-.25in"><span style="mso-special-format:bullet;font-family:Wingdings">l</span>b</p>`,
+    "\na\n  b",
+  ],
+  [
+    "steps with code between them, and questions that begin elsewhere",
+    `<p>So:</p><ol><li>a</li></ol><pre>1\n2</pre><ol start="2"><li>b</li></ol><h2>Exam</h2><ol start="21"><li>c</li><li value="30">d</li></ol>
+    <h2>List</h2><ol><li>e<p>f</p></li><li></li><li>g</li></ol><h2>Letters</h2><ol start="3" type="a"><li>h</li></ol>`,
+    "\nSo:\n  (isListItem) a\n(isCode) 1\n2\n2. b\n(headingLevel:2) Exam\n  21. c\n  30. d\n(headingLevel:2) List\n  (isListItem) e\n    f\n  (isListItem) g\n(headingLevel:2) Letters\n  (isListItem) h",
+  ],
+  [
+    "a list that was copied from its middle, and numbered paragraphs that a text parts",
+    `<ol start="3"><li>a</li><li>b</li></ol><p>So:</p><p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>1.</span>c</p><p>d</p>
+    <p style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>2.</span>e</p>`,
+    "\n(isListItem) a\n(isListItem) b\nSo:\n  (isListItem) c\nd\n  2. e",
+  ],
+  [
+    "readings above Japanese words",
+    "<p>a</p><p><ruby>食<rp>(</rp><rt>た</rt><rp>)</rp></ruby>べる</p>",
+    "\na\n食<sup>た</>べる",
+  ],
+  [
     "a table with paragraphs in its cells, and one that is only a layout",
     "<table><tr><td><p>a</p><p>b</p></td><td><p>c</p></td></tr><tr><td></td><td></td></tr></table><table><tr><td><h2>d</h2></td><td>e</td></tr></table>",
     "\na b | c\n(headingLevel:2) d\n  e",

@@ -7,6 +7,7 @@ import { withoutUnseenSigns } from "../../line/input/foreign_text.ts";
 import type { CopiedLine } from "../copied_lines.ts";
 import type { LineKind } from "../line_kind.ts";
 import { BELOW_HEADINGS, codeLine, LineNesting } from "../line_nesting.ts";
+import { settleListSigns } from "../list_signs.ts";
 import { lineOf, pieceOf, takeAnswersFromBelow, trimmed } from "../markdown/line_syntax.ts";
 import { markedText } from "../markdown/reading.ts";
 import { type MarkOptions, marksOfElement } from "./html_marks.ts";
@@ -15,10 +16,13 @@ import {
   formulaOf,
   headingLevelOf,
   imageOf,
-  isFoldingTitle,
+  isButtonOfText,
   isHidden,
   isTableOfData,
+  type ListNumbers,
   listItemOf,
+  numbersOfList,
+  signInList,
 } from "./html_parts.ts";
 import { parsePage, parsePageInSlices } from "./inert_page.ts";
 import { SeenGaps } from "./seen_gaps.ts";
@@ -71,7 +75,9 @@ interface Surroundings {
   depthOfList?: number;
   isNumbered: boolean;
   /** Only the first line of a list item is the item. The others stand below it. */
-  item?: { hasLine: boolean; todo?: LineKind["todo"] };
+  item?: { hasLine: boolean; todo?: LineKind["todo"]; sign?: string };
+  /** Of the list right around it. */
+  numbers?: ListNumbers;
   keepsSpace: boolean;
   isInDataTable: boolean;
   /** A row of a table is one line, whatever its cells hold. */
@@ -82,6 +88,8 @@ class HtmlReader {
   private next: Node | null;
   private readonly nesting = new LineNesting();
   private readonly all: CopiedLine[] = [];
+  /** The numbers that list items say themselves. */
+  private readonly signs = new Map<CopiedLine, string>();
   private readonly around: Surroundings[] = [
     { marks: {}, kind: {}, listDepth: 0, isNumbered: false, keepsSpace: false, isInDataTable: false, isInCell: false },
   ];
@@ -117,6 +125,7 @@ class HtmlReader {
 
   finish(): CopiedLine[] {
     this.endLine();
+    settleListSigns(this.nesting.lines, this.signs, this.options);
     this.all.forEach(takeAnswersFromBelow);
     return this.nesting.lines;
   }
@@ -136,7 +145,7 @@ class HtmlReader {
     } else if (blocks.has(name)) this.breakLine();
     const formula = element && formulaOf(element, name);
     if (formula) this.line.push(formula);
-    const isLeftOut = leftOut.has(name) && !(element && isFoldingTitle(element, name));
+    const isLeftOut = leftOut.has(name) && !(element && isButtonOfText(element, name));
     const isRead = element && !formula && !isLeftOut && !isHidden(element);
     this.around.push(isRead ? this.surroundingsOf(element, name, outer) : outer);
     return isRead ? !this.readWhole(element, name) : false;
@@ -169,10 +178,12 @@ class HtmlReader {
     if (lists.has(name)) {
       const depthOfList = outer.depthOfList ?? outer.listDepth;
       Object.assign(inner, { listDepth: outer.listDepth + 1, depthOfList, isNumbered: name === "OL", item: undefined });
+      inner.numbers = numbersOfList(element, this.all.length === 0 && this.line.length === 0);
     }
-    const item = listItemOf(element, name);
+    const item = headingLevel ? undefined : listItemOf(element, name);
     if (item) {
-      inner.item = { hasLine: false, todo: item.todo };
+      const sign = item.sign ?? (outer.numbers && name === "LI" ? signInList(element, outer.numbers) : undefined);
+      inner.item = { hasLine: false, todo: item.todo, sign };
       inner.isNumbered = item.isNumbered ?? outer.isNumbered;
       if (item.depth) inner.listDepth = (outer.depthOfList ?? outer.listDepth) + item.depth;
     }
@@ -247,7 +258,9 @@ class HtmlReader {
     const own: LineKind = { ...kind, ...(todo && { todo }), ...(isFirst && isNumbered && { isListItem: true }) };
     this.todo = undefined;
     const options = { isFormatted: true, isCell: this.options.isCell };
-    this.addLine(this.options.isPiece ? { ...pieceOf(text, options), children: [] } : lineOf(text, own, options));
+    const line = this.options.isPiece ? { ...pieceOf(text, options), children: [] } : lineOf(text, own, options);
+    if (own.isListItem && item?.sign && !this.options.isPiece) this.signs.set(line, item.sign);
+    this.addLine(line);
   }
 
   private addLine(line: CopiedLine): void {

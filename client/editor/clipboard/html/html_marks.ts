@@ -16,6 +16,7 @@ const markByTag: Readonly<Record<string, RichTextMark>> = {
   STRIKE: STRIKETHROUGH,
   DEL: STRIKETHROUGH,
   SUP: SUPERSCRIPT,
+  RT: SUPERSCRIPT,
   SUB: SUBSCRIPT,
   CODE: INLINE_CODE,
   KBD: INLINE_CODE,

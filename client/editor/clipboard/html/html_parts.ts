@@ -11,17 +11,42 @@ import { sourceOfMath } from "./math_source.ts";
 export function isHidden(element: HTMLElement): boolean {
   if (element.hasAttribute("hidden") || element.classList.contains("sr-only")) return true;
   if (!element.hasAttribute("style")) return false;
-  return element.style?.display === "none" || element.style?.visibility === "hidden" || isListSign(element);
+  return (
+    element.style?.display === "none" ||
+    element.style?.visibility === "hidden" ||
+    (isListSign(element) && !isSignOfText(element))
+  );
 }
 
-/** Pages write questions that unfold their answers, and columns that sort their table, as buttons with no words beside them. */
-export function isFoldingTitle(element: HTMLElement, name: string): boolean {
-  const title = name === "BUTTON" ? element.closest("h1, h2, h3, h4, h5, h6, dt, summary, td, th") : null;
-  return title !== null && title.textContent.trim() === element.textContent.trim();
+/**
+ * Pages write questions that unfold their answers, and columns that sort their table, as buttons with no words beside them. Behind a
+ * word that unfolds its meaning its sentence goes on.
+ */
+export function isButtonOfText(element: HTMLElement, name: string): boolean {
+  if (name !== "BUTTON") return false;
+  const title = element.closest("h1, h2, h3, h4, h5, h6, dt, summary, td, th");
+  if (title?.textContent.trim() === element.textContent.trim()) return true;
+  const next = element.nextSibling?.nodeType === Node.TEXT_NODE ? (element.nextSibling as Text).data : "";
+  return element.closest("p, li, td, th, dd") !== null && /^\s*[\p{Ll}\p{Lo}.,;:!?)]/u.test(next);
 }
 
+const numberOfItem = /^\(?\w+[.)]$/;
+
+/** What word processors and slides write before the items of their lists. */
 function isListSign(element: Element): boolean {
-  return /mso-list:\s*Ignore/i.test(element.getAttribute("style") ?? "");
+  const style = element.getAttribute("style") ?? "";
+  if (/mso-list:\s*Ignore/i.test(style)) return true;
+  // Spreadsheets say the same of whole texts.
+  if (!/mso-special-format:[^;]*bullet/i.test(style) || element.closest("td")) return false;
+  const sign = element.textContent.trim();
+  return /^.$/u.test(sign) || numberOfItem.test(sign);
+}
+
+/** Lists show "1.", "a)" and bullets by themselves. "§ 3" and "2.1" are what others refer to, and so is the number of a heading. */
+function isSignOfText(element: Element): boolean {
+  const sign = element.textContent.trim();
+  const isHeading = element.closest("h1, h2, h3, h4, h5, h6") !== null;
+  return /\d|\p{L}.|.\p{L}/u.test(sign) && (isHeading || !numberOfItem.test(sign));
 }
 
 /** Word processors have a style of its own for the title. */
@@ -34,15 +59,20 @@ export interface ListItem {
   /** Counted from 1, where the item says it itself and its place in the page does not. */
   depth?: number;
   isNumbered?: boolean;
+  /** The number that stands before it, such as "3.", if it says that itself. */
+  sign?: string;
   todo?: LineKind["todo"];
 }
 
 /** Nothing for an element that is no item of a list. */
 export function listItemOf(element: HTMLElement, name: string): ListItem | undefined {
-  const levelOfParagraph = /mso-list:[^;"]*level(\d)/.exec(element.getAttribute("style") ?? "")?.[1];
-  if (levelOfParagraph) {
-    const sign = [...element.querySelectorAll("span")].find(isListSign)?.textContent.trim() ?? "";
-    return { depth: Number(levelOfParagraph), isNumbered: /^\(?\w+(\.\w+)*[.)]$/.test(sign) };
+  const style = element.getAttribute("style") ?? "";
+  const level = /mso-list:[^;"]*level(\d)/.exec(style)?.[1];
+  if (level || /text-indent:\s*-/.test(style)) {
+    const sign = [...element.querySelectorAll("span")].find(isListSign)?.textContent.trim();
+    const depth = level ? Number(level) : Number.parseFloat(element.style.marginLeft);
+    const isNumbered = numberOfItem.test(sign ?? "");
+    if (level || sign) return { depth, isNumbered, ...(/^\d+[.)]$/.test(sign ?? "") && { sign }) };
   }
   if (name !== "LI") return undefined;
   const indent = /\bql-indent-(\d)/.exec(element.className)?.[1];
@@ -54,6 +84,33 @@ export function listItemOf(element: HTMLElement, name: string): ListItem | undef
     isNumbered: list ? list === "ordered" : undefined,
     todo: isDone ? "done" : isOpen ? "open" : undefined,
   };
+}
+
+/** The number of the next item in a list that says its numbers. Others may have empty items, or show none at all. */
+export interface ListNumbers {
+  next?: number;
+}
+
+/** `isCut`: its first items may not have been selected. */
+export function numbersOfList(list: HTMLElement, isCut: boolean): ListNumbers | undefined {
+  if (list.nodeName !== "OL" || list.hasAttribute("reversed") || hasOtherSigns(list)) return undefined;
+  const start = Number(list.getAttribute("start") ?? 1);
+  return start === 1 || isCut ? {} : { next: start };
+}
+
+/** Such as "3." To be asked for each item, in their order. */
+export function signInList(item: HTMLElement, numbers: ListNumbers): string | undefined {
+  if (item.hasAttribute("value")) numbers.next = Number(item.getAttribute("value"));
+  const number = numbers.next;
+  if (number === undefined) return undefined;
+  numbers.next = number + 1;
+  return number >= 0 && !hasOtherSigns(item) && !item.dataset.list ? `${number}.` : undefined;
+}
+
+/** Letters, or none. */
+function hasOtherSigns(element: HTMLElement): boolean {
+  const { listStyleType = "" } = element.style ?? {};
+  return /^[ai]$/i.test(element.getAttribute("type") ?? "") || !/^(?:|decimal.*|inherit|initial)$/.test(listStyleType);
 }
 
 /** Whether its rows hold data. Letters and old pages lay themselves out with tables. */
