@@ -201,9 +201,12 @@ export class TableEdits {
 
   /** To the place that `beforeId` has now; without it, to the end. */
   async moveRows(rowIds: readonly string[], beforeId: string | undefined): Promise<void> {
-    const rest = this.block.notes.rows.filter((id) => !rowIds.includes(id));
+    const { rows } = this.block.notes;
+    const rest = rows.filter((id) => !rowIds.includes(id));
     const at = beforeId ? rest.indexOf(beforeId) : rest.length;
-    if (at >= 0) await this.write("moveTableRows", (table) => orderRows(table, rest.toSpliced(at, 0, ...rowIds)));
+    const ordered = rest.toSpliced(at, 0, ...rowIds);
+    const isMove = at >= 0 && ordered.some((id, i) => id !== rows[i]);
+    if (isMove) await this.write("moveTableRows", (table) => orderRows(table, ordered));
   }
 
   /** Beside the next column that is shown, on this side. */

@@ -141,8 +141,11 @@ export class TablePointer {
       },
       end: (isReleased) => {
         unmark();
-        if (!isReleased || beforeId === null || (beforeId && moved.includes(beforeId))) return;
-        void block.edits.moveRows(moved, beforeId).then(() => block.selectRows(moved[0]!, moved.at(-1)!));
+        if (!isReleased || beforeId === null) return;
+        // Chosen rows may lie around the place where they are dropped.
+        const { rows } = block.notes;
+        const next = beforeId && rows.slice(rows.indexOf(beforeId)).find((id) => !moved.includes(id));
+        void block.edits.moveRows(moved, next).then(() => block.selectRows(moved[0]!, moved.at(-1)!));
       },
       click: showMenu,
     });
