@@ -190,6 +190,7 @@ test("cells that are cut in one table leave it when they are pasted in another, 
   await page.locator(".outline-table-cell", { hasText: "red" }).click();
   await press(page, "Escape", "Control+x");
   await reload(page);
+  await page.locator(".is-cut", { hasText: "red" }).waitFor();
   await page.locator(".outline-table").nth(1).locator(".outline-table-cell").first().click();
   await press(page, "Escape", "Control+v");
   await expect.poll(reds).toEqual([4]);
