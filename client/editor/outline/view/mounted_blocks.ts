@@ -55,6 +55,9 @@ export class MountedBlocks {
     this.mounted.set(node, mounted);
     const leave = (direction: "up" | "down", left: number) => this.leave(node, direction === "down" ? 1 : -1, left);
     const blocks = node.nodeType === EditorNodeType.QUEUE ? embeddedQueues() : outlineBlocks();
+    // Until it has drawn itself it is empty. With that height other rows would be mounted, and this one perhaps not.
+    const { style } = this.outline.view.lineOf(node)!.element;
+    style.minHeight = `${this.outline.view.heightOf(node)}px`;
     blocks
       .draw({ element, node, outline: this.outline, leave })
       .then((block) => {
@@ -65,7 +68,10 @@ export class MountedBlocks {
         mounted.block = block;
         if (mounted.wanted) block.show(mounted.wanted);
       })
-      .catch((error) => failures().report(error, "drawing a block"));
+      .catch((error) => failures().report(error, "drawing a block"))
+      .finally(() => {
+        style.minHeight = "";
+      });
   }
 
   private remove(node: EditorTreeNode): void {

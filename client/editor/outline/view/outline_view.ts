@@ -94,6 +94,11 @@ export class OutlineView {
     return this.lineByNode.get(node);
   }
 
+  /** As last measured, else as guessed. */
+  heightOf(node: EditorTreeNode): number {
+    return node.measuredHeight || this.parts.layout.height(node.row);
+  }
+
   /** The row that an element is part of. */
   nodeAt(target: EventTarget | null): EditorTreeNode | undefined {
     const line = target instanceof Element ? target.closest(".outline-line") : undefined;
