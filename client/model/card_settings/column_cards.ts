@@ -64,7 +64,7 @@ defineZibMethods<ColumnCards>(
       );
     },
     async setCardDirectionFromTheTypeParent(tag) {
-      const direction = tag?.[GENERATE_CARDS_FOR_COLUMN];
+      const direction = tag?.[GENERATE_CARDS_FOR_COLUMN] ?? (await directionOfDefinition(this, tag));
       if (direction) await this.setCardDirectionFromGenerateCards(direction);
     },
 
@@ -89,6 +89,19 @@ defineZibMethods<ColumnCards>(
 const extraSlotIds = (zib: ZibObject, side: Side) => [
   ...new Set(RichTextStore.getZibIdsFromRichText(zib.getExtraSlotsOnCardRichText(side))),
 ];
+
+/** Whoever has a definition already is asked for it as before. */
+async function directionOfDefinition(
+  instance: ZibObject,
+  tag: ZibObject | undefined,
+): Promise<GenerateCards | undefined> {
+  const slots = (await tag?.slotsOfThisTagAsync()) ?? [];
+  const direction = slots.find((slot) => slot[FIELD_TYPE] === FieldType.DEFINITION)?.[GENERATE_CARDS_FOR_COLUMN];
+  if (!direction) return undefined;
+  // It may stand in the lines below.
+  await instance.childrenZibAsync();
+  return instance.getValueOrChildrenCardItemsAsText()?.trim() ? undefined : direction;
+}
 
 async function tagOf(slot: ZibObject): Promise<ZibObject | null> {
   await slot.getAncestorsAsync();

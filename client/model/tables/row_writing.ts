@@ -201,7 +201,10 @@ async function doInstancesGetMore(tag: ZibObject): Promise<boolean> {
   if (tag[GENERATE_CARDS_FOR_COLUMN] || (await tag.getAutoApplyTemplateForTag())) return true;
   const slots = await tag.slotsOfThisTagAsync();
   return slots.some(
-    (slot) => slot[ENABLE_AI_AUTOFILL_FOR_COLUMN] || slot.getPowerupPropertyReferencedZibId(Slot, SelectTag),
+    (slot) =>
+      slot[ENABLE_AI_AUTOFILL_FOR_COLUMN] ||
+      slot.getPowerupPropertyReferencedZibId(Slot, SelectTag) ||
+      (isDefinition(slot) && slot[GENERATE_CARDS_FOR_COLUMN]),
   );
 }
 

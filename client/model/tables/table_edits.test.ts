@@ -214,6 +214,16 @@ test("the copy of a column of definitions is one of texts, since a row has one d
   expect([texts()[1], row(0).value]).toEqual(["a other b c", ["meaning"]]);
 });
 
+test("a column of definitions asks new rows as it asks the others, and leaves notes that have a definition", async () => {
+  const { table, column, zib } = await openTable();
+  await setColumnType(column("1"), FieldType.DEFINITION);
+  await column("1").setColumnGenerateCardsDirection(GenerateCards.BACKWARD);
+  const [added] = await addTableRows(table(), 0);
+  await zib("other").update({ value: ["asked for"] });
+  await zib("other").addTypeParent(getTableData(table())!.tag);
+  expect([added!, zib("other")].map((row) => row.getFlashcardDirection())).toEqual(["back", "front"]);
+});
+
 test("a copied column has options of its own, also those below others, and keeps them without the original", async () => {
   const { table, column, row, zib } = await openTable();
   const original = column("2");
