@@ -1,6 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
-import { ZibType } from "#client/records/stored_codes.ts";
+import { FieldType, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isPowerupSlotHidden } from "../powerups/registry.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
@@ -26,7 +26,7 @@ declare module "../zib/zib_object.ts" {
   interface ZibObject extends MissingProperties {}
 }
 
-const { DEPRECATED_REPRESENTS_POWERUP_SLOT, REPRESENTS_POWERUP, TYPE, VALUE } = ZibFieldKeys;
+const { DEPRECATED_REPRESENTS_POWERUP_SLOT, FIELD_TYPE, REPRESENTS_POWERUP, TYPE, VALUE } = ZibFieldKeys;
 
 defineZibMethods<MissingProperties>(
   { write: ["addAllSlots", "inferSlotsOnCreation"] },
@@ -39,7 +39,10 @@ defineZibMethods<MissingProperties>(
       const present = await Promise.all(own.map((child) => child.getSlotThisRepresentsAsync()));
       const presentIds = new Set([...templateInstanceMap.keys(), ...present.map((slot) => slot?._id)]);
       const isMissing = (slot: ZibObject) =>
-        !presentIds.has(slot._id) && !isPowerupSlotHidden(slot[DEPRECATED_REPRESENTS_POWERUP_SLOT] ?? "");
+        !presentIds.has(slot._id) &&
+        // A definition stands in the note itself.
+        slot[FIELD_TYPE] !== FieldType.DEFINITION &&
+        !isPowerupSlotHidden(slot[DEPRECATED_REPRESENTS_POWERUP_SLOT] ?? "");
       return [...new Map(slots.filter(isMissing).map((slot) => [slot._id, slot])).values()];
     },
 
