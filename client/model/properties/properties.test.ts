@@ -44,6 +44,7 @@ test("a text in a select property becomes a reference to an option of its own, a
   await Promise.all([zib("z").setSlotValue("kind", [" poet "]), zib("y").setSlotValue("kind", ["poet"])]);
   const [option, ...others] = zib("kind").childrenZibLazy();
   expect([option!.key, others]).toEqual([["poet"], []]);
+  expect(option!.getHighlightColor()).toBeDefined();
   expect([zib("z").getSlotValue("kind"), zib("y").getSlotValue("kind")]).toEqual([
     [to(option!._id)],
     [to(option!._id)],
@@ -98,6 +99,8 @@ test("tagging fills properties that point at what stands above, and offers the o
   expect(zib("war").getSlotValue("writer")).toEqual([to("z")]);
   await zib("war").addTypeParent(zib("author"));
   expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual(["name", "kind"]);
+  await zib("kind").update({ [ZibFieldKeys.FIELD_TYPE]: FieldType.DEFINITION });
+  expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual(["name"]);
   await zib("war").addAllSlots();
   expect(idsOf(await zib("war").potentialSlotsAsync())).toEqual([]);
   // The caret can get into it.

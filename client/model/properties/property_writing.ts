@@ -11,6 +11,7 @@ import { oldestFirst } from "../zib/oldest_first.ts";
 import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
+import { assignUnusedHighlightColor } from "./option_colors.ts";
 
 /** Writing the values that a Zib has for the properties of its tags. */
 export interface PropertyWriting {
@@ -125,6 +126,8 @@ function optionOf(slot: ZibObject, name: RichText): Promise<ZibObject> {
     const options = (await slot.childrenZibAsync()).filter((option) => RichTextStore.equals(option.key, name));
     const [oldest, ...others] = oldestFirst(options);
     if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });
-    return oldest ?? found;
+    const option = oldest ?? found;
+    if (!option.getHighlightColor()) await assignUnusedHighlightColor(slot, option);
+    return option;
   });
 }

@@ -46,7 +46,10 @@ export function autofillOptionBudget(
 export async function createOption(parent: ZibObject, column: ZibObject, name: string): Promise<ZibObject> {
   const [id] = parent === column ? getZibIdsFromRichText(await column.getOrCreatePropertyOptionWithText([name])) : [];
   const option = await getZibCollection(column.owner).findOneAsync(id);
-  return option ?? createChildZib(parent, { [KEY]: [name] });
+  if (option) return option;
+  const made = await createChildZib(parent, { [KEY]: [name] });
+  await assignUnusedHighlightColor(parent, made);
+  return made;
 }
 
 /** To the place of another one, which makes room. */
