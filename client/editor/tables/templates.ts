@@ -28,7 +28,7 @@ export async function applyTemplate(lookup: CommandLookup): Promise<void> {
     lookup.write("setTemplate", async (zibs) => {
       for (const zib of zibs) {
         if (tag && !zib.typeParentIds().includes(tag._id)) await zib.addTypeParent(tag);
-        await zib.setTemplate(template, true);
+        await zib.setTemplate(template, true, { contextRootZibId: lookup.outline?.tree.rootId });
       }
     });
   const [first, ...others] = templates;

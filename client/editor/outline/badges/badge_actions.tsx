@@ -62,8 +62,11 @@ export async function showTag(
     ...templates.flatMap((template) => {
       const isApplied = applied.some(({ _id }) => _id === template._id);
       const name = template.getTemplateNameAsString().trim();
+      const options = { contextRootZibId: outline.tree.rootId };
       const set = () =>
-        outline.writes.add("setTemplate", async () => findZib(outline, zibId)?.setTemplate(template, !isApplied));
+        outline.writes.add("setTemplate", async () =>
+          findZib(outline, zibId)?.setTemplate(template, !isApplied, options),
+        );
       // What the user has changed or added stays.
       const update = () =>
         outline.writes.add("cloneTemplate", async () => findZib(outline, zibId)?.cloneTemplate(template));
