@@ -7,6 +7,7 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind, type RichTextItem } from "#client/records/rich_text.ts";
 import type { DateCondition } from "#client/records/search_query.ts";
 import { FieldType } from "#client/records/stored_codes.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { makeZibMatchSearchQuery } from "./match_making.ts";
 import { zibMatchesSearchQuery } from "./matching/matches.ts";
@@ -88,6 +89,13 @@ test.each(["not #{T}", '{size} slot number lessThan "-5"', "^^{D}", "zibType: co
     expect(await zibMatchesSearchQuery(zib("new"), parse(text))).toBe(true);
   },
 );
+
+test("a list of a plugin's kind gives it to new rows", async () => {
+  const code = "books.book";
+  const zib = await openOutline("kind\nnew", { kind: { [ZibFieldKeys.REPRESENTS_POWERUP]: code } });
+  await makeZibMatchSearchQuery(zib("new"), { exp: "Expression", refType: "HasPowerup", powerupCode: code });
+  expect(zib("new").typeParentIds()).toEqual(["kind"]);
+});
 
 test("a cell gets a day for which the condition holds", async () => {
   const server = await TestServer.start();

@@ -1,5 +1,6 @@
 import { getOrCreateDailyDocument } from "#client/model/daily/daily_documents.ts";
 import { toasts } from "#client/model/needs.ts";
+import { getCachedZibForPowerup } from "#client/model/powerups/powerup_zibs.ts";
 import { isBuiltInPowerupCode, powerupSlotDefinitions, powerupSlotKey } from "#client/model/powerups/registry.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { noteOfCell, writeCell } from "#client/model/tables/table_data.ts";
@@ -172,9 +173,13 @@ async function answerForSelect(
 }
 
 function answerForPowerup(zib: ZibObject, code: string | undefined, wanted: boolean): Answer {
-  if (!code || !isBuiltInPowerupCode(code)) return false;
+  if (!code || !isKnownPowerup(code, zib.owner)) return false;
   return () => (wanted ? zib.addPowerupByCode(code) : zib.removePowerupByCode(code));
 }
+
+/** Those of plugins have notes that stand for them. */
+const isKnownPowerup = (code: string, owner: string): boolean =>
+  isBuiltInPowerupCode(code) || getCachedZibForPowerup(code, owner) !== undefined;
 
 function answerForPowerupSlot(
   zib: ZibObject,
@@ -184,7 +189,7 @@ function answerForPowerupSlot(
   const values = Object.values(powerupSlotDefinitions.get(powerupSlotKey(powerupCode, slotCode))?.enumValues ?? {});
   const written = wanted ? value : values.find((each) => each !== value);
   if (!written) return answerForPowerup(zib, powerupCode, wanted);
-  return isBuiltInPowerupCode(powerupCode) && (() => zib.setPowerupPropertyAsEnum(powerupCode, slotCode, written));
+  return isKnownPowerup(powerupCode, zib.owner) && (() => zib.setPowerupPropertyAsEnum(powerupCode, slotCode, written));
 }
 
 function typeFor(word: string | undefined, wanted: boolean): ZibType {
