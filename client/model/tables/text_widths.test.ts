@@ -7,4 +7,8 @@ test("columns are as wide as their texts, and all of them fit on the page", () =
   const many = widthsOfTexts([[short, long.repeat(9), long.repeat(9), long.repeat(9)]], 4);
   expect(many.reduce((sum, width) => sum + width)).toBeLessThan(760);
   expect(many[1]).toBeGreaterThan(2 * many[0]!);
+  expect(widthsOfTexts([["Meaning", short]], 2)).toEqual([96, 80]);
+  const [word, ...others] = widthsOfTexts([["Pronunciation", long.repeat(9), long.repeat(9), long.repeat(9)]], 4);
+  expect(word).toBe(156);
+  expect(others.reduce((sum, width) => sum + width, 156)).toBeLessThanOrEqual(700);
 });
