@@ -1,7 +1,9 @@
+import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { type ZibDocument, ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { fieldsOfCopy } from "../moves/duplication.ts";
+import { powerupSlotStoreKey } from "../powerups/registry.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import * as RichTextStore from "../rich_text/rich_text_store.ts";
 import { getZibCollection } from "../zib/zib_lookup.ts";
@@ -32,6 +34,7 @@ export interface TemplatePlan {
 const {
   EMBEDDED_SEARCH_ID,
   KEY,
+  POWERUP_SLOTS,
   TEMPLATE_ITEM_CHANGED_AFTER_CREATION,
   TEMPLATE_SOURCE_ID,
   TYPE,
@@ -90,6 +93,7 @@ export function fieldsForCopy(
   copyValues = false,
 ): Partial<ZibDocument> {
   const like = fieldsOfCopy(item, mapId);
+  untick(like);
   const source = { [TEMPLATE_SOURCE_ID]: item._id };
   const tags = Object.entries(item[TYPE_PARENT_DICT] ?? {}).map(([id, entry]) => [mapTag(id), { ...entry }]);
   if (!isProperty)
@@ -100,6 +104,12 @@ export function fieldsForCopy(
     [VALUE]: (copyValues && like[VALUE]) || [],
     ...source,
   };
+}
+
+/** What was done once in the template itself is still to be done in each note. */
+function untick(copy: Partial<ZibDocument>): void {
+  const status = copy[POWERUP_SLOTS]?.[powerupSlotStoreKey(BuiltInPowerupCode.Todo, PowerupSlotCodes.Todo.Status)];
+  if (status?.v?.s === "Finished") status.v = { v: ["Unfinished"], s: "Unfinished" };
 }
 
 /** The Zibs in the instance that were made from something, by its id. Instances of the tag within it are left alone. */

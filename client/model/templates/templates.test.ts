@@ -66,6 +66,16 @@ test("a format that the user gives a copy is a change of it", async () => {
   expect(copyOf(zib("Z"), "A").getIsQuote()).toBe(true);
 });
 
+test("a to-do that is ticked in the template is open in each note, until somebody ticks it there", async () => {
+  const zib = await openTemplate("    minutes");
+  await zib("minutes").setTodoStatus("Finished");
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(copyOf(zib("Z"), "minutes").getTodoStatus()).toBe("Unfinished");
+  await copyOf(zib("Z"), "minutes").setTodoStatus("Finished");
+  await zib("Z").cloneTemplate(zib("T"));
+  expect(copyOf(zib("Z"), "minutes").getTodoStatus()).toBe("Finished");
+});
+
 test("a tag can give its instances a template, in place of none", async () => {
   const zib = await openTemplate("    A");
   const other = await zib("tag").createTemplateForTag();
