@@ -106,6 +106,27 @@ test("finds and replaces text in the open document", async () => {
   await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here!"]);
 });
 
+test("after a search the caret is in a line that one sees, and comes back from another pane", async () => {
+  await writeDocument(page, "Week", "Tuesday", "review pull requests");
+  await press(page, "Tab", "ArrowUp", "Control+ArrowUp");
+  await expect.poll(lines).toEqual(["Tuesday"]);
+  await press(page, "Control+Shift+f", "pull");
+  await expect.poll(lines).toEqual(["Tuesday", "review pull requests"]);
+  await press(page, "Tab", "Control+Shift+f", "Escape", "!");
+  await expect.poll(lines).toEqual(["Tuesday!"]);
+  await page
+    .locator("aside")
+    .getByText("Notes on cells")
+    .click({ modifiers: ["Shift"] });
+  await page.locator(".outline-line", { hasText: "nothing here" }).click();
+  await press(page, "Control+f", "cell");
+  await expect.poll(matches).toBe("1 of 3");
+  await press(page, "Control+Alt+ArrowLeft", "?", "Control+Alt+ArrowRight", "?");
+  await expect.poll(lines).toEqual(["Tuesday!?", "a cell divides", "cells have Cell walls", "nothing here!?"]);
+  await press(page, "Control+z");
+  await page.getByRole("button", { name: "Close pane" }).last().click();
+});
+
 test("a formula is marked as often as it is counted", async () => {
   await writeDocument(page, "Sums", "stand-in");
   await withNotes(page, ["stand-in"], (line) => line.update({ key: [{ i: "x", text: "z^2" }, " and z"] }));

@@ -113,4 +113,11 @@ export const searchMigrations: Migration[] = [
       await transaction.run({ type: "usual", values: emptyingOfIndex });
     },
   },
+  {
+    id: 1206,
+    name: "search takes small and wide signs for the usual ones",
+    up: async (transaction) => {
+      await transaction.run({ type: "usual", values: emptyingOfIndex });
+    },
+  },
 ];

@@ -26,6 +26,8 @@ test.each([
   ["o'brien", "O’Brien"],
   ["hardy-weinberg", "Hardy–Weinberg"],
   ["lodz", "Łódź"],
+  ["co2", "less CO₂"],
+  ["احمد", "أحمد"],
   ["soren", "Søren"],
   ["final", "ﬁnal"],
   ["كتب", "كَتَبَ"],

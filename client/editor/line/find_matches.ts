@@ -1,12 +1,17 @@
 import { textOfItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { foldRareSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { foldRareSigns, foldTypedSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 
 export interface Match {
   from: number;
   to: number;
   /** Only a part of a sign was sought, such as one "s" of "ß". */
   isInSign?: boolean;
+}
+
+export interface FindOptions {
+  /** What is found will be replaced: blanks count, and rare signs that were typed mean themselves. */
+  isForReplacing?: boolean;
 }
 
 /** More in one line would only cost time. */
@@ -16,15 +21,16 @@ const MOST_MATCHES = 1000;
  * Where the words stand in a text, whatever their case and accents. Each sign is compared on its own, so that the answer
  * counts in the text as it is: without its accents a text can be shorter, or longer.
  */
-export function findMatches(text: string, query: string): Match[] {
-  const sought = plain(query).trim();
-  if (!sought) return [];
+export function findMatches(text: string, query: string, { isForReplacing }: FindOptions = {}): Match[] {
+  const fold = isForReplacing ? foldForReplacing(query) : foldForFinding;
+  const sought = isForReplacing ? fold(query) : fold(query).trim();
+  if (!sought.trim()) return [];
   const starts: number[] = [];
   let compared = "";
   let at = 0;
   for (const sign of text) {
     // Taking signs apart costs much, and most texts have none that could be.
-    const signs = sign < "\u0080" ? sign.toLowerCase() : plain(sign);
+    const signs = sign < "\u0080" ? sign.toLowerCase() : fold(sign);
     for (let i = 0; i < signs.length; i++) starts.push(at);
     compared += signs;
     at += sign.length;
@@ -37,17 +43,27 @@ export function findMatches(text: string, query: string): Match[] {
     const isWithinSign = starts[end] === starts[end - 1];
     const to = isWithinSign ? starts.find((start) => start > starts[end])! : starts[end];
     const isInSign = isWithinSign || starts[found] === starts[found - 1];
-    matches.push({ from: starts[found], to, ...(isInSign && { isInSign }) });
+    // With a part of a sign, the rest would go too.
+    if (!isInSign || !isForReplacing) matches.push({ from: starts[found], to, ...(isInSign && { isInSign }) });
     found = compared.indexOf(sought, end);
   }
   return matches;
 }
 
 /** Counted as positions in rich text are. References and the like stay whole: nothing in them is found. */
-export function findMatchesInRichText(richText: RichText, query: string): Match[] {
-  return findMatches(richText.map((item) => textOfItem(item) ?? "\uFFFC").join(""), query);
+export function findMatchesInRichText(richText: RichText, query: string, options?: FindOptions): Match[] {
+  return findMatches(richText.map((item) => textOfItem(item) ?? "\uFFFC").join(""), query, options);
 }
 
-function plain(text: string): string {
-  return foldRareSigns(removeDiacritics(text.toLowerCase()));
+/** As texts are compared when somebody looks for words in them. Web pages have blanks and hyphens that nobody types. */
+export function foldForFinding(text: string): string {
+  return foldRareSigns(removeDiacritics(text.toLowerCase()))
+    .replace(/\p{Zs}/gu, " ")
+    .replace(/\p{Cf}/gu, "")
+    .replace(/[“”„«»]/g, '"');
+}
+
+function foldForReplacing(query: string): (text: string) => string {
+  const fold = (text: string) => foldTypedSigns(removeDiacritics(text.toLowerCase()));
+  return fold(query) === query.toLowerCase() ? fold : (text) => text.toLowerCase().normalize("NFD");
 }

@@ -61,8 +61,11 @@ export interface OutlineDisplay extends TreeListener {
   linesInView(): EditorTreeNode[];
   /** A document says of its lines whether they have bullets, so its own new look is theirs too. */
   redraw(nodes: readonly EditorTreeNode[], hasNewLook?: boolean): void;
-  /** Brings a line into view, or a note in a table; the caret stays where it is. */
-  scrollTo(node: EditorTreeNode, zibId?: string): void;
+  /**
+   * Brings a line into view, or a note in a table; the caret stays where it is. `part`: where on the screen to look in a line that is
+   * higher than the view, if not at the caret. It is asked when the line is mounted.
+   */
+  scrollTo(node: EditorTreeNode, zibId?: string, part?: () => DOMRect | undefined): void;
   /** The element with the text of a line, or of a note in a table, while it is mounted. */
   textElementOf(node: EditorTreeNode, zibId?: string): HTMLElement | undefined;
   /** The line that an element is part of. */

@@ -356,10 +356,10 @@ export class MountedOutline implements OutlineDisplay {
     }
   }
 
-  scrollTo(node: EditorTreeNode, zibId = node.zibId): void {
+  scrollTo(node: EditorTreeNode, zibId = node.zibId, part = () => this.caretIn(node)): void {
     const block = this.blocks.blockOf(node);
     if (block && zibId !== node.zibId) block.reveal(zibId);
-    else this.view.scrollTo(node, { part: () => this.caretIn(node) });
+    else this.view.scrollTo(node, { part });
   }
 
   private caretIn(node: EditorTreeNode): DOMRect | undefined {

@@ -1,4 +1,5 @@
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { findMatches, foldForFinding } from "#client/editor/line/find_matches.ts";
 import { replaceZibText } from "#client/editor/line/zib_text_cache.ts";
 import type { HierarchyEditorTreeController } from "#client/editor/outline/controller.ts";
 import { findZib } from "#client/editor/outline/notes/zib_notes.ts";
@@ -9,10 +10,10 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { columnKindOf } from "#client/records/column_kinds.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
-import { foldRareSigns, removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
 import { type LineBelow, readLinesBelow } from "#client/search/lines_below.ts";
 import { waitForSearchToFlush } from "#client/search/search_cache.ts";
 import { type FindFilter, filtersAmong, passesFilters, readFilters } from "./find_filters.ts";
+import { rangesIn } from "./match_ranges.ts";
 import { replaceableMatches, replaceText } from "./replace_text.ts";
 
 /** A line, or a cell in the table that the node stands for. */
@@ -48,9 +49,12 @@ const nothingFound: FindState = {
   chosenFilters: [],
 };
 
-interface ComparedLine extends LineBelow {
+interface ComparedText {
+  text: string;
   comparedText: string;
 }
+
+type ComparedLine = LineBelow & ComparedText;
 
 /** All lines of the document, in collapsed ones too. */
 interface WholeDocument {
@@ -61,9 +65,13 @@ interface WholeDocument {
 /** Finds a text in the lines of an open outline. The title is no line. */
 export class DocumentFind {
   readonly state = new ReactiveVar(nothingFound, undefined, "DocumentFind");
-  query = "";
+  private typed = "";
+  /** As texts are compared. */
+  private sought = "";
   /** Shows only the lines that were found, and what they stand in. */
   private isFilter = false;
+  /** Only what would be replaced is found. */
+  isForReplacing = false;
   /** Lines are hidden now. */
   private isFiltered = false;
   private shownIds: readonly string[] = [];
@@ -71,8 +79,7 @@ export class DocumentFind {
   foundTexts: readonly FoundText[] = [];
   /** The notes in each table of the document, as far as they have been read. */
   private readonly notesByTable = new Map<string, readonly string[]>();
-  /** As they are compared, by Zib. */
-  private readonly comparedTexts = new Map<string, string>();
+  private readonly textsByZib = new Map<string, ComparedText>();
   private whole?: Promise<WholeDocument>;
   /** The Zibs with the text, whether their lines are shown or not. */
   private foundIds = new Set<string>();
@@ -85,7 +92,16 @@ export class DocumentFind {
   private readonly stopListening: () => void;
 
   constructor(private readonly outline: HierarchyEditorTreeController) {
-    this.stopListening = outline.texts.edited.addListener((zibId) => this.comparedTexts.delete(zibId));
+    this.stopListening = outline.texts.edited.addListener((zibId) => this.textsByZib.delete(zibId));
+  }
+
+  get query(): string {
+    return this.typed;
+  }
+
+  set query(typed: string) {
+    this.typed = typed;
+    this.sought = foldForFinding(typed).trim();
   }
 
   /** Goes to the first match. */
@@ -95,10 +111,11 @@ export class DocumentFind {
     this.looking = this.lookEverywhere().catch(captureException);
   }
 
-  /** Whether only the lines that were found are to be seen. */
-  filter(isFilter: boolean): void {
-    if (isFilter === this.isFilter) return;
+  /** Whether only the lines that were found are to be seen, and whether they are to be changed. */
+  filter(isFilter: boolean, isForReplacing = false): void {
+    if (isFilter === this.isFilter && isForReplacing === this.isForReplacing) return;
     this.isFilter = isFilter;
+    this.isForReplacing = isForReplacing;
     this.find(this.query);
   }
 
@@ -113,12 +130,11 @@ export class DocumentFind {
    * writing in them.
    */
   refresh(changedIds: Iterable<string>): void {
-    const sought = compared(this.query).trim();
     // Some of them may have been collapsed just now.
     for (const { zibId } of this.foundTexts) this.foundIds.add(zibId);
     for (const id of changedIds) {
-      this.comparedTexts.delete(id);
-      const isLost = () => !this.outline.notes.exists(id) || !this.comparedTextOf(id).includes(sought);
+      this.textsByZib.delete(id);
+      const isLost = () => !this.outline.notes.exists(id) || !this.isFoundIn(this.textOf(id));
       if (this.foundIds.has(id) && isLost()) this.foundIds.delete(id);
     }
     this.whole = undefined;
@@ -215,11 +231,10 @@ export class DocumentFind {
 
   private findPlaces(): FoundPlace[] {
     const { passingIds, outline } = this;
-    const sought = compared(this.query).trim();
-    if (!sought && !passingIds) return [];
+    if (!this.sought && !passingIds) return [];
     const placesIn = (node: EditorTreeNode, zibId: string, isCell = false): FoundPlace[] => {
       if (passingIds && !passingIds.has(zibId)) return [];
-      const count = sought ? countIn(this.comparedTextOf(zibId, isCell), sought) : 1;
+      const count = this.sought ? this.countIn(this.textOf(zibId, isCell)) : 1;
       return Array.from({ length: count }, (_, index) => ({ node, zibId, index }));
     };
     return outline.nodesAsList.flatMap((node) => {
@@ -249,17 +264,22 @@ export class DocumentFind {
     this.change({ numMatches, currentMatch: numMatches > 0 ? position + 1 : 0 });
     const { current } = this;
     if (!current || !scrolls) return;
-    this.outline.display?.scrollTo(current.node, current.zibId);
+    this.outline.display?.scrollTo(current.node, current.zibId, () => this.placeOnScreen(current));
     this.isToBeSeen = true;
+  }
+
+  /** Only once its line is mounted. */
+  private placeOnScreen({ index, node, zibId }: FoundPlace): DOMRect | undefined {
+    const element = this.outline.display?.textElementOf(node, zibId);
+    return element && rangesIn(element, this.query, this)[index]?.getBoundingClientRect();
   }
 
   /** In collapsed lines too: counts them, or shows them when only what was found is to be seen. */
   private async lookEverywhere(): Promise<void> {
     const search = ++this.searches;
     const isOutdated = () => search !== this.searches;
-    const sought = compared(this.query).trim();
     const { chosenFilters } = this.state.getNonReactive();
-    const isAsked = sought !== "" || chosenFilters.length > 0;
+    const isAsked = this.sought !== "" || chosenFilters.length > 0;
     if (!isAsked) {
       this.foundIds.clear();
       this.countHiddenLines();
@@ -269,7 +289,7 @@ export class DocumentFind {
     if (isOutdated()) return;
     if (hasTables) this.showPlaces({ staysInPlace: this.places.length > 0 });
     const passing = lines.filter((line) => passesFilters(line, chosenFilters));
-    const found = passing.filter(({ comparedText }) => comparedText.includes(sought));
+    const found = passing.filter((line) => this.isFoundIn(line));
     this.change({ allFilters: filters, filters: filtersAmong(found, filters) });
     if (!isAsked) return;
     this.foundIds = new Set(found.map(({ zibId }) => zibId));
@@ -340,7 +360,7 @@ export class DocumentFind {
       const { notes, tree } = this.outline;
       const lines = await readLinesBelow(tree.rootId, notes.knowledgeBaseId);
       const filters = await readFilters(lines, notes.knowledgeBaseId);
-      return { lines: lines.map((line) => ({ ...line, comparedText: compared(line.text) })), filters };
+      return { lines: lines.map((line) => ({ ...line, comparedText: foldForFinding(line.text) })), filters };
     } catch (error) {
       captureException(error);
       return { lines: [], filters: [] };
@@ -354,26 +374,28 @@ export class DocumentFind {
     if (!this.isFiltered || !this.outline.focus.node) this.looking = this.lookEverywhere().catch(captureException);
   }
 
-  private comparedTextOf(zibId: string, isCell = false): string {
-    let text = this.comparedTexts.get(zibId);
-    if (text === undefined) {
+  private isFoundIn(text: ComparedText): boolean {
+    return this.sought === "" || this.countIn(text) > 0;
+  }
+
+  /** As `findMatches` finds them, which takes longer. */
+  private countIn({ comparedText, text }: ComparedText): number {
+    const { sought } = this;
+    let count = 0;
+    for (let at = comparedText.indexOf(sought); at >= 0; at = comparedText.indexOf(sought, at + sought.length)) count++;
+    return count > 0 && this.isForReplacing ? findMatches(text, this.query, this).length : count;
+  }
+
+  private textOf(zibId: string, isCell = false): ComparedText {
+    let compared = this.textsByZib.get(zibId);
+    if (!compared) {
       const { texts } = this.outline;
       // The key of a value names its column.
       const isValue = isCell && findZib(this.outline, zibId)?.getSlotThisRepresentsId() !== undefined;
       const richText = isValue ? (texts.textOf(zibId).value ?? []) : texts.richTextOf(zibId);
-      this.comparedTexts.set(zibId, (text = compared(RichTextStore.toString(richText, { excludePins: true }))));
+      const text = RichTextStore.toString(richText, { excludePins: true });
+      this.textsByZib.set(zibId, (compared = { text, comparedText: foldForFinding(text) }));
     }
-    return text;
+    return compared;
   }
-}
-
-/** As `findMatches` finds them. */
-function countIn(text: string, sought: string): number {
-  let count = 0;
-  for (let at = text.indexOf(sought); at >= 0; at = text.indexOf(sought, at + sought.length)) count++;
-  return count;
-}
-
-function compared(text: string): string {
-  return foldRareSigns(removeDiacritics(text.toLowerCase()));
 }

@@ -1,7 +1,7 @@
-import { findMatches } from "#client/editor/line/find_matches.ts";
 import type { OutlineDisplay } from "#client/editor/outline/controller.ts";
 import { currentFoundText, foundText } from "#client/ui/display/found_text.ts";
 import type { DocumentFind } from "./document_find.ts";
+import { rangesIn } from "./match_ranges.ts";
 
 /** Marks what was found in the lines that are on the page, without changing them. */
 export function paintMatches(
@@ -27,7 +27,7 @@ export function paintMatches(
     for (const { node, zibId } of find.foundTexts) {
       const element = display.textElementOf(node, zibId);
       if (!element) continue;
-      for (const [index, range] of rangesIn(element, find.query).entries()) {
+      for (const [index, range] of rangesIn(element, find.query, find).entries()) {
         const isCurrent = current?.node === node && current.zibId === zibId && current.index === index;
         (isCurrent ? currentFoundText : foundText).add(range);
         painted.push(range);
@@ -53,29 +53,4 @@ function uncover(match: Range, bar: HTMLElement): void {
   const [place, cover] = [match.getBoundingClientRect(), bar.getBoundingClientRect()];
   const isCovered = place.top < cover.bottom && place.right > cover.left && place.left < cover.right;
   if (isCovered) bar.closest(".tile__document")?.scrollBy(0, place.top - cover.bottom - place.height);
-}
-
-function rangesIn(element: HTMLElement, query: string): Range[] {
-  const pieces = piecesOf(element);
-  return findMatches(pieces.map(({ text }) => text).join(""), query).map(({ from, to }) => {
-    const range = new Range();
-    let at = 0;
-    for (const { node, text } of pieces) {
-      const end = at + text.length;
-      const isText = node instanceof Text;
-      if (from >= at && from < end) range.setStart(node, isText ? from - at : 0);
-      if (to > at && to <= end) range.setEnd(node, isText ? to - at : node.childNodes.length);
-      at = end;
-    }
-    return range;
-  });
-}
-
-/** A formula holds its signs three times over. It is found by its source, and marked as a whole. */
-function piecesOf(node: Node): { node: Node; text: string }[] {
-  if (node instanceof Text) return [{ node, text: node.data }];
-  if (node instanceof Element && node.classList.contains("formula")) {
-    return [{ node, text: node.querySelector("annotation, .formula-source")?.textContent ?? "" }];
-  }
-  return [...node.childNodes].flatMap(piecesOf);
 }

@@ -2,9 +2,8 @@ import { findMatchesInRichText, type Match } from "#client/editor/line/find_matc
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 
-/** Of a sign that holds more than was sought, the rest would go too. */
 export const replaceableMatches = (richText: RichText, query: string): Match[] =>
-  findMatchesInRichText(richText, query).filter(({ isInSign }) => !isInSign);
+  findMatchesInRichText(richText, query, { isForReplacing: true });
 
 /** Replaces every match, literally, in the format of its first letter. A cloze that lies in it whole takes in the new words. */
 export function replaceText(richText: RichText, query: string, replacement: string): RichText {

@@ -53,7 +53,7 @@ export function useFindBar({ outline, request }: FindBarProps) {
     // The query shows and hides the lines then.
     if (isQuery) find.choose([], "");
     else if (before) find.choose(before, withoutTypedFilter(query, allFilters));
-    find.filter(mode !== FIND && !isQuery);
+    find.filter(mode !== FIND && !isQuery, mode === FILTER_REPLACE);
   }, [find, mode, isQuery]);
   const typedFilter = useTypedFilter(query, state, (filter, rest) => {
     setQuery(rest);
@@ -79,8 +79,11 @@ export function useFindBar({ outline, request }: FindBarProps) {
     openFindBars.delete(outline);
     // The next key belongs to the line, which a filter may have hidden until now.
     flushSync(() => Tracker.flush());
-    // The filter may have opened the lines above it.
-    giveCaretBack(found && isInClosedLine(found.node, outline) ? undefined : found);
+    // The filter may have opened the lines above it, and above the one that had the caret.
+    const isSeen = found && !closedLineAbove(found.node, outline);
+    const closed = !isSeen && cameFrom.current && closedLineAbove(cameFrom.current.node, outline);
+    if (closed) outline.focus.focusOn(closed);
+    else giveCaretBack(isSeen ? found : undefined);
   };
   const canReplace = state.numMatches > 0 && find.query.trim() !== "" && !outline.readOnly;
   const replaceAll = async () => {
@@ -130,11 +133,16 @@ export function useFindBar({ outline, request }: FindBarProps) {
   };
 }
 
-function isInClosedLine({ parentNode }: EditorTreeNode, { notes, tree }: HierarchyEditorTreeController): boolean {
+/** The outermost one: those within it are out of sight. */
+function closedLineAbove(
+  { parentNode }: EditorTreeNode,
+  { notes, tree }: HierarchyEditorTreeController,
+): EditorTreeNode | undefined {
+  let closed: EditorTreeNode | undefined;
   for (let above = parentNode; above && above !== tree.root; above = above.parentNode) {
-    if (notes.look(above.zibId, above.portalId).isCollapsed) return true;
+    if (notes.look(above.zibId, above.portalId).isCollapsed) closed = above;
   }
-  return false;
+  return closed;
 }
 
 /** Marks the matches on the page, and looks again when notes change while the bar is open. */
@@ -175,7 +183,9 @@ function useFoundText(
   }, [outline, find, bar]);
 }
 
-function stepOf({ key, shiftKey }: KeyboardEvent): 1 | -1 | undefined {
+function stepOf({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): 1 | -1 | undefined {
+  // They lead into another pane.
+  if (altKey && (ctrlKey || metaKey) && key.startsWith("Arrow")) return undefined;
   if (key === "ArrowDown") return 1;
   if (key === "ArrowUp") return -1;
   return key === "Enter" || key === "F3" ? (shiftKey ? -1 : 1) : undefined;

@@ -9,16 +9,22 @@ export function foldLetters(text: string): string {
 }
 
 const rareSigns = /[‘’ʼ‐‑–ıłøđðæœ\ufb00-\ufb06\u064b-\u0652]|(?=[\u0591-\u05c7])\p{M}/gu;
+/** Small and wide digits and letters, and what Arabic and Greek write in two ways. */
+const otherForms = /[²³¹\u2070-\u208e\uff01-\uff5e\u0640\u0653-\u0655ةىς]/g;
 const plainSigns: Record<string, string> = {
   ...{ "‘": "'", "’": "'", ʼ: "'", "‐": "-", "‑": "-", "–": "-" },
   ...{ ı: "i", ł: "l", ø: "o", đ: "d", ð: "d", æ: "ae", œ: "oe" },
+  ...{ ة: "ه", ى: "ي", ς: "σ" },
 };
 
 /**
- * For who looks for a text or types an answer: they type the quotes, dashes and letters that their keyboard has, and Arabic and
- * Hebrew without vowel signs. Lower-case the text before.
+ * For who looks for a text: they type the quotes, dashes and letters that their keyboard has, and Arabic and Hebrew without vowel
+ * signs. "co2" is also "CO₂". Lower-case the text before.
  */
-export function foldRareSigns(text: string): string {
-  // Two letters printed as one, as in "ﬁ", come from PDFs.
-  return text.replace(rareSigns, (sign) => plainSigns[sign] ?? (sign >= "\ufb00" ? sign.normalize("NFKD") : ""));
-}
+export const foldRareSigns = (text: string): string => foldTypedSigns(text).replace(otherForms, plainSign);
+
+/** The same for who replaces a text or types an answer: there, "2" is not "₂". */
+export const foldTypedSigns = (text: string): string => text.replace(rareSigns, plainSign);
+
+/** Two letters printed as one, as in "ﬁ", come from PDFs. */
+const plainSign = (sign: string) => plainSigns[sign] ?? (/[\p{M}\u0640]/u.test(sign) ? "" : sign.normalize("NFKD"));

@@ -7,7 +7,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { orAfter, waitOneTick } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
-import type { FocusId, FocusProps } from "#client/ui/focus/focus_id.ts";
+import { FocusContext, type FocusId, type FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager, focusPropsChanged } from "#client/ui/focus/focus_manager.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
@@ -64,6 +64,8 @@ export function followCaretOf({ paneId, zibId }: Pick<PaneDescriptor, "paneId" |
   const follow = () => {
     const path = FocusManager.getFocusedElementId();
     if (!path || !FocusManager.isInFocusOrHasChildInFocus(pathOfPane)) return;
+    // No field listens to a path. Who comes back goes on in the line.
+    if (path.some(({ type }) => type === FocusContext.CtrlF)) return;
     const outline = outlineInFocus();
     const row = outline?.focus.node?.row;
     caretsByPane.set(paneId, {

@@ -1,6 +1,6 @@
 import { diffArrays } from "diff";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
-import { foldLetters, foldRareSigns } from "#client/runtime/values/remove_diacritics.ts";
+import { foldLetters, foldTypedSigns } from "#client/runtime/values/remove_diacritics.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
@@ -54,7 +54,7 @@ function comparable(text: string): string {
     .replace(/[−—×⁄±♭♯≤≥]|=\u0338|!=/g, (sign) => typedSigns[sign]!)
     // Accents, but "й" and "ў" are letters of their own.
     .replace(/(?!(?<=[иу])\u0306)[\u0300-\u036f]|[\u0653-\u0655]|\ufe0f/g, "");
-  const words = foldRareSigns(foldLetters(letters))
+  const words = foldTypedSigns(foldLetters(letters))
     .normalize()
     // "4 x 5" and "4·5" are products.
     .replace(/(?<=\p{N} ?)[x·⋅](?= ?\p{N})/gu, "*")
