@@ -217,11 +217,11 @@ test("a start brings old notes and settings up to date, and leaves one Zib for t
   });
   await page.evaluate(async () => {
     await UserDataStore.mcqAnswers.set({ quiz: { 1: 2 } });
-    await UserDataStore.hasRunGlobalMigrationUpToVersion(130).set(false);
+    await UserDataStore.hasRunGlobalMigrationUpToVersion(131).set(false);
   });
   await store();
   await restart();
-  await page.waitForFunction(() => UserDataStore.hasRunGlobalMigrationUpToVersion(130).get());
+  await page.waitForFunction(() => UserDataStore.hasRunGlobalMigrationUpToVersion(131).get());
   expect(await page.evaluate(async () => [(await qa("task")).getTodoStatus(), UserDataStore.mcqAnswers.get()])).toEqual(
     ["Finished", { quiz: { 1: { answerIndex: 2, timeTaken: 0, flaggedForReview: false } } }],
   );

@@ -1,8 +1,9 @@
 import { forEachDocument, idsOf, inBatches } from "#client/model/upgrades/stored_documents.ts";
 import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
-import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { CardFieldKeys, HISTORY_LAST_UPDATED_TIME, type RepetitionInteraction } from "#client/records/card_fields.ts";
-import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument } from "#client/records/document_fields.ts";
+import { M_CREATION_OR_LAST_UNDELETE_TIME, type StoredDocument, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { markAllFieldsAsEdited } from "#client/storage/documents/merging/edit_times.ts";
@@ -33,6 +34,19 @@ export const cardsOfClozesInCells: UpgradeAction = async ({ knowledgeBaseId }) =
   const found = await execQuery<{ _id: string }>(knowledgeBaseId, { text, values: [] });
   const ids = found.map(({ _id }) => _id);
   await inBatches(getZibCollection(knowledgeBaseId), "cardsOfClozesInCells", ids, ensureCardsExistForZibs);
+};
+
+/** Lines that were written while the cards of their document were switched off got none, and no later write has made them. */
+export const cardsNeverMade: UpgradeAction = async ({ knowledgeBaseId }) => {
+  const isAnswerLine = `doc ->> '$.applied_powerups."${BuiltInPowerupCode.MultiLineCard}".v'`;
+  const text = `SELECT _id, ${X_NUMBER_ID} AS number FROM quanta
+    WHERE json_array_length(doc, '$.${ZibFieldKeys.VALUE}') > 0
+      OR doc LIKE '%"cId"%' OR doc LIKE '%"latexClozes"%'
+      OR _id IN (SELECT doc ->> '$.${ZibFieldKeys.PARENT}' FROM quanta WHERE ${isAnswerLine})`;
+  const found = await execQuery<{ _id: string; number: number | null }>(knowledgeBaseId, { text, values: [] });
+  const graph = await getTinyGraphAsync(knowledgeBaseId);
+  const ids = found.filter(({ number }) => graph.cardNumberIdsInZib(number ?? 0).length === 0).map(({ _id }) => _id);
+  await inBatches(getZibCollection(knowledgeBaseId), "cardsNeverMade", ids, ensureCardsExistForZibs);
 };
 
 /** Imports left cards without a next time. The schedulers of plugins know nothing of such cards. */

@@ -184,7 +184,28 @@ test("notes that were new for an earlier version get cards for the clozes in the
   await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(true, { owner });
   await runUpgradeMigration(owner);
   const cards = Cards(owner).findAllNonReactive();
-  expect(cards.map(({ zibId, cardType }) => [zibId, cardType])).toEqual([["cell", "c1"]]);
+  expect(cards.map(({ zibId, cardType }) => [zibId, cardType])).toContainEqual(["cell", "c1"]);
+});
+
+test("lines whose cards an earlier version never made are asked, and nothing else changes", async () => {
+  const { Cards, createZib, flush, steps } = application;
+  const owner = "userF";
+  const MultiLineCard = { w: { v: true } };
+  await createZib(owner, { _id: "ignis", key: ["ignis"], value: ["fire"] });
+  await createZib(owner, { _id: "list", key: ["Planets"] });
+  await createZib(owner, { _id: "item", parent: "list", key: ["Mars"], applied_powerups: MultiLineCard });
+  await createZib(owner, { _id: "cloze", key: ["The ", { i: "m", text: "sun", cId: "c1" }] });
+  await createZib(owner, { _id: "plain", key: ["no card"] });
+  // It has cards already, and somebody has switched one direction off.
+  const asked = await createZib(owner, { _id: "asked", key: ["aqua"], value: ["water"] });
+  await asked.ensureCardsExistForZib();
+  await flush();
+  const before = Cards(owner).findAllNonReactive().length;
+  await steps.cardsNeverMade({ knowledgeBaseId: owner });
+  const made = Cards(owner)
+    .findAllNonReactive()
+    .map(({ zibId, cardType }) => `${zibId} ${cardType}`);
+  expect([before, made.toSorted()]).toEqual([1, ["asked f", "cloze c1", "ignis f", "list f"]]);
 });
 
 interface OldExam {

@@ -167,6 +167,7 @@ const steps: Record<number, GlobalUpgrade> = {
   126: { name: "examLearningPlan", action: inCards("examLearningPlan") },
   129: { name: "cardsOfClozesInCells", action: inCards("cardsOfClozesInCells") },
   130: { name: "repairCopiedTables", action: repairCopiedTables },
+  131: { name: "cardsNeverMade", action: inCards("cardsNeverMade") },
 };
 
 for (const number of retired) steps[number] = { name: "retired", action: async () => {} };

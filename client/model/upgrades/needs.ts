@@ -4,6 +4,7 @@ import { service } from "#libs/shared/service.ts";
 import type { UpgradeAction } from "./upgrade_step.ts";
 
 type CardStep =
+  | "cardsNeverMade"
   | "cardsOfClozesInCells"
   | "checkCards"
   | "deleteTooManySchedulers"

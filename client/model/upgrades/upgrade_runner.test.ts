@@ -27,25 +27,25 @@ test("steps run once each, a failed one again at the next start, and only newer 
       ran.push(number);
     },
   });
-  const upgrades = new Map([19, 20, 49, 130].map((number) => [number, step(number)]));
+  const upgrades = new Map([19, 20, 49, 131].map((number) => [number, step(number)]));
   const start = async (owner: string) => {
     await runUpgradeMigration(owner, upgrades);
     const isDone = (version: number) => UserDataStore.hasRunGlobalMigrationUpToVersion(version).get({ owner });
-    return [19, 20, 49, 130].filter(isDone);
+    return [19, 20, 49, 131].filter(isDone);
   };
 
   await createZib("userA", { v: 4 });
   await flush();
   expect(await start("userA")).toEqual([19]);
   fails = false;
-  expect(await start("userA")).toEqual([19, 20, 49, 130]);
-  expect(await start("other")).toEqual([130]);
-  expect(ran).toEqual([19, 20, 49, 130]);
+  expect(await start("userA")).toEqual([19, 20, 49, 131]);
+  expect(await start("other")).toEqual([131]);
+  expect(ran).toEqual([19, 20, 49, 131]);
 
   // A version that knew no newer step made this one.
   await UserDataStore.hasRunGlobalMigrationUpToVersion(126).set(true, { owner: "made earlier" });
-  expect(await start("made earlier")).toEqual([130]);
-  expect(ran).toEqual([19, 20, 49, 130, 130]);
+  expect(await start("made earlier")).toEqual([131]);
+  expect(ran).toEqual([19, 20, 49, 131, 131]);
 });
 
 test("what a device has written with an earlier version is brought up to date where another one has done the steps", async () => {

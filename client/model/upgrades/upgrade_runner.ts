@@ -10,7 +10,7 @@ import { RECORD_VERSION } from "../zib/new_zib.ts";
 import { type GlobalUpgrade, linksToName } from "./upgrade_step.ts";
 
 /** The number of the newest step. A knowledge base that has it stored needs none of them. */
-export const GLOBAL_UPGRADE_VERSION = 130;
+export const GLOBAL_UPGRADE_VERSION = 131;
 /** The newest step of the first version that marked new knowledge bases with its newest step alone. */
 const FIRST_MARK = 126;
 /** Below that of the first step. Stored once the steps have begun: by then the records may look like new ones. */
