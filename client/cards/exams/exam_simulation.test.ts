@@ -70,6 +70,21 @@ test("no day before an exam in a week asks all of its cards", async () => {
   expect(Math.max(...perDay(run, 8))).toBeLessThan(200);
 });
 
+test("cards that were forgotten today are no reason to ask for more than the day's goal", async () => {
+  const forgotten = makeCards(12, 0).map((card, i) => ({
+    ...card,
+    history: [...card.history, { date: now - 60_000 * (i + 1), score: AGAIN }],
+    nextTime: now - 1,
+  }));
+  const exam = { ...examIn(2, forgotten, { dailyGoalRangeMin: 12, dailyGoalRangeMax: 12 }), practicedToday: 12 };
+  const run = await simulateExam(exam);
+  expect(run.daysOutOfRange).toEqual([]);
+  expect(new Set(run.answers.filter(({ day }) => day === 0).map(({ cardIndex }) => cardIndex)).size).toBe(12);
+  const others = makeCards(30, 0).map((card) => ({ ...card, _id: `other ${card._id}` }));
+  const withOthers = { ...examIn(2, [...forgotten, ...others], exam.config), practicedToday: 12 };
+  expect((await simulateExam(withOthers)).daysOutOfRange).toContain(0);
+});
+
 test("every twentieth answer is a wrong one, where cards have to be known well", async () => {
   const { histories } = await simulateExam(examIn(20, makeCards(40, 0), { dailyGoalRangeMin: 40 }));
   const firstAnswers = histories.map(({ entries }) => entries[2]!.score);

@@ -118,6 +118,8 @@ class ExamSimulation {
   /** How many of those cards go stale on a day. */
   private readonly staleOnDay: number[];
   private readonly isStudyDay: boolean[];
+  /** Answered today already. Those that come back are asked beside what the day still wants. */
+  private readonly doneToday: ReadonlySet<SimulatedCard>;
   /** Planned for today, and for days before it on which nothing was practised. */
   private cardsToBegin = 0;
   private readonly run: ExamRun;
@@ -164,6 +166,8 @@ class ExamSimulation {
       lastDay: -1,
       answersOnLastDay: 0,
     }));
+    const isDoneToday = ({ prepared: { run } }: SimulatedCard) => (run.at(-1)?.date ?? 0) >= this.days.startOf(0);
+    this.doneToday = new Set(input.practicedToday ? this.cards.filter(isDoneToday) : []);
     this.run = {
       answers: [],
       daysOutOfRange: [],
@@ -191,10 +195,14 @@ class ExamSimulation {
       this.cardsToBegin = 0;
       const goal = this.goalOf(day);
       if (goal === undefined) return false;
-      this.due = inOrderOfUrgency(this.due, inTurn);
+      const again = this.due.filter((card) => this.isDoneOn(day, card));
+      this.due = inOrderOfUrgency(
+        this.due.filter((card) => !this.isDoneOn(day, card)),
+        inTurn,
+      );
       const today = this.due.splice(0, goal);
       const more = this.waitingCards(goal - today.length);
-      for (const card of [...today, ...more]) {
+      for (const card of [...again, ...today, ...more]) {
         this.countStale(card, -1);
         practice(card);
       }
@@ -268,9 +276,12 @@ class ExamSimulation {
     const done = day === 0 ? practicedToday : 0;
     const daysLeft = this.examDay - day;
     const sum = (counts: readonly number[]) => counts.reduce((total, count) => total + count, 0);
-    let dueCount = this.due.length + done;
+    const countLeft = (cards: readonly SimulatedCard[]) =>
+      done > 0 ? cards.filter((card) => !this.isDoneOn(day, card)).length : cards.length;
+    const dueNow = countLeft(this.due) + done;
+    let dueCount = dueNow;
     const dueBy = Array.from({ length: Math.min(DUE_DAYS_AHEAD, daysLeft) }, (_, ahead) => {
-      dueCount += this.dueOnDay[day + ahead]!.length;
+      dueCount += countLeft(this.dueOnDay[day + ahead]!);
       return dueCount;
     });
     let staleCount = sum(this.staleOnDay.slice(0, day));
@@ -280,7 +291,7 @@ class ExamSimulation {
     });
     const studyDays = (days: number) => this.isStudyDay.slice(day, day + days).filter(Boolean).length;
     const isLastReview = config.enableRetrievabilityPeriod && day >= reviewStartDay;
-    const cardsLeft = done + this.due.length + sum(this.dueOnDay.slice(day, this.examDay).map((cards) => cards.length));
+    const cardsLeft = dueNow + sum(this.dueOnDay.slice(day, this.examDay).map(countLeft));
     const { goal, isOutOfRange } = dayGoal({
       dueBy,
       staleBy,
@@ -291,6 +302,10 @@ class ExamSimulation {
     });
     if (isOutOfRange) this.run.daysOutOfRange.push(day);
     return isOutOfRange && this.options.onlyValidate ? undefined : Math.max(0, goal - done);
+  }
+
+  private isDoneOn(day: number, card: SimulatedCard): boolean {
+    return day === 0 && this.doneToday.has(card);
   }
 
   private countWaiting(day: number): number {

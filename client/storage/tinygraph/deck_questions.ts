@@ -208,7 +208,8 @@ export class DeckQuestions extends NoteQuestions {
 
   /** Cards that will be due, and stale, by each of the times. */
   deckForecast(deck: number, dueBy: readonly Time[], staleBy: readonly Time[]): DeckForecast {
-    return deckForecast(this.graph, this.scopeOf(deck), dueBy.map(toSeconds), staleBy.map(toSeconds));
+    const times = [dueBy.map(toSeconds), staleBy.map(toSeconds)] as const;
+    return deckForecast(this.graph, this.scopeOf(deck), ...times, this.endOfDay());
   }
 
   /** For who keeps what was worked out from a deck's cards: another number once it is worth nothing. */

@@ -146,7 +146,10 @@ export function nextPracticeTime(graph: Graph, scope: DeckScope | undefined, alr
   return alreadyDue < count ? nthSmallest(times.subarray(0, count), alreadyDue) * 1000 : undefined;
 }
 
-/** What plans for an exam are made from. Cards that are still to be learnt don't count. */
+/**
+ * What plans for an exam are made from. Cards that are still to be learnt don't count, nor those that were practised today: the day
+ * has had them, also where they were forgotten.
+ */
 export interface DeckForecast {
   /** Answered before, and due by each of the given times. */
   due: number[];
@@ -156,11 +159,18 @@ export interface DeckForecast {
   unanswered: number;
 }
 
-export function deckForecast(graph: Graph, scope: DeckScope, dueBy: number[], staleBy: number[]): DeckForecast {
+export function deckForecast(
+  graph: Graph,
+  scope: DeckScope,
+  dueBy: number[],
+  staleBy: number[],
+  endOfDay: number,
+): DeckForecast {
   const forecast: DeckForecast = { due: dueBy.map(() => 0), stale: staleBy.map(() => 0), unanswered: 0 };
   const { cards } = graph;
   forEachCard(graph, scope, (card) => {
     if (!cards.isActive(card) || cards.has(card, CardFlag.NOT_YET_LEARNED)) return;
+    if (wasPractisedOn(graph, card, endOfDay)) return;
     if (cards.lastRepetitionTime[card] === 0) {
       forecast.unanswered++;
       return;
