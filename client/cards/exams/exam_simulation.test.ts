@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { getDailyGoalRangeMaxForMin, normalizeExamConfig } from "#client/records/exam_config.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { type SchedulerConfig, SchedulerType } from "#client/records/scheduler_fields.ts";
@@ -103,8 +103,11 @@ test("nothing is practised on days that the user marks as missed, or doesn't stu
 });
 
 test("a scheduler that never lets a card go ends the run with a message", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   const scheduler = { schedulerType: SchedulerType.SM2, maxDays: 0.0001 };
   await expect(simulateExam(examIn(9, makeCards(1, 0), {}, scheduler))).rejects.toThrow("too many times in one day");
+  const record = { simulatedRepsOnDay: 50, historyLength: 52, schedulerType: scheduler.schedulerType };
+  expect(logged).toHaveBeenCalledWith(expect.any(String), expect.objectContaining(record));
 });
 
 test("a daily goal is enough from some number on, and what was left undone does not ask for all of it at once", async () => {

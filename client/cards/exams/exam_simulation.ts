@@ -1,9 +1,11 @@
+import { addPersistedLog } from "#client/diagnostics/persisted_logs.ts";
 import { type NextTimeExplanation, NextTimeExplanationType } from "#client/records/card_fields.ts";
 import { computeStaleTime } from "#client/records/card_rules.ts";
 import { dailyGoalRangeOn, type ExamConfig } from "#client/records/exam_config.ts";
 import { daysUntilCalendarDay } from "#client/records/learning_days.ts";
 import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import type { SchedulerConfig } from "#client/records/scheduler_fields.ts";
+import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
 import { adjustNextDateForExams, practicableDayStartsNewestFirst } from "../scheduling/exam_adjustment.ts";
 import type { ExamOfCard } from "../scheduling/schedule_request.ts";
@@ -327,8 +329,17 @@ class ExamSimulation {
   private answer(card: SimulatedCard, day: number): void {
     const { days, exam, run } = this;
     if (card.lastDay !== day) card.answersOnLastDay = 0;
-    if (card.answersOnLastDay === MOST_ANSWERS_A_DAY)
-      throw new Error("Exam simulation repeated a card too many times in one day");
+    if (card.answersOnLastDay === MOST_ANSWERS_A_DAY) {
+      const message = "Exam simulation repeated a card too many times in one day";
+      try {
+        const record = this.recordOfRepeatedCard(card, day);
+        console.error(message, record);
+        addPersistedLog("exam_scheduler", message, record);
+      } catch {
+        // What matters is the error.
+      }
+      throw new Error(message);
+    }
     card.answersOnLastDay++;
     card.lastDay = day;
     const isFirstOfNewCard = card.isToLearn && card.answers === 0;
@@ -367,7 +378,42 @@ class ExamSimulation {
     card.explanation = explanation;
     card.staleDay = days.dayOf(computeStaleTime(nextDate, date));
   }
+
+  /** For the log: without it nobody could tell which schedule led there. */
+  private recordOfRepeatedCard(
+    { answers, answersOnLastDay, history, isToLearn, nextTime, prepared }: SimulatedCard,
+    day: number,
+  ) {
+    const { config, scheduler } = this.input;
+    const { entries } = history;
+    const last = entries.at(-1)?.date;
+    const daysBetween = (from: number | undefined, to: number | undefined) =>
+      from === undefined || to === undefined ? null : (to - from) / ONE_DAY_MS;
+    return {
+      schemaVersion: 2,
+      stage: "day_by_day",
+      simulatedReps: answers,
+      simulatedRepsOnDay: answersOnLastDay,
+      limitPerDay: MOST_ANSWERS_A_DAY,
+      historyLength: entries.length,
+      schedulerType: scheduler.schedulerType ?? "unknown",
+      maximumIntervalDays: finite(scheduler.maxDays),
+      targetRetention: finite(scheduler.targetRetention),
+      simulatedSpanDays: daysBetween(entries[prepared.run.length]?.date, last),
+      nextIntervalDays: daysBetween(last, nextTime),
+      remainingHorizonDays: this.examDay - day,
+      practiceEarly: null,
+      validationOnly: !!this.options.onlyValidate,
+      isNeedToLearn: isToLearn,
+      dailyGoalRangeMin: finite(config.dailyGoalRangeMin),
+      dailyGoalRangeMax: finite(config.dailyGoalRangeMax),
+      enableMasteryGuarantee: config.enableMasteryGuarantee,
+      enableRetrievabilityPeriod: config.enableRetrievabilityPeriod,
+    };
+  }
 }
+
+const finite = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
 
 const inTurn = ({ explanation, history, nextTime, prepared }: SimulatedCard) => ({
   _id: prepared.card._id,
