@@ -8,6 +8,7 @@ import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { Figure, Figures } from "../streaks/practice_statistics.tsx";
+import { getDefaultCardTableFilter, isFiltered, type QuickFilter } from "./card_filter.ts";
 import { QuickFilterChips } from "./filter_bar.tsx";
 import { MasteryProgress } from "./mastery_progress.tsx";
 import { useCardList } from "./use_card_list.ts";
@@ -18,8 +19,18 @@ export function StatisticsPageCardFilterBar(): ReactElement {
   const filter = FastSession.cardTableFilter.useHook();
   const { list } = useCardList(knowledgeBaseId, filter, undefined);
   if (!list) return <CenteredSpinner />;
+  const { quickFilter } = filter;
+  const offered = new Set<QuickFilter>(["due", "new", "struggling", ...(quickFilter ? [quickFilter] : [])]);
   return (
     <>
+      {isFiltered({ ...filter, quickFilter: null }) && (
+        <div className="mb-4 flex flex-wrap items-center gap-3 text-sm zq-clr-content-secondary">
+          {translate("Only the cards that are chosen in the table")}
+          <Button size="small" onClick={() => FastSession.cardTableFilter.set(getDefaultCardTableFilter())}>
+            {translate("Clear filters")}
+          </Button>
+        </div>
+      )}
       <MasteryProgress counts={getTinyGraph(knowledgeBaseId).masteryLevelsOf(list.cards)} />
       <div className="h-3" />
       <Figures>
@@ -29,7 +40,7 @@ export function StatisticsPageCardFilterBar(): ReactElement {
       <div className="mt-4 flex flex-wrap items-center gap-2">
         <div className="flex min-w-0 flex-1 flex-wrap gap-1.5">
           <QuickFilterChips
-            offered={["due", "new", "struggling"]}
+            offered={[...offered]}
             filter={filter.query ? { ...filter, quickFilter: null } : filter}
             list={list}
             onChoose={(quickFilter) => FastSession.cardTableFilter.set({ ...filter, quickFilter, query: null })}
