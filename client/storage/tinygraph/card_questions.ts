@@ -221,7 +221,7 @@ export class CardQuestions extends DeckQuestions {
   }
 
   listCards(cards: Uint32Array, options: { sort?: CardSort; withDisabled?: boolean }): CardListing {
-    return listCards(this.graph, cards, this.dueNow(), options);
+    return listCards(this.graph, cards, { ...this.dueNow(), cutoff: this.endOfDay() }, options);
   }
 
   masteryLevelsOf(cards: Uint32Array): MasteryCounts {
