@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { Cards } from "#client/cards/card/card_collection.ts";
+import { addNewDayListener } from "#client/model/daily/day_clock.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 
 export interface CardCounts {
@@ -28,11 +29,13 @@ export function useCardCounts(zib: ZibObject | undefined): CardCounts {
       clearTimeout(timer);
       timer = setTimeout(count, RECOUNT_DELAY_MS);
     });
+    const stopHearingOfDays = addNewDayListener(() => void count());
     void count();
     return () => {
       isOver = true;
       clearTimeout(timer);
       stopListening();
+      stopHearingOfDays();
     };
   }, [zib]);
   return counted && counted.zib === zib ? counted.counts : NO_CARDS;
