@@ -43,10 +43,15 @@ const ROW_HEIGHT = 43;
 /** Below this width a pane shows fewer columns. */
 const NARROW = 800;
 
-const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET } = ZibFieldKeys;
+const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, KEY, VALUE } = ZibFieldKeys;
 const switches = [DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET];
-/** The keys for undo take that back: nobody remembers which of a thousand selected cards were on before. */
-const switchesCards = ({ after = {}, isWhole }: RecordedWrite) => !isWhole && switches.some((field) => field in after);
+const changesWords = ({ after = {} }: RecordedWrite) => KEY in after || VALUE in after;
+/**
+ * The keys for undo take that back: nobody remembers which of a thousand selected cards were on before. Whoever writes into a table
+ * switches cards as well, and would lose their words unseen.
+ */
+const switchesCards = ({ after = {}, isWhole }: RecordedWrite, ofStep: readonly RecordedWrite[]) =>
+  !isWhole && switches.some((field) => field in after) && !ofStep.some(changesWords);
 
 interface CardTableProps {
   /** Where the numbers of cards stand, if another screen has a place for them. */
