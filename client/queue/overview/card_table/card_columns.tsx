@@ -13,6 +13,7 @@ import { createSetting } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import type { DeckActiveStatus } from "#client/storage/tinygraph/graph_codes.ts";
 import type { CardOrder } from "#client/storage/tinygraph/queries/card_list.ts";
+import { Env } from "#libs/shared/env.ts";
 import { askedFaceOf } from "../../practice/card/asked_face.ts";
 import { subjectOf } from "../../practice/card/card_hierarchy.ts";
 import { plainLine, type QuestionPart } from "../../practice/card/card_text.ts";
@@ -38,7 +39,7 @@ export interface CardTableColumn {
   grows?: number;
   isRequired?: true;
   /** "wide": only where the pane has room. */
-  isShownAtFirst?: true | "wide";
+  isShownAtFirst?: boolean | "wide";
   isNumber?: true;
   sortsBy?: CardOrder | CardValue;
   /** Reactive. */
@@ -66,11 +67,13 @@ const reviewsOf = (card: Card) => countGradedRepetitions(card).filtered;
 const lapsesOf = (card: Card) => card.history.filter(({ score }) => score === RepetitionScore.AGAIN).length;
 
 export function cardTableColumns(): readonly CardTableColumn[] {
+  // It has room for a question and its answer.
+  const { isPhone } = Env.mobile.mode;
   return [
     {
       key: "front_of_the_card",
       heading: translate("Front of the Card"),
-      width: 170,
+      width: isPhone ? 140 : 170,
       grows: 5,
       isRequired: true,
       isShownAtFirst: true,
@@ -90,7 +93,7 @@ export function cardTableColumns(): readonly CardTableColumn[] {
     {
       key: "back_of_the_card",
       heading: translate("Back of the Card"),
-      width: 140,
+      width: isPhone ? 110 : 140,
       grows: 4,
       isShownAtFirst: true,
       render: ({ card, zib, isOneLine }) => (
@@ -112,7 +115,7 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       key: "due",
       heading: translate("Due"),
       width: 84,
-      isShownAtFirst: true,
+      isShownAtFirst: !isPhone,
       sortsBy: "due",
       render({ card, zib }) {
         const { text, isLate } = dueWords(card, zib);
@@ -131,7 +134,7 @@ export function cardTableColumns(): readonly CardTableColumn[] {
       key: "priority",
       heading: translate("Priority"),
       width: 128,
-      isShownAtFirst: true,
+      isShownAtFirst: !isPhone,
       sortsBy: "priority",
       render: ({ priority }) => priorityName(priority),
     },
