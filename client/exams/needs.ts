@@ -39,6 +39,8 @@ export const examPageTools = service<{
   StudyList?: ComponentType<{ exam: ZibObject }>;
   /** Asks whoever could have reminders on a phone, and has none. */
   offerReminders?(): void;
+  /** The exam has got a plan, perhaps with another date: what its course puts on it may be something else now. */
+  saved?(exam: ZibObject): Promise<void>;
   /** The next new cards of the exam's plan. */
   learnNewCards(exam: ZibObject, count: number): Promise<void>;
 }>("examPageTools", { openAsDocument() {}, async learnNewCards() {} });

@@ -150,7 +150,10 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
       } else if (sourceIds.length > 0) {
         await changeExamDocuments(deck, await getZibCollection(deck.owner).findManyAsync(sourceIds));
       }
-      await setExamDateForDeck(collection.current ?? deck, config.examDate, config);
+      const exam = collection.current ?? deck;
+      await setExamDateForDeck(exam, config.examDate, config);
+      const { saved } = examPageTools();
+      if (saved) inBackground(saved(exam));
     } catch (error) {
       captureException(error, { tags: { context: "setExamDate" } });
       toast.error(translate("The exam could not be saved. Please try again."));

@@ -25,6 +25,13 @@ export function provideExamScreens(): void {
       const { openExamReminder } = await import("#client/queue/practice_screens/slides/study_reminder.tsx");
       openExamReminder();
     },
+    async saved(exam) {
+      const { isCourse } = await import("#client/courses/record/course_items.ts");
+      const course = await exam.parentZibAsync();
+      if (!course || !isCourse(course)) return;
+      const { syncCourseExamLectureRanges } = await import("#client/courses/record/exam_coverage.ts");
+      await syncCourseExamLectureRanges(course);
+    },
     learnNewCards: async (exam, count) =>
       (await import("#client/queue/overview/home/new_exam_content.tsx")).learnNewCards(exam, count),
   });
