@@ -304,11 +304,13 @@ function usePlans(basisOfPlans: PlanBasis) {
       ? { ...withoutGoal, ...learningConfigOf(answers, learningEnd, today) }
       : undefined;
   const newCards = relearnsNewCards ? found.newCards : 0;
+  // Files or sections that are left out change the plan, too, whatever else stays. The weeks of an earlier one no longer add up.
+  const toPlan = unplanned ?? (withoutGoal && { ...withoutGoal, learningCardUnitsPerWeek: undefined });
   const planContent =
-    unplanned &&
+    toPlan &&
     (async () => {
       const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
-      return planForSetup(unplanned, decks, newCards);
+      return { ...(await planForSetup(toPlan, decks, newCards)), learningCardUnitsPerWeek: undefined };
     });
   const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards]), () => planContent!());
   const planned = unplanned
