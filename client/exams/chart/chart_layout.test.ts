@@ -25,6 +25,14 @@ test("a bar stacks its cards by how often they were practised, and one card is n
   expect(labels.map(({ day }) => day.getDate())).toEqual([2, 5]);
 });
 
+test("many small parts are together as high as their cards", () => {
+  const oneEach = Object.fromEntries(Array.from({ length: 24 }, (_, i) => [i + 1, 1]));
+  const practiceCountPerDay = { "Mon Mar 02 2026": oneEach, "Tue Mar 03 2026": { 1: 120 } };
+  const { bars } = layOutExamChart({ practiceCountPerDay }, config(3, 150), today, plot);
+  const [many, one] = bars.map(({ parts }) => parts.reduce((sum, { height }) => sum + height, 0));
+  expect(many! / one!).toBeCloseTo(24 / 120);
+});
+
 test("of many practices of a day the first ten have a line each, and the others one together", () => {
   const parts = Array.from({ length: 12 }, (_, index) => ({ times: 12 - index, cards: 2, height: 1 }));
   const lines = practiceLinesOf(parts);

@@ -63,7 +63,8 @@ export interface PlotSize {
   height: number;
 }
 
-const LOWEST_PART = 2;
+/** Lower ones stand without lines between them. */
+export const LOWEST_PART = 2;
 const SHORTEST_DISTANCE_WITH_GAP = 3;
 export const EXAM_SIGN_WIDTH = 14;
 const MOST_LINES = 10;
@@ -107,14 +108,12 @@ export function layOutExamChart(
     gap,
     bars: days.map((day) => ({
       day,
-      parts: countsOf(day)
-        .filter(([, cards]) => cards > 0)
-        .map(([times, cards]) => ({
-          times: Number(times),
-          cards,
-          height: Math.max(LOWEST_PART, (cards / top) * height),
-        }))
-        .sort((one, other) => other.times - one.times),
+      parts: withVisibleHeights(
+        countsOf(day)
+          .filter(([, cards]) => cards > 0)
+          .map(([times, cards]) => ({ times: Number(times), cards, height: (cards / top) * height }))
+          .sort((one, other) => other.times - one.times),
+      ),
       change: baseline && changeOn(day, baseline),
       past: day < today ? { cards: practicedOn(day), height: (practicedOn(day) / top) * height } : undefined,
     })),
@@ -136,6 +135,17 @@ export function layOutExamChart(
       (index) => ({ day: addDays(firstDay, index), x: index * distance }),
     ),
   };
+}
+
+/** One card is never too small to see, but many small parts must not add up to a high bar. */
+function withVisibleHeights(parts: ChartBar["parts"]): ChartBar["parts"] {
+  const raised = parts.map((part) => ({ ...part, height: Math.max(LOWEST_PART, part.height) }));
+  const [exact, high] = [parts, raised].map((each) => each.reduce((sum, { height }) => sum + height, 0)) as [
+    number,
+    number,
+  ];
+  if (high - exact <= LOWEST_PART) return raised;
+  return raised.map((part) => ({ ...part, height: (part.height * exact) / high }));
 }
 
 /** Cards that were practised for the first, second, … time, the fewest first. What comes after the tenth stands together. */

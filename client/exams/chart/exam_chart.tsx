@@ -9,6 +9,7 @@ import { ExamPadFilledIcon } from "#client/ui/icons/icons.ts";
 import {
   type ChartBar,
   EXAM_SIGN_WIDTH,
+  LOWEST_PART,
   layOutExamChart,
   type PracticedDays,
   practiceLinesOf,
@@ -18,6 +19,8 @@ import {
 /** As wide as there is room, but not more. */
 const USUAL_SIZE = { width: 590, height: 180 };
 const AXIS_WIDTH = 38;
+/** Between two numbers, for the word below the first. */
+const TWO_LINES = 32;
 const NO_DAYS: readonly string[] = [];
 /** From the first time on; the fifth and all later ones share the full colour. */
 const depths = [10, 24, 44, 80, 100];
@@ -92,7 +95,7 @@ export function ExamChart({
             style={{ top: y }}
           >
             {value}
-            {index === 0 && <span className="block">{translate("Cards")}</span>}
+            {index === 0 && ticks[1]!.y >= TWO_LINES && <span className="block">{translate("Cards")}</span>}
           </span>
         ))}
         <div className="flex items-end border-b zq-clr-border-strong" style={{ gap, height }}>
@@ -146,6 +149,7 @@ interface BarProps {
 function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
   const { change, day, parts, past } = bar;
   const date = new Intl.DateTimeFormat(getInterfaceLocale(), { weekday: "short", month: "short", day: "numeric" });
+  const isDense = parts.some(({ height }) => height < LOWEST_PART);
   const lines = practiceLinesOf(parts).map(practiceWords);
   const missed = isMissed ? [translate("missed")] : [];
   const words = past ? [pastWords(past.cards)] : change ? [changeWords(change)] : [...missed, ...lines];
@@ -169,7 +173,7 @@ function Bar({ bar, isMissed, onToggle, width }: BarProps): ReactElement {
         tabIndex={-1}
         disabled={!onToggle}
         onClick={() => onToggle?.(day.toDateString())}
-        className={`flex h-full flex-col justify-end gap-px rounded-t-[3px] enabled:hover:zq-clr-background-secondary ${isMissed ? "zq-clr-background-warning" : ""}`}
+        className={`flex h-full flex-col justify-end ${isDense ? "" : "gap-px"} rounded-t-[3px] enabled:hover:zq-clr-background-secondary ${isMissed ? "zq-clr-background-warning" : ""}`}
         style={{ width }}
       >
         {past && past.cards > 0 && (
