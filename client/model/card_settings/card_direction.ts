@@ -94,11 +94,11 @@ defineZibMethods<CardDirection>(
       return !this[ENABLE_BACK_SR] && !!this[DISABLE_FORWARD_CARD];
     },
     toggleEnableForwardSR() {
-      if (this[FORGET]) return this.setCardDirectionFromString("front");
+      if (this[FORGET]) return this.update({ ...changesByDirection.get("front"), ...clozesBackOn(this) });
       return this.update({ [DISABLE_FORWARD_CARD]: !this[DISABLE_FORWARD_CARD] });
     },
     toggleEnableBackSR() {
-      if (this[FORGET]) return this.setCardDirectionFromString("back");
+      if (this[FORGET]) return this.update({ ...changesByDirection.get("back"), ...clozesBackOn(this) });
       return this.update({ [ENABLE_BACK_SR]: !this[ENABLE_BACK_SR] });
     },
     toggleForgetForFrontBack() {

@@ -1,6 +1,7 @@
 import { type ReactElement, useState } from "react";
 import { changeExamDocuments, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
+import { clozesBackOn } from "#client/model/card_settings/clozes_back_on.ts";
 import { titleOrUntitledAsyncReactive } from "#client/model/zib/title_with_references.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -135,8 +136,9 @@ function StepControl({ deck, isOfCard, item, next, onChanged }: StepProps): Reac
     try {
       if (type === "topic") await removeTopic(deck, zib);
       else if (type === "has_tag" && next) await zib.removeTypeParent(next.zib);
-      else if (isOfCard && !state.isDisabler) await zib.update({ [FORGET]: !state.isForgotten });
-      else await zib.toggleDisableDescendantCards();
+      else if (isOfCard && !state.isDisabler) {
+        await zib.update({ [FORGET]: !state.isForgotten, ...(state.isForgotten && clozesBackOn(zib)) });
+      } else await zib.toggleDisableDescendantCards();
       await untilCardsFollow("cardPath");
     } catch (error) {
       captureException(error);

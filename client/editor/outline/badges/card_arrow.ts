@@ -1,5 +1,7 @@
+import { clozesBackOn } from "#client/model/card_settings/clozes_back_on.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { showMenu } from "#client/ui/popups/context_menu.tsx";
@@ -13,13 +15,15 @@ import type { EditorTreeNode } from "../tree/editor_tree_node.ts";
 const ARROW_GAP = 3;
 const ARROW_WIDTH = 14;
 
+type Direction = "front" | "back" | "both" | "none";
+
 /** The arrow of a card says which way it asks. A click on it offers the others. */
 export function showCardMenu(outline: HierarchyEditorTreeController, node: EditorTreeNode, anchor: PopupAnchor): void {
   const zib = findZib(outline, node.zibId);
   if (!zib || outline.readOnly) return;
-  const direction = (label: string, value: "front" | "back" | "both" | "none"): MenuEntry => ({
+  const direction = (label: string, value: Direction): MenuEntry => ({
     label,
-    action: () => void outline.writes.add("setCardDirection", () => zib.setCardDirectionFromString(value)),
+    action: () => void outline.writes.add("setCardDirection", () => ask(zib, value)),
   });
   const entries = [
     direction(translate("→  Ask for the answer"), "front"),
@@ -32,6 +36,13 @@ export function showCardMenu(outline: HierarchyEditorTreeController, node: Edito
     anchor,
     zib.anyChildHasPowerup(BuiltInPowerupCode.MultiLineCard) ? [...entries, "divider", remove] : entries,
   );
+}
+
+/** A line that practice has switched off comes back with its clozes. */
+async function ask(zib: ZibObject, direction: Direction): Promise<void> {
+  const isBack = direction !== "none" && zib[ZibFieldKeys.FORGET];
+  await zib.setCardDirectionFromString(direction);
+  if (isBack) await zib.update(clozesBackOn(zib));
 }
 
 /** Of a card with its answers below, the arrow is drawn behind the text. */
