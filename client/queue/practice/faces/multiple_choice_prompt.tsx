@@ -128,9 +128,11 @@ function WayToHelp({ card, isAnyMarked }: { card: MultipleChoiceCard; isAnyMarke
             {keyWords?.hasFailed ? translate("Nothing arrived. Try again") : translate("Highlight key information")}
           </Button>
         )}
-        {!isAnyMarked && !!keyWords?.quotes.length && (
+        {!isAnyMarked && keyWords && !keyWords.isLoading && !keyWords.hasFailed && (
           <span role="status" className="self-center text-sm zq-clr-content-tertiary">
-            {translate("The question has none of the words that the AI has named.")}
+            {keyWords.quotes.length > 0
+              ? translate("The question has none of the words that the AI has named.")
+              : translate("The AI has named no words.")}
           </span>
         )}
         {isMissing(hint) && (
