@@ -38,10 +38,11 @@ export const isAnswerShared = (card: SpacedRepetitionBase): boolean => readingOf
 export const spokenTexts = (card: SpacedRepetitionBase, isAnswer = card.revealedAnswer): string[] =>
   textsOf(spokenParts(card, isAnswer));
 
-/** A voice says formulas in words. */
+/** A voice says formulas in words. It never says the name of a private note that is gone. */
 const textsOf = (parts: readonly SpokenPart[]): string[] =>
   parts.flatMap(({ zib, text }) => {
-    const words = toStringWithoutMedia(withoutReadings(text), { knowledgeBaseId: zib.owner, latexDelimiters: true });
+    const options = { knowledgeBaseId: zib.owner, latexDelimiters: true, hidesZib: () => false };
+    const words = toStringWithoutMedia(withoutReadings(text), options);
     return words.trim() ? [words] : [];
   });
 
