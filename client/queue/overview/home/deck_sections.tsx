@@ -129,6 +129,15 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
     },
     [zib],
   );
+  const { count } = badge;
+  const countOfToday = isLeftForToday
+    ? translate("Left for today")
+    : count > 0 &&
+      (badge.kind === "for_today"
+        ? translate("{{count, number}} for today", { count })
+        : isDoneForToday
+          ? translate("{{count, number}} more, if you like", { count })
+          : translate("{{count, number}} due", { count }));
   const DeckIcon = examDate ? ExamPadFilledIcon : isFolder ? FolderOneIcon : TextDocumentIcon;
   return (
     <button
@@ -150,18 +159,11 @@ function DeckButton({ newContent = [], row, zib }: DeckButtonProps): ReactElemen
                 {exam.statusLabel}
               </span>
             )}
-            <span className="ms-auto tabular-nums @max-[640px]:text-sm">
-              {isLeftForToday
-                ? translate("Left for today")
-                : badge.count > 0 &&
-                  (badge.kind === "for_today"
-                    ? translate("{{count, number}} for today", { count: badge.count })
-                    : isDoneForToday
-                      ? translate("{{count, number}} more, if you like", { count: badge.count })
-                      : translate("{{count, number}} due", { count: badge.count }))}
-            </span>
           </span>
         </span>
+        {countOfToday && (
+          <span className="shrink-0 tabular-nums zq-clr-content-tertiary @max-[640px]:text-sm">{countOfToday}</span>
+        )}
         {exam && (
           <ProgressBar
             className="mt-[7px] w-[54px]! shrink-0"
@@ -211,12 +213,9 @@ export function FolderLine({ count, decks, zibIds }: FolderLineProps): ReactElem
   const zibs = zibIds.flatMap((id) => decks.zibs.get(id) ?? []);
   const numMore = (count ?? zibs.length) - Math.min(zibs.length, FOLDERS_ON_A_LINE);
   return (
-    <div className="flex min-h-8 flex-wrap items-center gap-x-2 text-ui zq-clr-content-secondary @max-[640px]:flex-col @max-[640px]:items-start">
-      {zibs.slice(0, FOLDERS_ON_A_LINE).map((zib, i) => (
-        <span key={zib._id} className="contents">
-          {i > 0 && <span className="@max-[640px]:hidden">·</span>}
-          <NamedFolder zib={zib} />
-        </span>
+    <div className="flex min-h-8 flex-wrap items-center gap-x-4 text-ui zq-clr-content-secondary @max-[640px]:flex-col @max-[640px]:items-start">
+      {zibs.slice(0, FOLDERS_ON_A_LINE).map((zib) => (
+        <NamedFolder key={zib._id} zib={zib} />
       ))}
       {numMore > 0 && (
         <span className="zq-clr-content-tertiary">{translate("and {{count, number}} more", { count: numMore })}</span>
