@@ -458,6 +458,18 @@ test("a card that is learnt for the first time never shows as a step toward the 
   expect([card.isLeech(), cards.getGoalCountingActionsToday("userA")]).toEqual([true, 4]);
 });
 
+test("a card whose note can't be found is no part of the day until the note is there", async () => {
+  const { createZib, dueCards, followUp, getZibCollection } = await openCards();
+  const { countTodaysCards } = await import("./todays_cards.ts");
+  await createZib("userA", { key: ["front"], value: ["back"] });
+  await followUp();
+  expect(await countTodaysCards("userA")).toBe(1);
+  const find = vi.spyOn(getZibCollection("userA"), "findManyAsync").mockResolvedValue([]);
+  expect([await dueCards(), await countTodaysCards("userA")]).toEqual([[], 0]);
+  find.mockRestore();
+  expect(await countTodaysCards("userA")).toBe(1);
+});
+
 test("the burden of a deck is played through without changing a card", async () => {
   const cards = await openCards();
   const deck = await deckOf(cards, 2);

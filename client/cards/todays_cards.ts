@@ -14,7 +14,7 @@ import { Env } from "#libs/shared/env.ts";
 import { Cards } from "./card/card_collection.ts";
 import { cardTypesInZibForActiveNextTime } from "./card_set/card_types.ts";
 import { ensureCardsExistForZib } from "./card_set/ensure_cards.ts";
-import { loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
+import { cardsWithoutNote, loadQueueCards, type QueueCardData } from "./card_set/queue_card_data.ts";
 import { getUpcomingExamDecks } from "./decks/exam_decks.ts";
 import { getFirstAnswerDaysLeft } from "./exams/review_period.ts";
 import { cardsForToday } from "./exams/urgency.ts";
@@ -141,8 +141,11 @@ async function openDay(owner: string, skippedExamIds: readonly string[] = [], wi
   return { owner, graph, exams, rules };
 }
 
-async function countOfDay({ exams, graph, rules }: Day, { until, without }: CountOptions = {}): Promise<TodaysCounts> {
-  const counts = await graph.cardsOfToday(rules, until, without);
+async function countOfDay(
+  { exams, graph, owner, rules }: Day,
+  { until, without = [] }: CountOptions = {},
+): Promise<TodaysCounts> {
+  const counts = await graph.cardsOfToday(rules, until, [...without, ...(await cardsWithoutNote(owner))]);
   const ofExams = exams.map((exam, place) => [exam._id, counts.exams[place]!] as const);
   const byScope = { ...Object.fromEntries(ofExams), active: counts.studied, other: counts.others };
   const total = Object.values(byScope).reduce((sum, count) => sum + count, 0);

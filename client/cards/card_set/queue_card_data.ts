@@ -20,6 +20,9 @@ export interface QueueCardData {
   examDeck?: ZibObject;
 }
 
+/** The ids of notes by those of their cards, and by knowledge base: due cards whose note could not be found. */
+const missingNotes = new Map<string, Map<string, string>>();
+
 /** Loads the cards with their notes, in the order of the ids. Those whose note is gone are left out. */
 export async function loadQueueCards(cardIds: readonly string[], knowledgeBaseId: string): Promise<QueueCardData[]> {
   const cards = await Cards(knowledgeBaseId).findManyAsync([...new Set(cardIds)]);
@@ -28,8 +31,21 @@ export async function loadQueueCards(cardIds: readonly string[], knowledgeBaseId
   const zibById = new Map(zibs.map((zib) => [zib._id, zib]));
   return cards.flatMap((card) => {
     const zib = zibById.get(card.zibId);
-    return zib ? [mapCardInterfaceToQueueCardData(card, zib)] : [];
+    if (zib) return [mapCardInterfaceToQueueCardData(card, zib)];
+    const missing = missingNotes.get(knowledgeBaseId) ?? new Map<string, string>();
+    missingNotes.set(knowledgeBaseId, missing.set(card._id, card.zibId));
+    return [];
   });
+}
+
+/** Cards that nobody can be asked, though the graph has their notes. An undo or a sync may have brought these meanwhile. */
+export async function cardsWithoutNote(knowledgeBaseId: string): Promise<string[]> {
+  const missing = missingNotes.get(knowledgeBaseId);
+  if (!missing?.size) return [];
+  const zibs = await getZibCollection(knowledgeBaseId).findManyAsync([...new Set(missing.values())]);
+  const found = new Set(zibs.map(({ _id }) => _id));
+  for (const [cardId, zibId] of missing) if (found.has(zibId)) missing.delete(cardId);
+  return [...missing.keys()];
 }
 
 export function mapCardInterfaceToQueueCardData(card: Card, zib: ZibObject): QueueCardData {
