@@ -8,18 +8,18 @@ import type { ExportedLine } from "./tree_formatters.ts";
 const options = { knowledgeBaseId: "a/1" };
 const picture = (name: string) => ({ i: RichTextElementKind.IMAGE, url: `%LOCAL_FILE%${name}` }) as const;
 
-test("a picture that is shown twice is in the file once, and a lost one is left out", async () => {
+test("a picture that is shown twice is in the file once, with all its parts, and a lost one is left out", async () => {
   const line = (text: RichText) => docxFormatter.formatText({ text, isPortal: false }, 12, "", options);
   const lines = line(["a & b\v", picture("x.png")]) + line([picture("x.png"), picture("lost.png")]);
   const png = { content: new Blob(["png"]), width: 1200, height: 600 };
   const bytes = await packDocx(docxFormatter.formatBody(lines, ["T"], options), async (name) =>
-    name === "x.png" ? png : undefined,
+    name === "x.png" ? [png, png] : [],
   );
   const members = await new ZipReader(new BlobReader(new Blob([bytes]))).getEntries();
-  expect(members.filter(({ filename }) => filename.includes("media"))).toHaveLength(1);
+  expect(members.filter(({ filename }) => filename.includes("media"))).toHaveLength(2);
   const main = members.find(({ filename }) => filename === "word/document.xml");
   const text = main && !main.directory ? await main.getData(new TextWriter()) : "";
-  expect(text.match(/r:embed="picture1"/g)).toHaveLength(2);
+  expect(text.match(/r:embed="picture1_2"/g)).toHaveLength(2);
   expect(text).toContain(">a &amp; b</w:t>");
   // As wide as the list leaves room.
   expect(text).toContain('<wp:extent cx="3562350" cy="1781175"/>');

@@ -14,6 +14,8 @@ const PARTS = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 const UNITS_PER_PIXEL = 9525;
 /** What fits between the margins of a page. */
 const HIGHEST_PIXELS = 850;
+/** Of handwritten pages below each other. As one picture, they would be too small to be read. */
+const LONGEST_SHAPE = 1.5;
 /** A longer canvas stays empty. */
 const MOST_PIXELS_A_SIDE = 16_384;
 
@@ -23,29 +25,32 @@ export interface DocxPicture {
   height: number;
 }
 
-/** The file around a text of `docxFormatter`. A picture that nobody can read is left out. */
+/** The file around a text of `docxFormatter`. A picture may come in several parts. One that nobody can read has none, and is left out. */
 export async function packDocx(
   body: string,
-  readPicture: (name: string) => Promise<DocxPicture | undefined>,
+  readPicture: (name: string) => Promise<readonly DocxPicture[]>,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const writer = new ZipWriter(new BlobWriter(), { useWebWorkers: false });
   const add = (name: string, text: string) => writer.add(name, new TextReader(XML + text));
-  const found = new Map<string, { picture: DocxPicture; id: string } | undefined>();
+  const found = new Map<string, { picture: DocxPicture; id: string }[]>();
   const links = [link("styles", "styles", "styles.xml"), link("numbering", "numbering", "numbering.xml")];
   for (const [, name] of body.matchAll(pictures)) {
     if (found.has(name!)) continue;
-    const picture = await readPicture(name!);
-    const id = `picture${found.size + 1}`;
-    found.set(name!, picture && { picture, id });
-    if (!picture) continue;
-    await writer.add(`word/media/${id}.png`, new BlobReader(picture.content));
-    links.push(link(id, "image", `media/${id}.png`));
+    const number = found.size + 1;
+    const parts = (await readPicture(name!)).map((picture, i) => ({ picture, id: `picture${number}_${i + 1}` }));
+    found.set(name!, parts);
+    for (const { picture, id } of parts) {
+      await writer.add(`word/media/${id}.png`, new BlobReader(picture.content));
+      links.push(link(id, "image", `media/${id}.png`));
+    }
   }
   let drawings = 0;
-  const text = body.replace(pictures, (_, name: string, room: string) => {
-    const { picture, id } = found.get(name) ?? {};
-    return picture ? drawing(picture, id!, ++drawings, Number(room)) : "";
-  });
+  const text = body.replace(pictures, (_, name: string, room: string) =>
+    found
+      .get(name)!
+      .map(({ picture, id }) => drawing(picture, id, ++drawings, Number(room)))
+      .join(""),
+  );
   await add("[Content_Types].xml", contentTypes);
   await add("_rels/.rels", relationships([link("document", "officeDocument", "word/document.xml")]));
   await add("word/_rels/document.xml.rels", relationships(links));
@@ -59,39 +64,49 @@ export async function packDocx(
 }
 
 /** Word processors don't know all kinds of pictures that notes show. `drawing`: the picture itself, where no file holds it. */
-export async function pngOfPicture(
-  name: string,
-  knowledgeBaseId: string,
-  drawing?: string,
-): Promise<DocxPicture | undefined> {
+export async function pngOfPicture(name: string, knowledgeBaseId: string, drawing?: string): Promise<DocxPicture[]> {
   try {
-    const file = drawing ?? (await readStoredFile(LOCAL_FILE_PLACEHOLDER + name, knowledgeBaseId));
-    if (/\.svg$/i.test(name)) return await pngOfSvg(typeof file === "string" ? file : await file.text());
-    const bitmap = await createImageBitmap(file as Blob);
+    if (drawing !== undefined) return await pngsOfSvg(drawing, LONGEST_SHAPE);
+    const file = await readStoredFile(LOCAL_FILE_PLACEHOLDER + name, knowledgeBaseId);
+    if (/\.svg$/i.test(name)) return await pngsOfSvg(await file.text());
+    const bitmap = await createImageBitmap(file);
     const { width, height } = bitmap;
-    const picture = await pngOf(bitmap, width, height);
+    const content = await pngOf(bitmap, width, height);
     bitmap.close();
-    return { content: picture, width, height };
+    return [{ content, width, height }];
   } catch (error) {
     console.warn("A picture was left out of an export", error);
-    return undefined;
+    return [];
   }
 }
 
-/** Drawn larger than it stands on the page, where it would be coarse else. */
-async function pngOfSvg(svg: string): Promise<DocxPicture> {
+/** Drawn larger than it stands on the page, where it would be coarse else. What is longer than `longestShape` times its width comes in parts. */
+async function pngsOfSvg(svg: string, longestShape = Number.POSITIVE_INFINITY): Promise<DocxPicture[]> {
   const image = new Image();
   // From a `blob:` address with text in it, the canvas could not be read.
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`;
   await image.decode();
-  const { naturalWidth: width, naturalHeight: height } = image;
+  const { naturalWidth: width, naturalHeight } = image;
+  const parts = Math.ceil(naturalHeight / (width * longestShape)) || 1;
+  const height = naturalHeight / parts;
   const scale = Math.min(2, MOST_PIXELS_A_SIDE / Math.max(width, height));
-  return { content: await pngOf(image, Math.ceil(width * scale), Math.ceil(height * scale)), width, height };
+  const pngs = Array.from({ length: parts }, async (_, i) => {
+    const content = await pngOf(image, Math.ceil(width * scale), Math.ceil(height * scale), i * height, height);
+    return { content, width, height };
+  });
+  return Promise.all(pngs);
 }
 
-function pngOf(picture: CanvasImageSource, width: number, height: number): Promise<Blob> {
+/** `top` and `tall`: the part of the picture, in its own size. */
+function pngOf(
+  picture: ImageBitmap | HTMLImageElement,
+  width: number,
+  height: number,
+  top = 0,
+  tall = picture.height,
+): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);
-  canvas.getContext("2d")!.drawImage(picture, 0, 0, width, height);
+  canvas.getContext("2d")!.drawImage(picture, 0, top, picture.width, tall, 0, 0, width, height);
   return canvas.convertToBlob();
 }
 

@@ -287,7 +287,7 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
         rows.push(await Promise.all(cells.map((cell) => withPictures(cell, options))));
       }
       if (rows.length === 0) return "";
-      const name = isSimpleTable(zib) ? [] : nameOfTable(zib, root);
+      const name = isSimpleTable(zib) || zib === root ? [] : nameOfTable(zib, root);
       const above = name.length > 0 ? formatter.formatText({ text: name, isPortal: false }, depth, "", options) : "";
       return above + formatter.formatTable(rows, depth, options);
     }
@@ -353,7 +353,7 @@ async function standsInLines(table: ZibObject, isLine: (zib: ZibObject) => Promi
 /** That of the tag in it first: the tag's page may have been renamed. On that page it stands above everything. */
 function nameOfTable(table: ZibObject, root: ZibObject): RichText {
   const tag = getTableData(table)?.tag;
-  const names = tag?.parent === table._id ? [tag, table] : [table, ...(tag && tag !== root ? [tag] : [])];
+  const names = tag?.parent === table._id ? [tag, table] : [table, ...(tag && tag._id !== root._id ? [tag] : [])];
   return names.find((zib) => !zib.isTextEmpty())?.key ?? [];
 }
 
