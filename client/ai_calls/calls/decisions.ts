@@ -8,7 +8,7 @@ import { type AiPromptBucket, stubQuery } from "./ai_call.ts";
 import { toAiCallError } from "./ai_call_error.ts";
 import { recordAiCall } from "./call_records.ts";
 import { stubbedResponse } from "./call_stubs.ts";
-import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, privateNotesRefusal, untilPrivacyIsKnown } from "./may_use_ai.ts";
 
 export interface AiDecisionCall {
   promptName: string;
@@ -59,7 +59,7 @@ export async function runAIDecisionCallAsync(call: AiDecisionCall): Promise<AiDe
     }
     await untilPrivacyIsKnown(call.about);
     if (isAnyPrivate(call.about)) {
-      throw new DomainError(403, "feature-disabled", translate("Private notes are not given to AI."));
+      throw new DomainError(403, "feature-disabled", privateNotesRefusal());
     }
     const record = recordAiCall({ promptName, payload: args, requestType: "decision" });
     const reply = decide(call);

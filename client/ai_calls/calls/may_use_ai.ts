@@ -2,6 +2,7 @@ import { askGraph } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 const { AIPracticeExam, SuperPrivate } = BuiltInPowerupCode;
@@ -26,6 +27,8 @@ export function isAnyPrivate(zibs: readonly ZibObject[] | "no note"): boolean {
   if (zibs === "no note") return false;
   return Tracker.nonreactive(() => zibs.some((zib) => zib.getHasAncestorWithPrivatePowerup() || isOnPrivateNotes(zib)));
 }
+
+export const privateNotesRefusal = (): string => translate("Private notes are not given to AI.");
 
 const isOnPrivateNotes = (quiz: ZibObject) =>
   quiz.hasPowerup(AIPracticeExam) &&

@@ -1,5 +1,4 @@
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { getDisabledAiFeatureMessage } from "#client/settings/ai_feature_tree.ts";
 import { type AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
@@ -11,7 +10,7 @@ import {
   waitForLongPollingJob,
 } from "#client/storage/backend/long_polling_jobs.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, privateNotesRefusal, untilPrivacyIsKnown } from "./may_use_ai.ts";
 
 export interface RpcCall {
   name: string;
@@ -35,7 +34,7 @@ export async function runRpcCallAsCurrentUser(call: RpcCall): Promise<RpcReply> 
   const { name, body, signal } = call;
   await untilPrivacyIsKnown(call.about);
   if (isAnyPrivate(call.about)) {
-    throw new DomainError(403, "feature-disabled", translate("Private notes are not given to AI."));
+    throw new DomainError(403, "feature-disabled", privateNotesRefusal());
   }
   const start = performance.now();
   for (let attempt = 0; ; attempt++) {

@@ -4,7 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { refuseWithoutBackend } from "#client/storage/backend/backend_request.ts";
 import { type AiErrorTelling, dispatchAiCallError, makeAiCallError, toAiCallError } from "./ai_call_error.ts";
-import { type AboutNotes, isAnyPrivate } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, privateNotesRefusal } from "./may_use_ai.ts";
 
 /**
  * Before anything is sent. Features ask whether AI is on before they offer something, so a call that comes here with AI off is a
@@ -27,7 +27,7 @@ export function refuseIfAiIsOff(call: AiErrorTelling & { about: AboutNotes }): v
     throw error;
   }
   if (!isAnyPrivate(call.about)) return;
-  const error = makeAiCallError("feature-disabled", translate("Private notes are not given to AI."));
+  const error = makeAiCallError("feature-disabled", privateNotesRefusal());
   dispatchAiCallError(error, { ...call, errorHandlers: { "feature-disabled": null } });
   throw error;
 }

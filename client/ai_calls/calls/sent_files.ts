@@ -6,11 +6,11 @@ import { UploadRoute, uploadFile } from "#client/storage/backend/file_uploads.ts
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { isLocalKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { seenImages } from "../needs.ts";
-import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "./may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, privateNotesRefusal, untilPrivacyIsKnown } from "./may_use_ai.ts";
 
 /** Why files of these notes may not go to the backend, where AI would read them. Nothing where they may. */
 export function whyFileStays(about: AboutNotes): string | undefined {
-  if (isAnyPrivate(about)) return translate("Private notes are not given to AI.");
+  if (isAnyPrivate(about)) return privateNotesRefusal();
   if (!isLocalKnowledgeBase(knowledgeBaseOf(about))) return undefined;
   return translate("AI can’t read this: the files of this knowledge base stay on this computer.");
 }

@@ -10,7 +10,7 @@ import { idInPath, NO_BACKEND, refuseWithoutBackend } from "#client/storage/back
 import { BROKEN_STREAM, readEventStream, type StreamEvent } from "#client/storage/backend/event_stream.ts";
 import { getLongPollingRetryDelayMs, LONG_POLLING_JOB_BUSY } from "#client/storage/backend/long_polling_jobs.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
-import { type AboutNotes, isAnyPrivate, untilPrivacyIsKnown } from "../calls/may_use_ai.ts";
+import { type AboutNotes, isAnyPrivate, privateNotesRefusal, untilPrivacyIsKnown } from "../calls/may_use_ai.ts";
 import { applyPipelineOutputPatch, type OutputOperation } from "./pipeline_output.ts";
 import {
   getPromptPipelineFeature,
@@ -263,7 +263,7 @@ export class PromptPipelineRunConnection {
       const { input, about } = this.options as { input: unknown; about: AboutNotes };
       await untilPrivacyIsKnown(about);
       if (isAnyPrivate(about)) {
-        throw new PipelineError(translate("Private notes are not given to AI."), { code: "feature-disabled" });
+        throw new PipelineError(privateNotesRefusal(), { code: "feature-disabled" });
       }
       const data = { startId: this.startId, input };
       answer = await requestFromPipeline(pipelinePath(this.pipelineId, "runs"), { ...request, data });

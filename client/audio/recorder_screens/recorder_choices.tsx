@@ -2,6 +2,7 @@ import { type ReactElement, useId } from "react";
 import { AiLanguages } from "#client/ai_calls/calls/ai_languages.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { UserDataStore } from "#client/settings/user_data_store.ts";
+import { noServerText } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { languageOptions } from "#client/ui/controls/language_options.ts";
 import { SearchableSelect } from "#client/ui/controls/searchable_select.tsx";
@@ -60,7 +61,7 @@ export function TranscriptionChoice({ look = "row" }: { look?: Look }): ReactEle
     // What was chosen with a server stays stored for the next time.
     ...(!backendBaseUrl && {
       disabled: each !== "none",
-      description: each !== "none" && translate("This needs a server, and none is set up."),
+      description: each !== "none" && noServerText(),
     }),
     action: () => void (backendBaseUrl && setLectureTranscriptionMode(each)),
   }));

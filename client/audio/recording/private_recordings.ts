@@ -1,4 +1,4 @@
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, privateNotesRefusal } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -13,7 +13,7 @@ export const isPrivateRecording = async (recording: ZibObject): Promise<boolean>
 
 /** Why no server may listen to its files, for the user. Much may have changed since they were recorded. */
 export async function whyUnheard(recording: ZibObject): Promise<string | undefined> {
-  if (await isPrivateRecording(recording)) return translate("Private notes are not given to AI.");
+  if (await isPrivateRecording(recording)) return privateNotesRefusal();
   if (Tracker.nonreactive(() => enableAIFeatures(AiFeature.LectureRecorder))) return undefined;
   return translate("Lecture Recorder AI is disabled. Enable it in settings to transcribe this recording.");
 }

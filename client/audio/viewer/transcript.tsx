@@ -1,11 +1,12 @@
 import { Fragment, type ReactElement, useEffect, useRef, useState } from "react";
+import { privateNotesRefusal } from "#client/ai_calls/calls/may_use_ai.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { FocusId } from "#client/records/focus_id.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
-import { isBackendInReach } from "#client/storage/backend/backend_request.ts";
+import { isBackendInReach, noServerText } from "#client/storage/backend/backend_request.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import {
@@ -212,14 +213,14 @@ function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): Rea
   if (!backendBaseUrl || !writeDown) {
     return (
       <p className="mt-6 text-ui zq-clr-content-tertiary">
-        {translate("Transcript")}: {translate("This needs a server, and none is set up.")}
+        {translate("Transcript")}: {noServerText()}
       </p>
     );
   }
   if (isPrivate) {
     return (
       <p className="mt-6 text-ui zq-clr-content-tertiary">
-        {translate("Transcript")}: {translate("Private notes are not given to AI.")}
+        {translate("Transcript")}: {privateNotesRefusal()}
       </p>
     );
   }

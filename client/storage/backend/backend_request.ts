@@ -24,6 +24,8 @@ const LOGGED_CHARACTERS = 100;
 const MOST_FIELDS = 20;
 const TIME_LIMIT_MS = 60_000;
 
+export const noServerText = (): string => translate("This needs a server, and none is set up.");
+
 /** Whether asking it for something makes sense now. Reactive. What needs it is not offered otherwise. */
 export function isBackendInReach(): boolean {
   return backendBaseUrl !== "" && onlineFlag.getReactive();
@@ -97,7 +99,7 @@ export function idInPath(id: string): string {
 /** An empty base address would lead to the page's own server, which answers everything with a page. */
 export function refuseWithoutBackend(): void {
   if (backendBaseUrl) return;
-  const message = translate("This needs a server, and none is set up.");
+  const message = noServerText();
   throw new DomainError({ statusCode: 503, code: NO_BACKEND, message, ignoreSentry: true });
 }
 

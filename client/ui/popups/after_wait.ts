@@ -6,7 +6,7 @@ import { toast } from "./toast.ts";
 /** `visit`: where the user asked for it. Whoever writes, or has gone elsewhere since, is only told. */
 export async function openAfterWait(
   visit: object,
-  open: () => Promise<unknown> | void,
+  open: () => unknown,
   { text, label }: { text: string; label: string },
 ): Promise<void> {
   if (pages().visit() === visit) await open();

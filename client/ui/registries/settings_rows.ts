@@ -5,6 +5,10 @@ import type { ButtonKind } from "../controls/button.tsx";
 import type { SelectOption } from "../controls/select.tsx";
 import type { Icon } from "../icons/make_icon.tsx";
 
+/** The panes in which rows can stand. */
+export type SettingsPane =
+  "AI" | "Account" | "Computer" | "General" | "Help" | "Keyboard" | "Labs" | "Plugin Settings" | "Queue" | "Writing";
+
 /**
  * What features bring to the page of settings. Each enters its groups of rows at start-up, from its own folder:
  *
@@ -13,8 +17,8 @@ import type { Icon } from "../icons/make_icon.tsx";
  * The rows themselves load when the page opens.
  */
 export interface SettingsSource {
-  /** The key of the pane in which the groups stand. Others open the page by it, so it never changes. */
-  pane: string;
+  /** Others open the page by it, so it never changes. */
+  pane: SettingsPane;
   /** Only from the feature that brings the pane itself. */
   paneLook?: SettingsPaneLook;
   /** Among those of the same pane; by default they stand in the order in which they were added, around 0. */

@@ -5,6 +5,7 @@ import { failures } from "#client/runtime/needs.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { noServerText } from "#client/storage/backend/backend_request.ts";
 import { CalloutBox } from "#client/ui/controls/banner.tsx";
 import { Button } from "#client/ui/controls/button.tsx";
 import { Checkbox } from "#client/ui/controls/checkbox.tsx";
@@ -194,7 +195,7 @@ function SetUp(props: LessonSetUpProps & { learnt: readonly LearntSection[] }): 
           </div>
         </>
       ) : (
-        <CalloutBox>{translate("This needs a server, and none is set up.")}</CalloutBox>
+        <CalloutBox>{noServerText()}</CalloutBox>
       )}
       {preview && shown && (
         <LessonPreview

@@ -1,4 +1,4 @@
-import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, privateNotesRefusal } from "#client/ai_calls/calls/may_use_ai.ts";
 import { RUN_INTERRUPTED } from "#client/ai_calls/runs/pipeline_requests.ts";
 import type { ContinuedBy, PromptPipelineRunConnection } from "#client/ai_calls/runs/run_connection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -318,7 +318,7 @@ const runKeyOf = (source: LessonSource, input: LessonInput) => sourceKeyOf(sourc
 
 /** Before anything of the source leaves this computer. */
 export function refusePrivate(source: ZibObject): void {
-  if (isAnyPrivate([source])) throw new Error(translate("Private notes are not given to AI."));
+  if (isAnyPrivate([source])) throw new Error(privateNotesRefusal());
 }
 
 const loadConnection = () => import("#client/ai_calls/runs/run_connection.ts");

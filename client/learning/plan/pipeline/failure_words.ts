@@ -9,11 +9,13 @@ import {
 import { PipelineError } from "#client/ai_calls/runs/pipeline_requests.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
-import { NO_BACKEND } from "#client/storage/backend/backend_request.ts";
+import { NO_BACKEND, noServerText } from "#client/storage/backend/backend_request.ts";
 import { DomainError } from "#libs/shared/domain_error.ts";
 import { isAiCallError } from "./learning_prompt.ts";
 
 const networkFailure = /failed to fetch|load failed|networkerror|network error|fetch failed/i;
+
+export const privatePdfRefusal = (): string => translate("AI cannot use PDFs marked Super Private.");
 
 /** What went wrong, for people. What only an engineer understands goes to the log. */
 export function wordsForFailure(
@@ -22,7 +24,7 @@ export function wordsForFailure(
 ): string {
   console.warn("Something about learning has failed", error);
   const { code, error: text, message } = (error ?? {}) as { code?: unknown; error?: unknown; message?: unknown };
-  if (code === NO_BACKEND) return translate("This needs a server, and none is set up.");
+  if (code === NO_BACKEND) return noServerText();
   if (error instanceof z.ZodError) {
     const own = error.issues.every((issue) => issue.code === "custom" && issue.message !== "");
     if (own) return [...new Set(error.issues.map((issue) => issue.message))].join("\n");

@@ -38,6 +38,7 @@ import {
 import { findChapters, localizeChapterTitles } from "./chapters.ts";
 import { cutIntoSections, newRunId, sectionIdOf } from "./cut_sections.ts";
 import { extraCardsSection } from "./extra_cards.ts";
+import { privatePdfRefusal } from "./failure_words.ts";
 import { mayLearnWithAi, runLearningPrompt } from "./learning_prompt.ts";
 import { generateLearnPdfTitle } from "./pdf_title.ts";
 import { fillMissingSectionPages } from "./section_pages.ts";
@@ -91,7 +92,7 @@ export async function makeStudyPlan(request: PlanRequest): Promise<boolean> {
   const { source, replacesOld = false, skipImportanceFilter = false, onStep } = request;
   const zibId = source._id;
   // Recognising text sends the file itself, which no prompt refuses.
-  if (!(await mayLearnWithAi(source))) throw new Error(translate("AI cannot use PDFs marked Super Private."));
+  if (!(await mayLearnWithAi(source))) throw new Error(privatePdfRefusal());
   onStep("extracting_text");
   const readAt = currentTimeMs();
   const stateOfStrokes = source.isDrawing() ? stateOfDrawing(await source.getAllAliveDrawingItems()) : undefined;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { isAnyPrivate, untilPrivacyIsKnown } from "#client/ai_calls/calls/may_use_ai.ts";
+import { isAnyPrivate, privateNotesRefusal, untilPrivacyIsKnown } from "#client/ai_calls/calls/may_use_ai.ts";
 import { ofSourceKind } from "#client/model/documents/sources.ts";
 import { nameOfStoredFile, readStoredFile } from "#client/model/files/stored_files.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -212,7 +212,7 @@ async function getLinkSourceHtml(link: ZibObject, { htmlMode }: Pick<FileTextOpt
   const url = link.getPowerupProperty(Link, PowerupSlotCodes.Link.URL);
   if (!url) throw new Error("Link URL not found");
   await untilPrivacyIsKnown([link]);
-  if (isAnyPrivate([link])) throw new Error(translate("Private notes are not given to AI."));
+  if (isAnyPrivate([link])) throw new Error(privateNotesRefusal());
   const path = htmlMode === "readable" ? "/files/get_readable_file" : "/files/get_raw_html";
   const data = { url, updateCache: false };
   const { html, error } = await callServerApi(path, { method: "POST", data, schema: readableReply });

@@ -12,6 +12,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { InteractiveLearnDesktopReadingAnimation } from "#client/ui/mascot/reading_mascot.tsx";
 import { backendBaseUrl } from "#libs/shared/env.ts";
 import { learningPlace, sourceReading } from "../../needs.ts";
+import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { noticeOtherWindow, type PlanRunState, planRunOf, startStudyPlan } from "../../plan/pipeline/plan_runs.ts";
 import { nameOfSourceKind } from "../../plan/source_text/source_text.ts";
 import {
@@ -87,7 +88,7 @@ export function PanelOfSource({ source }: { source: ZibObject }): ReactElement {
   }
   // Its sections are on their way from the disk.
   if (state && state.sectionOrder.length > 0) return <CenteredSpinner />;
-  if (isPrivate) return <Gate title={translate("AI cannot use PDFs marked Super Private.")} />;
+  if (isPrivate) return <Gate title={privatePdfRefusal()} />;
   if (!isAiOn) return <GateWithoutAi />;
   if (isAskingToShare && classToAsk) {
     return (

@@ -10,6 +10,7 @@ import type { LearnPdfSection } from "#client/records/learning_source.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { buildNumberedOutlineForLinking, stripPagesBulletsFromOutline } from "../../plan/outline/numbered_outline.ts";
+import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { outlineOfWantedTopics } from "../../plan/pipeline/key_topics.ts";
 import { runLearningPrompt } from "../../plan/pipeline/learning_prompt.ts";
 import { learnPdfPageGetSectionsInOrder, wantedSections } from "../../plan/state/plan_sections.ts";
@@ -38,7 +39,7 @@ export async function loadOralExamMaterial(sourceIds: readonly string[]): Promis
     const source = await findSource(id);
     if (!source) throw new Error(translate("This material is no longer available."));
     await source.getAncestorsAsync();
-    if (isAnyPrivate([source])) throw new Error(translate("AI cannot use PDFs marked Super Private."));
+    if (isAnyPrivate([source])) throw new Error(privatePdfRefusal());
     found.push(source);
     const its = (await learnPdfPageGetSectionsInOrder(id)) ?? [];
     sections.push(...its.map((section) => ({ ...section, sourceId: id })));

@@ -7,6 +7,7 @@ import { minutesAndSeconds } from "#client/runtime/values/clock_text.ts";
 import { messageOf } from "#client/runtime/values/message_of.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { noServerText } from "#client/storage/backend/backend_request.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { getIndexedDBKeyValue, setIndexedDBKeyValue } from "#client/storage/local_store/device_key_value_store.ts";
 import { Button } from "#client/ui/controls/button.tsx";
@@ -98,7 +99,7 @@ export function OralExamPage({ knowledgeBaseId, sectionId, setupParams, sources 
 
   if (!loaded) return <CenteredSpinner />;
   if (!material || !isOn) {
-    const reason = loaded.error ?? translate("This needs a server, and none is set up.");
+    const reason = loaded.error ?? noServerText();
     return <EmptyState icon={ExamPadFilledIcon} title={reason} className="pt-24" />;
   }
   if (run) return <OpenOralExam run={run} material={material} onAgain={() => setRun(undefined)} />;

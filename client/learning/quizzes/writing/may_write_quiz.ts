@@ -5,15 +5,17 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { isSignedOut } from "#client/settings/account/accounts.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
+import { noServerText } from "#client/storage/backend/backend_request.ts";
 import { getAiFeatureNoticeToastOptions } from "#client/ui/controls/ai_feature_notice.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { backendBaseUrl } from "#libs/shared/env.ts";
+import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { rememberLearnPdfToReopen } from "../../reopen_after_sign_up.ts";
 
 /** Whether questions about these notes may be asked of AI. The user hears why not. */
 export async function mayWriteQuiz(sources: readonly ZibObject[]): Promise<boolean> {
   if (!backendBaseUrl) {
-    toast.info(translate("This needs a server, and none is set up."));
+    toast.info(noServerText());
     return false;
   }
   if (!Tracker.nonreactive(() => enableAIFeatures(AiFeature.QuizQuestionGeneration))) {
@@ -30,6 +32,6 @@ export async function mayWriteQuiz(sources: readonly ZibObject[]): Promise<boole
   // Only the graph knows what stands above.
   await Promise.all(sources.map((source) => source.getTinyGraphAsync()));
   if (!isAnyPrivate(sources)) return true;
-  toast.info(translate("AI cannot use PDFs marked Super Private."));
+  toast.info(privatePdfRefusal());
   return false;
 }

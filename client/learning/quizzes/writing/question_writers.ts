@@ -7,8 +7,8 @@ import { requestFromPipeline } from "#client/ai_calls/runs/pipeline_requests.ts"
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { GeneratedQuizQuestion, QuizGenerationOptions } from "#client/records/practice_exam.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
-import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { DEFAULT_QUESTION_COUNT } from "./quiz_options.ts";
 import type { WritingPass } from "./topic_coverage.ts";
 import { readAllQuestions, readQuestions, readWholeQuestions } from "./written_questions.ts";
@@ -110,7 +110,7 @@ async function runPdfQuizApplicationPipeline(
   { bucket = "global", examDescription, source }: WritingMaterial,
 ): Promise<GeneratedQuizQuestion[]> {
   // It goes no way on which this is asked.
-  if (isAnyPrivate([source])) throw new Error(translate("AI cannot use PDFs marked Super Private."));
+  if (isAnyPrivate([source])) throw new Error(privatePdfRefusal());
   const data = {
     ...{ zibId: source._id, title: examDescription.split("\n")[0]!.slice(0, 200), outline, styles, count, bucket },
     questionTypes: options.questionTypes ?? ["multiple_choice"],

@@ -16,6 +16,7 @@ import { ReplyView } from "#client/ui/markdown/reply_view.tsx";
 import { plainTextOf } from "#client/ui/markdown/spoken_text.tsx";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { learningPlace, sourceOnScreen, sourceReading } from "../../needs.ts";
+import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { nameOfSourceKind } from "../../plan/source_text/source_text.ts";
 import { SummarySkeleton } from "../summary/summary_loading.tsx";
@@ -118,7 +119,7 @@ function useNotice(source: ZibObject, view: SourceSummaryView, onRegenerate: () 
   const isPrivate = useReactive(() => isPrivateReactive(source), [source], "isPrivate");
   const { disabledSummaryAiFeature: disabledFeature, initState, fullOutline } = view;
   if (fullOutline?.trim() === UNSUMMARIZABLE) return <UnsummarizableNotice onRegenerate={onRegenerate} />;
-  if (isPrivate) return <Notice>{translate("AI cannot use PDFs marked Super Private.")}</Notice>;
+  if (isPrivate) return <Notice>{privatePdfRefusal()}</Notice>;
   if (disabledFeature && !fullOutline) {
     return (
       <Notice action={<ReEnableAiFeatureButton feature={disabledFeature} size="medium" />}>

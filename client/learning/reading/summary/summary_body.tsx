@@ -15,6 +15,7 @@ import { backendBaseUrl } from "#libs/shared/env.ts";
 import { savedStudyDecks, summaryWindow } from "../../needs.ts";
 import { stripPagesBulletsFromOutline } from "../../plan/outline/numbered_outline.ts";
 import { normalizeHeaderKey } from "../../plan/outline/outline_lines.ts";
+import { privatePdfRefusal } from "../../plan/pipeline/failure_words.ts";
 import { isPrivateReactive } from "../../plan/pipeline/learning_prompt.ts";
 import { changeSection } from "../../plan/state/plan_sections.ts";
 import type { AfterReadAction } from "../../plan/summaries/open_summary.ts";
@@ -226,7 +227,7 @@ function useObstacle(source: ZibObject): ReactNode {
   const isPrivate = useReactive(() => isPrivateReactive(source), [source], "isPrivate");
   const lookOfText = "flex max-w-[600px] flex-col items-start gap-3 text-md zq-clr-content-secondary";
   if (!backendBaseUrl) return <p className={lookOfText}>{translate("Summaries are written by a server.")}</p>;
-  if (isPrivate) return <p className={lookOfText}>{translate("AI cannot use PDFs marked Super Private.")}</p>;
+  if (isPrivate) return <p className={lookOfText}>{privatePdfRefusal()}</p>;
   if (isOn) return undefined;
   return (
     <div className={lookOfText}>

@@ -19,6 +19,7 @@ import { messageOf } from "#client/runtime/values/message_of.ts";
 import { ipcOpenExternal } from "#client/runtime/window/desktop_host.ts";
 import { AiFeature, isMagicCopyPasteEnabled } from "#client/settings/ai_features.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
+import { noServerText } from "#client/storage/backend/backend_request.ts";
 import { ReEnableAiFeatureButton } from "#client/ui/controls/ai_feature_notice.tsx";
 import { Button, IconButton } from "#client/ui/controls/button.tsx";
 import { EmptyState } from "#client/ui/controls/empty_state.tsx";
@@ -374,7 +375,7 @@ function NoText({ errorType, onRetry }: { errorType: string; onRetry(): void }):
   const retry = <Button onClick={onRetry}>{translate("Try again")}</Button>;
   switch (errorType) {
     case "no_backend":
-      return <Notice>{translate("This needs a server, and none is set up.")}</Notice>;
+      return <Notice>{noServerText()}</Notice>;
     case "ai_off":
       return (
         <Notice action={<ReEnableAiFeatureButton size="medium" feature={AiFeature.VideoSummary} onEnabled={onRetry} />}>

@@ -1,6 +1,7 @@
 import { getQueueTutorCard, noteQueueTutorListening, type PublishedCard } from "#client/ai/queue_tutor/queue_tutor.ts";
 import { buildQueueTutorMessageContext, routeQueueReply } from "#client/ai/queue_tutor/tutor_message.ts";
 import { beforeRest } from "#client/ai_agent/controller/agent_conversation.ts";
+import { privateNotesRefusal } from "#client/ai_calls/calls/may_use_ai.ts";
 import {
   buildGradingPayload,
   classifyBackOfCardSpeech,
@@ -149,7 +150,7 @@ export class CardTutor {
     const { conversation } = this;
     if (conversation.isListening || this.isOver) return;
     if (this.card?.isAnswerShared === false) {
-      conversation.notice.set(translate("Private notes are not given to AI."));
+      conversation.notice.set(privateNotesRefusal());
       return;
     }
     await conversation.startVoice();
