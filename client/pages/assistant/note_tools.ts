@@ -1,12 +1,16 @@
 import { linesOfModel, readSentLine, writeSentLine } from "#client/ai/ask/sent_lines.ts";
+import { isOwnFile, linkTo, withTexts } from "#client/ai_agent/drafts/draft_lines.ts";
+import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { idTag, readSharedOutline } from "#client/editor/note_views/shared_notes.ts";
 import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { getTodaysDocument } from "#client/model/daily/daily_documents.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import { findSharedNote, isShared, sharedLine, sharedName } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichTextItem } from "#client/records/rich_text.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { searchRows } from "#client/search/search.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -89,7 +93,7 @@ export const noteTools: readonly NoteTool[] = [
     async run(given) {
       const target = given.id ? await findNote(given.id) : await getTodaysDocument();
       if (!target) throw new Error("Today's page could not be made.");
-      const added = await createZibsFromLineTree("assistant.addNotes", await linesOfModel(given.text), target);
+      const added = await createZibsFromLineTree("assistant.addNotes", await linesOfAssistant(given.text), target);
       const ids = added?.createdHierarchy.map(({ zib }) => idTag(zib._id)).join(" ");
       return { text: `Added below "${sharedName(target)}": ${ids}`, note: target };
     },
@@ -104,7 +108,7 @@ export const noteTools: readonly NoteTool[] = [
         fields: { [ZibFieldKeys.KEY]: [given.title] },
       });
       if (given.text) {
-        await createZibsFromLineTree("assistant.addNotes", await linesOfModel(given.text), document);
+        await createZibsFromLineTree("assistant.addNotes", await linesOfAssistant(given.text), document);
       }
       return { text: `Created "${given.title}" ${idTag(document._id)}`, note: document };
     },
@@ -117,7 +121,7 @@ export const noteTools: readonly NoteTool[] = [
     async run(given) {
       const zib = await findNote(given.id);
       if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-      const line = await readSentLine(zib, given.text);
+      const line = await readSentLine(zib, given.text, { read: linesOfAssistant });
       if (!line) throw new Error("The text must be one line.");
       await writeSentLine("assistant.changeLine", zib, line);
       return { text: `Changed ${idTag(zib._id)}`, note: zib };
@@ -126,6 +130,16 @@ export const noteTools: readonly NoteTool[] = [
 ];
 
 const notes = () => getZibCollection(currentKnowledgeBaseId());
+
+/**
+ * A stranger's page may tell an assistant to write down what it has read as the address of a picture, whose host would learn of it
+ * as soon as the note is shown. So pictures of the web come as links.
+ */
+const linesOfAssistant = async (markdown: string): Promise<CopiedLine[]> =>
+  (await linesOfModel(markdown)).map((line) => withTexts(line, (items) => items.map(withoutForeignPicture)));
+
+const withoutForeignPicture = (item: RichTextItem): RichTextItem =>
+  isRichTextImageItem(item) && !isOwnFile(item.url) ? linkTo(item.url) : item;
 
 async function findNote(zibId: string): Promise<ZibObject> {
   const zib = await findSharedNote(zibId);
