@@ -59,19 +59,28 @@ export interface SentText extends SentLine {
   todo?: "open" | "done";
 }
 
+/** As `readSharedOutline` shows it. */
+export async function markdownOfLine(zib: ZibObject): Promise<string> {
+  await loadReferencedZibs(zib.getText(), zib.owner);
+  const options = { filterZib: () => false, hidesZib: hidesPrivate(zib.owner) };
+  // The bullet belongs to the outline.
+  return zib.portalContext(zib._id).buildCopyMarkdown(options).text.replace(/^- /, "");
+}
+
+interface ReadingOptions {
+  read?(text: string): Promise<readonly CopiedLine[]>;
+  /** What the model was shown, where the line may have changed since. */
+  markdown?: string;
+}
+
 /** What a model has sent in the place of a line. Nothing for several lines, unless that line has breaks itself. */
 export async function readSentLine(
   zib: ZibObject,
   text: string,
-  read: (text: string) => Promise<readonly CopiedLine[]> = linesOfModel,
+  { read = linesOfModel, markdown }: ReadingOptions = {},
 ): Promise<SentText | undefined> {
-  await loadReferencedZibs(zib.getText(), zib.owner);
-  // As `readSharedOutline` shows it.
-  const { text: markdown } = zib
-    .portalContext(zib._id)
-    .buildCopyMarkdown({ filterZib: () => false, hidesZib: hidesPrivate(zib.owner) });
-  // The bullet belongs to the outline, and may be sent or not. Other signs behind it belong to the line.
-  const own = markdown.replace(/^- /, "");
+  const own = markdown ?? (await markdownOfLine(zib));
+  // The bullet may be sent or not. Other signs behind it belong to the line.
   const isWithBullet = text.startsWith(own.startsWith("- ") ? "- - " : "- ");
   const [shown, sent] = [rowsOf(await read(own)), rowsOf(await read(isWithBullet ? text.slice(2) : text))];
   const hasBreaks = zib.getText().some((item) => textOfItem(item)?.includes("\n"));

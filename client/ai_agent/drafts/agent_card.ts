@@ -35,7 +35,8 @@ export type WrittenProposal =
       isLessonSource?: boolean;
     }
   | { kind: "append_to_document"; zibId: string; markdownText: string; position: Position; images: readonly string[] }
-  | { kind: "replace_zib"; zibId: string; markdownText: string; images: readonly string[] }
+  /** `shown`: the line as the model knew it. */
+  | { kind: "replace_zib"; zibId: string; markdownText: string; images: readonly string[]; shown?: string }
   | { kind: "delete"; zibId: string }
   | { kind: "tag"; tagName: string; zibIds: readonly string[] }
   /** `dueDay` as "YYYY-MM-DD". */

@@ -54,18 +54,26 @@ export async function linesOfDraft(
   const asShown = (item: RichTextItem) =>
     (isRichTextImageItem(item) && pictures.find(({ url }) => url === item.url)) || item;
   const settle = (text: RichText): RichText => text.flatMap((item) => settleItem(item, zibIds, images)).map(asShown);
-  const settleKind = ({ footnotes, ...kind }: LineKind): LineKind => ({
-    ...kind,
-    ...(footnotes && { footnotes: footnotes.map((footnote) => ({ ...footnote, key: settle(footnote.key) })) }),
+  const lines = await linesOfModel(marked.replace(/(\S) ?===[ \t]*$/gm, "$1 >>="));
+  return lines.map((line) => withTexts(line, settle));
+}
+
+/** All texts of it and below it changed in the same way, those of footnotes too. */
+export function withTexts(
+  { key, value, children, kind, ...line }: CopiedLine,
+  change: (text: RichText) => RichText,
+): CopiedLine {
+  const changeKind = ({ footnotes, ...others }: LineKind): LineKind => ({
+    ...others,
+    ...(footnotes && { footnotes: footnotes.map((footnote) => ({ ...footnote, key: change(footnote.key) })) }),
   });
-  const settleLine = ({ key, value, children, kind, ...line }: CopiedLine): CopiedLine => ({
+  return {
     ...line,
-    ...(kind && { kind: settleKind(kind) }),
-    key: settle(key),
-    ...(value && { value: settle(value) }),
-    children: children.map(settleLine),
-  });
-  return (await linesOfModel(marked.replace(/(\S) ?===[ \t]*$/gm, "$1 >>="))).map(settleLine);
+    ...(kind && { kind: changeKind(kind) }),
+    key: change(key),
+    ...(value && { value: change(value) }),
+    children: children.map((child) => withTexts(child, change)),
+  };
 }
 
 /** The addresses of all images in it. */

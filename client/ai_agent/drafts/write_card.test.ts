@@ -86,6 +86,21 @@ test("a new question keeps the answer of its card, and a text of several lines t
   await expect(save("- One\n- Two")).rejects.toThrow("The text must be one line.");
 });
 
+test("what was added to a line since the tutor saw it stays, and nothing is written twice", async () => {
+  const { writeCard } = await openNotes();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const zib = await createZib(knowledgeBaseId, { key: ["A gateway joins networks"] });
+  const card = { kind: "replace_zib", zibId: zib._id, images: [], knowledgeBaseId, state: "pending" } as const;
+  const change = { ...card, shown: "A gateway joins networks", markdownText: "A gateway joins several networks" };
+  await zib.update({ key: ["A gateway joins networks, and each has an address"] });
+  await writeCard(change);
+  expect(zib.key).toEqual(["A gateway joins several networks, and each has an address"]);
+  await expect(writeCard(change)).rejects.toThrow("has changed meanwhile");
+  await zib.update({ key: ["A gateway joins several networks"] });
+  await writeCard(change);
+  expect(zib.key).toEqual(["A gateway joins several networks"]);
+});
+
 test("a table with types has its options and cards, and one choice in a cell that takes one", async () => {
   const { getZibCollection, writeCard } = await openNotes();
   const columns = [

@@ -1,5 +1,5 @@
 import { changedLine, changesOfLine } from "#client/ai/ask/kept_marks.ts";
-import { readSentLine, type SentText, writeSentLine } from "#client/ai/ask/sent_lines.ts";
+import { markdownOfLine, readSentLine, type SentText, writeSentLine } from "#client/ai/ask/sent_lines.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { findNamedNotes } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
@@ -9,6 +9,7 @@ import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
 import { removalDialogs } from "#client/model/needs.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { getOrCreateTagNamed } from "#client/model/tags/all_tags.ts";
 import { parseDayText } from "#client/model/todos/calendar_days.ts";
 import { makeZibATask } from "#client/model/todos/tasks.ts";
@@ -78,9 +79,10 @@ export async function writeCard(card: AgentCard): Promise<WrittenCard> {
     case "replace_zib": {
       const zib = await find(card.zibId, "Zib not found.");
       if (zib.isPowerup()) throw new Error("This line belongs to Kessaro and cannot be changed.");
-      const line = await readChangedLine(zib, card.markdownText, card.images);
+      const line = await readChangeOf(card, zib);
+      if (line === "changed") throw new Error(translate("The line has changed meanwhile. Ask the tutor again."));
       if (!line) throw new Error("The text must be one line.");
-      await writeSentLine("agent.replaceText", zib, line);
+      if (line !== "saved") await writeSentLine("agent.replaceText", zib, line);
       return {
         result: { ok: true, zib_id: zib._id, zib_text: sharedLine(zib), updated: true },
         madeZibIds: [zib._id],
@@ -194,9 +196,26 @@ export const readChangedLine = (
   zib: ZibObject,
   markdownText: string,
   images: readonly string[],
+  markdown?: string,
 ): Promise<SentText | undefined> =>
-  // The model was shown the line with a mark that names it, and may repeat that.
-  readSentLine(zib, markdownText, (text) => readyLines(text, { images, knowledgeBaseId: zib.owner }, zib._id));
+  readSentLine(zib, markdownText, {
+    // The model was shown the line with a mark that names it, and may repeat that.
+    read: (text) => readyLines(text, { images, knowledgeBaseId: zib.owner }, zib._id),
+    markdown,
+  });
+
+/** What somebody has added since stays: only the difference to what the model knew is written. */
+async function readChangeOf(
+  { images, markdownText, shown }: Extract<AgentCard, { kind: "replace_zib" }>,
+  zib: ZibObject,
+): Promise<SentText | "changed" | "saved" | undefined> {
+  const line = await readChangedLine(zib, markdownText, images);
+  if (shown === undefined || !line) return line;
+  // The application may have ended before the card was marked.
+  if (!line.todo && RichTextStore.equals(line.shown, line.sent)) return "saved";
+  if (!(await markdownOfLine(zib)).includes(shown)) return "changed";
+  return readChangedLine(zib, markdownText, images, shown);
+}
 
 /** What a press would write, also in the place of a present text. */
 export async function linesOfCard(
@@ -204,9 +223,13 @@ export async function linesOfCard(
   present?: LineText,
 ): Promise<CopiedLine[]> {
   const { images, knowledgeBaseId, markdownText } = card;
-  const zib = card.kind === "replace_zib" ? await findSharedNote(card.zibId, knowledgeBaseId) : undefined;
-  const line = zib && (await readChangedLine(zib, markdownText, images));
-  if (!present || !line) return readyLines(markdownText, card);
+  const isChange = card.kind === "replace_zib";
+  const zib = isChange ? await findSharedNote(card.zibId, knowledgeBaseId) : undefined;
+  const read = isChange && zib ? await readChangeOf(card, zib) : undefined;
+  // Of a line that has changed too much, the card still shows what it would become.
+  const line = read === "changed" ? await readChangedLine(zib!, markdownText, images) : read;
+  if (present && line === "saved") return [{ ...present, children: [] }];
+  if (!present || !line || line === "saved") return readyLines(markdownText, card);
   const change = changesOfLine(present, line, { knowledgeBaseId, readsCards: true });
   return [{ ...changedLine(present, change), ...(line.todo && { kind: { todo: line.todo } }), children: [] }];
 }

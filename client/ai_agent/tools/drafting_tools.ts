@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { markdownOfLine } from "#client/ai/ask/sent_lines.ts";
 import { cardSources } from "#client/ai/needs.ts";
 import { isSearchPortal } from "#client/model/documents/where_shown.ts";
 import { findTagNamed } from "#client/model/tags/all_tags.ts";
@@ -71,7 +72,7 @@ export const draftingTools: Readonly<Record<string, AIAgentToolHandler>> = {
       }
       return {
         result: { ok: true, zib_id: id, zib_name: sharedLine(zib), note: WAITS_FOR_USER },
-        proposal: { kind: "replace_zib", zibId: id, markdownText: text, images },
+        proposal: { kind: "replace_zib", zibId: id, markdownText: text, images, shown: await markdownOfLine(zib) },
       };
     },
   },
