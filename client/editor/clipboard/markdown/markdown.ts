@@ -24,15 +24,21 @@ export function readMarkdown(
   { marks = {}, findings = new Findings() }: { marks?: RichTextMarks; findings?: Findings } = {},
 ): RichText {
   if (options.isFormatted) return new Reading(text, rulesOfFormattedText, options, findings).read(marks);
-  const rules = options.isPasted && nameInCode.test(text) ? rulesOfCode : allRules;
+  const isCode = options.isPasted && signsOfCode.some((sign) => sign.test(text));
+  const rules = isCode ? rulesOfCode : allRules;
   const readWith = (words: string, keepsBackslashes: boolean) =>
     new Reading(words, rules, { ...options, guardsSigns: false, keepsBackslashes }, new Findings()).read({});
   const keepsBackslashes = options.isPasted && areBackslashesWords(text, readWith);
   return new Reading(text, rules, { ...options, keepsBackslashes }, findings).read(marks);
 }
 
-/** "def __init__(self)", "self.__dict__", '"__main__"' */
-const nameInCode = /__[a-z\d]{1,40}__(?:[(["']|\.\w)|[."']__[a-z\d]{1,40}__/i;
+/** What can be no emphasis and no formula. The limits keep long rows from taking long. */
+const signsOfCode = [
+  // "def __init__(self)", "__all__ = []", "self.__dict__", "Flask(__name__)"
+  /__[a-z\d]{1,40}__(?:[(["']|\.\w|\s?=)|(?:[."']|\w\()__[a-z\d]{1,40}__/i,
+  // "find \( -name", "sed 's/\(a\)/\1/'", "grep '\(a\|b\)'"
+  /\\\(\s?(?:!\s)?-[a-z]{4}|\\\)[^\\]{0,100}\\\d|\\\(\w{1,40}\\\|\w/i,
+];
 
 const bold = { [RichTextMark.BOLD]: true } as const;
 const italic = { [RichTextMark.ITALIC]: true } as const;
@@ -78,4 +84,8 @@ const allRules: Rules = new Map(
   }),
 );
 
-const rulesOfCode: Rules = new Map([...allRules, ["_", [emphasis("_", italic)]]]);
+const rulesOfCode: Rules = new Map([
+  ...allRules,
+  ["_", [emphasis("_", italic)]],
+  ["\\", [formula("\\[", "\\]", true)]],
+]);

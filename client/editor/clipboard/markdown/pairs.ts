@@ -184,8 +184,8 @@ export const cloze = pair("{{", "}}", (inner, marks, reading) => {
 });
 
 export const reference = pair("[[", "]]", (inner, marks, { options }, { before }) => {
-  // "x[[1]]" and "if [[ -f x ]]" are code. Words in languages without blanks stand right before a name.
-  if (options.isPasted && (/[a-z\d_)]/i.test(before) || /^\s/.test(inner))) return undefined;
+  // "x[[1]]", "if [[ -f x ]]" and "[[:space:]]" are code. Words in languages without blanks stand right before a name.
+  if (options.isPasted && (/[a-z\d_)]/i.test(before) || /^[\s:]/.test(inner))) return undefined;
   const bar = options.MarkdownDialect === "OBSIDIAN" ? inner.indexOf("|") : -1;
   const name = (bar < 0 ? inner : inner.slice(0, bar)).trim();
   const alias = bar < 0 ? "" : inner.slice(bar + 1).trim();
