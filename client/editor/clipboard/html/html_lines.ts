@@ -323,8 +323,8 @@ export const captionOf = ({ caption }: HTMLTableElement): CopiedLine[] =>
 
 function textOfCell(cell: HTMLTableCellElement, between: string): RichText {
   const words = cell.textContent.replace(/\s+/g, " ").trim();
-  // Most cells of large tables are bare.
-  if (!cell.querySelector(FORMATTED)) return words ? [words] : [];
+  // Most cells of large tables are bare, or hold nothing but a break.
+  if (!cell.querySelector(words ? FORMATTED : "img")) return words ? [words] : [];
   // The look of the cell itself is that of its table.
   const contents = cell.ownerDocument.createElement("div");
   contents.append(...cell.childNodes);
