@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
@@ -120,6 +121,18 @@ test("offers to make a note unless there is one of that name in the same place",
   // It stands before poor hits, as those are that only name a good one.
   await app.createZib(app.knowledgeBaseId, { key: ["See ", referenceTo(await make("Lava flows"))] });
   expect(await app.find("lava flo", options)).toEqual(["Lava flows", "(newZib)", "See Lava flows"]);
+});
+
+test("names of the program's own kinds are free for notes that a text refers to", async () => {
+  const kind = await make("Calendar", undefined, { [ZibFieldKeys.REPRESENTS_POWERUP]: BuiltInPowerupCode.Calendar });
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const found: string[] = [];
+  const look = () => app.findNotesNamed(new Set(["calendar"]), app.knowledgeBaseId, (_, id) => found.push(id));
+  await look();
+  const own = await make("Calendar");
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  await look();
+  expect([kind.refind()?._id, found]).toEqual([kind._id, [own._id]]);
 });
 
 test("hidden notes are reported once, as the note that shows them", async () => {

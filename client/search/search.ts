@@ -16,7 +16,7 @@ import { lowestSearchCost, makeRankedQuery, type RankedQuery, rankSearchMatch } 
 import { prepSearchCache } from "./search_cache.ts";
 import { type Candidates, getSearchEngine, type SearchEngine } from "./search_engine.ts";
 import { type FullTextSearchHit, NEW_ZIB_PLACEHOLDER_DUPE_1, type SearchHit, type ZibHit } from "./search_hits.ts";
-import type { ZibSearchInfo } from "./search_info.ts";
+import { isKindOfProgram, type ZibSearchInfo } from "./search_info.ts";
 import { noteOfRow } from "./search_tables.ts";
 import { normalizeSearchQuery, queryWords } from "./search_words.ts";
 import { type SplitQueryText, splitQueryText } from "./split_query.ts";
@@ -112,6 +112,7 @@ export async function findNotesNamed(
     for (const row of rows.sort((one, other) => one.bucket! - other.bucket! || one.x - other.x)) {
       const name = shownText(row.key).trim().toLowerCase();
       if (!names.has(name) || met.has(name) || row.flags & (SearchFlag.IN_TEMPLATE | SearchFlag.NOT_VISIBLE)) continue;
+      if (isKindOfProgram(row.powerup, row.tagged)) continue;
       met.add(name);
       found(name, row.zib);
     }

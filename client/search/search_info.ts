@@ -1,3 +1,5 @@
+import { isBuiltInPowerupCode, powerupOnlyProgrammaticTagging } from "#client/model/powerups/registry.ts";
+import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import type { ZibType } from "#client/records/stored_codes.ts";
 
 /**
@@ -49,6 +51,15 @@ export interface ZibSearchInfo {
   /** As they are stored; `shownText` makes them readable. */
   shown: ShownTexts;
 }
+
+/**
+ * Whether a note stands for one of the program's own powerups, such as "Website". As a tag or in a text it says nothing, and people mean
+ * something of their own by its name. Who has tagged notes with one all the same keeps it.
+ */
+export const isKindOfProgram = (powerupCode: string | null | undefined, numTagged: number): boolean =>
+  isBuiltInPowerupCode(powerupCode) &&
+  powerupCode !== BuiltInPowerupCode.MCAT &&
+  (numTagged === 0 || !!powerupOnlyProgrammaticTagging(powerupCode));
 
 export interface ShownTexts {
   key: string;

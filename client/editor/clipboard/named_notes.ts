@@ -1,12 +1,16 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
-import { duplicateKeyStringFor, singletonKey } from "#client/model/zib/derived_fields.ts";
+import { singletonKey } from "#client/model/zib/derived_fields.ts";
 import { createZib } from "#client/model/zib/new_zib.ts";
-import { asyncGetOrCreateZibWithKey, findZibsBySingletonKey, findZibWithKey } from "#client/model/zib/zib_by_key.ts";
-import { findZibsByField, getZibCollection } from "#client/model/zib/zib_lookup.ts";
+import {
+  asyncGetOrCreateZibWithKey,
+  findTopLevelZibsWithKey,
+  findZibsBySingletonKey,
+  findZibWithKey,
+} from "#client/model/zib/zib_by_key.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { findNotesNamed } from "#client/search/search.ts";
 import { flushAllBackgroundJobs } from "#client/storage/jobs/background_jobs.ts";
 import type { ImportOptions } from "./import_options.ts";
@@ -37,8 +41,7 @@ export async function findNamedNotes(names: readonly string[], knowledgeBaseId: 
   for (let i = 0; i < others.length; i += NAMES_AT_ONCE) {
     await Promise.all(
       others.slice(i, i + NAMES_AT_ONCE).map(async (name) => {
-        const key = duplicateKeyStringFor([name], undefined);
-        const [zib] = key ? await findZibsByField(knowledgeBaseId, ZibFieldKeys.DUPLICATE_KEY_STRING, key) : [];
+        const [zib] = await findTopLevelZibsWithKey([name], knowledgeBaseId);
         if (zib || !found.has(compared(name))) found.set(compared(name), zib?._id);
       }),
     );

@@ -3,6 +3,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
+import { isKindOfProgram, type ZibSearchInfo } from "#client/search/search_info.ts";
 import { LookupSession, searchWhileTyping } from "#client/search/search_session.ts";
 import { searchTagsWhileTyping } from "#client/search/tag_search.ts";
 import { getDateFormat } from "#client/settings/date_format.ts";
@@ -62,7 +63,14 @@ function noteMenu<Options extends TextMenuOptions>(
   const { knowledgeBaseId } = outline.notes;
   // What is typed may be found there by the time the search is over.
   const searchContextZibId = noteAtCaret(outline);
-  const searchOptions = { knowledgeBaseId, addNewZibPlaceholder: true, numResults: 8, searchContextZibId };
+  const searchOptions = {
+    knowledgeBaseId,
+    addNewZibPlaceholder: true,
+    numResults: 8,
+    searchContextZibId,
+    filterFn: ({ NUM_TYPE_CHILDREN_LAZY_CACHE: numTagged, POWERUP_CODE }: ZibSearchInfo) =>
+      !isKindOfProgram(POWERUP_CODE, numTagged),
+  };
   return new SearchMenu({
     label: translate("Notes"),
     isOfNotes: true,

@@ -1,6 +1,6 @@
 import { translate } from "#client/runtime/translate.ts";
 import type { SearchOptions } from "#client/search/search.ts";
-import type { ZibSearchInfo } from "#client/search/search_info.ts";
+import { isKindOfProgram, type ZibSearchInfo } from "#client/search/search_info.ts";
 
 /** What the search field was opened for. */
 export type OmnibarKind =
@@ -72,6 +72,8 @@ function searchFilterFn(entry: ZibSearchInfo, { kind, zibIds = [], onlyFolders }
     case "move":
       // Nothing can stand below itself.
       return !zibIds.includes(entry.ZIB_ID) && !entry.shown.path.some(({ zibId }) => zibIds.includes(zibId));
+    case "tag":
+      return !zibIds.includes(entry.ZIB_ID) && !isKindOfProgram(entry.POWERUP_CODE, entry.NUM_TYPE_CHILDREN_LAZY_CACHE);
     default:
       return !zibIds.includes(entry.ZIB_ID);
   }
