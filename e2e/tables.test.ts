@@ -507,7 +507,7 @@ test("options are chosen and made by typing, rows are sorted, and all of it is t
   await choose("Type", "Single select");
   const rows = page.locator(".outline-table-body .outline-table-row");
   await rows.nth(0).locator(".outline-table-cell").nth(1).click();
-  await press(page, "good", "Enter");
+  await press(page, "good", "Tab");
   await page.locator(".outline-table-option", { hasText: "good" }).waitFor();
   await rows.nth(1).locator(".outline-table-cell").nth(1).click();
   await page.getByLabel("Change this option").click();
