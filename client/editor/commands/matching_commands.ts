@@ -1,14 +1,16 @@
+import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { type SlashCommand, SlashMenuCategory } from "./slash_command.ts";
 
-/** The commands that fit what was typed (trimmed, in lower case), the likeliest first. */
-export function getCommandsThatMatchFilter(commands: readonly SlashCommand[], query: string): SlashCommand[] {
+/** The commands that fit what was typed, without blanks around it, the likeliest first. */
+export function getCommandsThatMatchFilter(commands: readonly SlashCommand[], typed: string): SlashCommand[] {
+  const query = inSmallLetters(typed);
   const fits = (command: SlashCommand) => command.quickCode.startsWith(query) || matchesNameAndKeywords(command, query);
   return commands.filter(fits).sort((a, b) => compareCommands(a, b, query));
 }
 
 /** Every word that was typed begins a word of the command. */
 function matchesNameAndKeywords({ name, keywords }: SlashCommand, query: string): boolean {
-  const words = `${name} ${keywords}`.toLowerCase().split(separators);
+  const words = inSmallLetters(`${name} ${keywords}`).split(separators);
   const typedWords = query.split(separators).filter(Boolean);
   return typedWords.length > 0 && typedWords.every((typed) => words.some((word) => word.startsWith(typed)));
 }
@@ -28,7 +30,7 @@ const lowPriorityCategories: ReadonlySet<string> = new Set([
  */
 function compareCommands(a: SlashCommand, b: SlashCommand, query: string): number {
   const [codeA, codeB] = [a.quickCode.toLowerCase(), b.quickCode.toLowerCase()];
-  const [nameA, nameB] = [a.name.toLowerCase(), b.name.toLowerCase()];
+  const [nameA, nameB] = [inSmallLetters(a.name), inSmallLetters(b.name)];
   const [atA, atB] = [codeA.indexOf(query), codeB.indexOf(query)];
   return (
     firstWith(codeA === query, codeB === query) ||

@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { Trackables } from "#client/settings/usage/trackables.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
@@ -21,11 +22,11 @@ export function sortedTags(
   knowledgeBaseId = currentKnowledgeBaseId(),
   order: TagOrder = "MOST_INSTANCES",
 ): ZibObject[] {
-  const wanted = search.trim().toLowerCase();
+  const wanted = inSmallLetters(search.trim());
   const tags = getZibCollection(knowledgeBaseId).findManyFromNumberIdsAsyncReactive([...numberIds]);
   return tags
     .filter((tag) => !tag.isSimpleTableTag() && !tag.isTextEmpty())
-    .map((tag) => ({ tag, name: tag.getTagNameAsString().toLowerCase(), rank: rankOf(tag, order) }))
+    .map((tag) => ({ tag, name: inSmallLetters(tag.getTagNameAsString()), rank: rankOf(tag, order) }))
     .filter(({ name }) => name.includes(wanted))
     .sort((a, b) => b.rank - a.rank || a.name.localeCompare(b.name))
     .map(({ tag }) => tag);

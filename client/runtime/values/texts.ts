@@ -45,3 +45,6 @@ export function withoutParts(text: string, parts: readonly TextPart[]): string {
   const ends = [0, ...parts.map(({ to }) => to)];
   return ends.map((end, at) => text.slice(end, parts[at]?.from)).join("");
 }
+
+/** For comparing. The small "İ" has a dot of its own, and files from a Mac have accents that are letters of their own. */
+export const inSmallLetters = (text: string): string => text.toLowerCase().normalize("NFC").replaceAll("i\u0307", "i");

@@ -94,6 +94,23 @@ test.each(["quince", "medlar"])("rows with “%s” keep their order while the s
   await expectRows(portal, `${word} 3`, `${word} 2`);
 });
 
+test("names that were written long ago are found by small letters in any alphabet", async () => {
+  const names = ["Иван Петров", "İstanbul", "U\u0308bung"];
+  for (const name of names) await make(name);
+  await app.waitForSearchToFlush(app.knowledgeBaseId);
+  const now = Date.now.bind(Date);
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 3_600_000);
+  const found = await Promise.all(
+    ["иван петров", "istanbul", "übung"].map(async (words) => {
+      const portal = await makeList([`contains "${words}"`]);
+      await portal.runSearchPortalQuery({ forceRun: true });
+      return rowsOf(portal);
+    }),
+  );
+  clock.mockRestore();
+  expect(found).toEqual(names.map((name) => [name]));
+});
+
 test("rows that another window has placed keep their places while some of them are still coming in", async () => {
   const tag = await make("Sent");
   const [first, last] = [await make("first", tag), await make("last", tag)];

@@ -1,5 +1,6 @@
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { X_NUMBER_ID, Y_LAST_LOCAL_TIME } from "#client/records/document_fields.ts";
+import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_id.ts";
 import { getSearchEngine } from "../../search_engine.ts";
@@ -61,6 +62,10 @@ function likePatterns(text: string): string[] {
     trimmed.search(/[^\0-\x7f]/) < 0
       ? [trimmed]
       : [trimmed, lower, trimmed.toUpperCase(), lower.replace(/^./u, (first) => first.toUpperCase())];
+  // Neither the database nor these forms know how each word of a name begins: "Иван Петров", "İstanbul".
+  const small = inSmallLetters(trimmed);
+  const withOpenBeginnings = small.replace(/(?<![\p{L}\p{M}\p{N}])(?:i|(?![a-z])\p{L})(?=[\p{L}\p{M}]{2})/gu, " ");
+  if (withOpenBeginnings !== small) forms.push(withOpenBeginnings);
   const toPattern = (form: string) =>
     hasLetters ? form.replace(/[^\p{L}\p{N}\p{M}]+/gu, "%") : form.replace(/[\\%_]/g, "\\$&");
   return [...new Set(forms.map((form) => `%${toPattern(form)}%`))];

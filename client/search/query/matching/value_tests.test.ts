@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DateCondition, NumberMatcherType, TextMatcherType } from "#client/records/search_query.ts";
-import { dayMatches, numberMatches, textMatches } from "./value_tests.ts";
+import * as language from "#client/runtime/translate.ts";
+import { dayMatches, numberInText, numberMatches, textMatches } from "./value_tests.ts";
 
 test.each<[TextMatcherType | undefined, string, string, boolean]>([
   [undefined, "ENERGY", "the energy of it", true],
@@ -11,6 +12,10 @@ test.each<[TextMatcherType | undefined, string, string, boolean]>([
   ["isNot", "tea", "Tea", true],
   ["startsWith", "the", "  The end", true],
   ["endsWith", "end", "The end. ", false],
+  [undefined, "paris ", "paris", true],
+  ["is", "Tea ", "Tea", true],
+  [undefined, "istanbul", "İstanbul", true],
+  [undefined, "Übung", "U\u0308bung", true],
   ["isEmpty", "ignored", "  ", true],
   ["isNotEmpty", "", "  ", false],
   // Not filled in yet.
@@ -32,10 +37,24 @@ test.each<[NumberMatcherType, string, string, boolean]>([
   ["is", "1234567", "12,34,567", true],
   ["is", "1234.56", "1.234,56 €", true],
   ["is", "1234.56", "1,234.56", true],
+  ["is", "12500", "12\u00a0500 km", true],
+  ["is", "12500.5", "12’500,50", true],
+  ["is", "5", "€ 5", true],
+  ["is", "-5", "−€5", true],
+  ["is", "1200", "１，２００", true],
+  ["is", "1.2", "1.200", true],
+  ["is", "1200300", "1.200.300", true],
+  ["is", "2", "2½", true],
+  ["is", "5", "Room 5", false],
   ["is", "", "7", true],
   ["isEmpty", "0", " ", true],
 ])("number %s %j: %j", (matcherType, text, given, holds) => {
   expect(numberMatches({ matcherType, text }, given)).toBe(holds);
+});
+
+test("a point separates thousands where the region writes so", () => {
+  vi.spyOn(language, "getInterfaceLocale").mockReturnValue("de-DE");
+  expect(["1.200", "0.125", "1.5"].map(numberInText)).toEqual([1200, 0.125, 1.5]);
 });
 
 beforeEach(() => void vi.spyOn(Date, "now").mockReturnValue(new Date(2026, 2, 31, 23, 30).getTime()));

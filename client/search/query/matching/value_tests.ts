@@ -9,7 +9,9 @@ import {
   RelativeDateWord,
   TextMatcherType,
 } from "#client/records/search_query.ts";
-import { firstDayOfWeek } from "#client/runtime/translate.ts";
+import { firstDayOfWeek, getInterfaceLocale } from "#client/runtime/translate.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
+import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
 /**
@@ -31,31 +33,47 @@ export function textMatches(
   if (matcherType === TextMatcherType.IsEmpty) return text.trim() === "";
   if (matcherType === TextMatcherType.IsNotEmpty) return text.trim() !== "";
   if (wanted.trim() === "") return true;
-  const inLowerCase = wanted.toLowerCase();
+  // Phones put a blank behind each word.
+  const exact = wanted.trim();
+  const [sought, given] = [inSmallLetters(exact), inSmallLetters(text.trim())];
   switch (matcherType) {
     case TextMatcherType.Is:
-      return isExactly(wanted);
+      return isExactly(exact);
     case TextMatcherType.IsNot:
-      return !isExactly(wanted);
+      return !isExactly(exact);
     case TextMatcherType.StartsWith:
-      return text.trim().toLowerCase().startsWith(inLowerCase);
+      return given.startsWith(sought);
     case TextMatcherType.EndsWith:
-      return text.trim().toLowerCase().endsWith(inLowerCase);
+      return given.endsWith(sought);
     case TextMatcherType.DoesNotContain:
-      return !text.toLowerCase().includes(inLowerCase);
+      return !given.includes(sought);
     default:
-      return text.toLowerCase().includes(inLowerCase);
+      return given.includes(sought);
   }
 }
 
-/** The number at the beginning of a text, also for sorting: "1,200 km" is 1200, and "3,5" is three and a half. */
+/** The number at the beginning of a text, also for sorting: "1,200 km" is 1200, "€ 12 500" 12500, and "3,5" three and a half. */
 export function numberInText(text: string): number | undefined {
-  const number = Number.parseFloat(text.replace(/[\d.,]*\d/, withDecimalPoint));
+  const plain = text
+    .replace(/[\uff01-\uff5e]/g, (wide) => wide.normalize("NFKC"))
+    .replace(/\p{Zs}/gu, " ")
+    .replaceAll("−", "-")
+    .replace(/^[^\p{L}\p{N}.,-]*(-?)[^\p{L}\p{N}.,-]*/u, "$1")
+    .replace(/^-?\d{1,3}(?:[ '’]\d{3})+(?!\d)/, (groups) => groups.replace(/[ '’]/g, ""));
+  const number = Number.parseFloat(plain.replace(/[\d.,]*\d/, withDecimalPoint));
   return Number.isNaN(number) ? undefined : number;
 }
 
+/** Where thousands are separated by points. */
+const hasPointsInThousands = new LazyKeyedMap((locale: string) =>
+  new Intl.NumberFormat(locale).formatToParts(1_234_567).some(({ type, value }) => type === "group" && value === "."),
+);
+
 /** The last sign of a number with both is the decimal one. A comma alone is, unless it stands where thousands are separated. */
 function withDecimalPoint(digits: string): string {
+  const [, ...groups] = /^[1-9]\d{0,2}(?:\.\d{3})+$/.test(digits) ? digits.split(".") : [];
+  if (groups.length > 1 || (groups.length === 1 && hasPointsInThousands.get(getInterfaceLocale())))
+    return digits.replaceAll(".", "");
   const comma = digits.lastIndexOf(",");
   const isDecimal = digits.includes(".")
     ? comma > digits.lastIndexOf(".")
