@@ -106,6 +106,26 @@ test("a new to-do is written on their page, with its date; a line without words 
   expect(await main.getByText("Untitled").count()).toBe(0);
 });
 
+test("to-dos are listed as they were written, whatever number they have got since, and without those of templates", async () => {
+  await writeDocument(page, "Trip", "Agenda", "Send minutes", "Pack the bags", "Book a room");
+  await press(page, "ArrowUp", "ArrowUp", "Tab");
+  await withNotes(
+    page,
+    ["Agenda", "Send minutes", "Pack the bags", "Book a room"],
+    async (template, minutes, bags, room) => {
+      await template!.addPowerupByCode("tt");
+      for (const line of [minutes, bags, room]) await line!.setIsTodo(true);
+      await room!.update({ createdAt: bags!.createdAt! - 1 });
+    },
+  );
+  await page.locator("aside").getByText("To-dos").click();
+  const listed = () =>
+    page.getByRole("checkbox").evaluateAll((boxes) => boxes.map((box) => box.getAttribute("aria-label")));
+  await expect
+    .poll(async () => (await listed()).filter((name) => /minutes|bags|room/.test(name ?? "")))
+    .toEqual(["Book a room", "Pack the bags"]);
+});
+
 test("a to-do whose text ends with a date offers to take it over", async () => {
   await writeDocument(page, "Errands", "Pay 2031-05-17 5pm");
   await press(page, "Control+Enter");

@@ -60,13 +60,18 @@ export function CalendarView({ children, course, date, eventId }: CalendarViewPr
   const firstWeekday = useReactive(firstDayOfWeek, [], "CalendarView");
   const days = useMemo(() => daysOfView(view, day, firstWeekday), [view, day, firstWeekday]);
   const items = useCalendarItems({ from: toDayText(days[0]!), to: toDayText(days.at(-1)!) }, course);
-  const create = (onDay: string, time?: string) => openNewEvent({ day: onDay, time, course });
+  /** Who doesn't see what they have added adds it once more. */
+  const bringIntoView = (added: string) => {
+    const isOneDayShown = Env.mobile.mode.isPhone && view === "week";
+    if (!(isOneDayShown ? [day] : days).some(isToday(added))) setDay(parseDayText(added)!);
+  };
+  const create = (onDay: string, time?: string) => openNewEvent({ day: onDay, time, course, onAdded: bringIntoView });
   useEffect(() => {
     if (course) return;
-    const answer = () => consumePendingCalendarCreateEventRequest() && openNewEvent({ day: toDayText(day) });
+    const answer = () => consumePendingCalendarCreateEventRequest() && create(toDayText(day));
     answer();
     return calendarCreateEventRequested.addListener(answer);
-  }, [course, day]);
+  });
   useWantedEvent(items, eventId);
   usePageUndo((write) => items.some(({ zib }) => zib._id === write.id) || wasDated(write));
 

@@ -9,13 +9,14 @@ import { type CalendarItem, itemsOfAllNotes } from "./calendar_items.ts";
 import { calendarTools } from "./needs.ts";
 import { openItem } from "./open_item.ts";
 
-/** What is on the day of its page: events, lectures, exams and what is due. Nothing on an empty day. */
+/** What is on the day of its page: events, lectures, exams and what is due, but for what stands on this very page. Nothing on an empty day. */
 export function DailyDocumentCalendarAgenda({ document }: { document: ZibObject }): ReactElement | null {
   const todos = calendarTools().useTodos();
   const items = useReactive(
     () => {
       const day = dayOfDailyDocument(document);
-      return day ? itemsOfAllNotes({ from: day, to: day }, todos ?? []) : [];
+      const elsewhere = todos?.filter((todo) => todo.document?._id !== document._id) ?? [];
+      return day ? itemsOfAllNotes({ from: day, to: day }, elsewhere) : [];
     },
     [document, todos],
     "DailyDocumentCalendarAgenda",

@@ -67,6 +67,7 @@ interface NewEventProps {
   day: string;
   time?: string;
   course?: ZibObject;
+  onAdded?(day: string): void;
 }
 
 export function openNewEvent(place: NewEventProps): void {
@@ -74,7 +75,7 @@ export function openNewEvent(place: NewEventProps): void {
 }
 
 /** What was typed and not added yet stands there again. Day and times only where it began at the same ones: else somebody has chosen others. */
-function NewEvent({ course, day, time }: NewEventProps): ReactElement {
+function NewEvent({ course, day, onAdded, time }: NewEventProps): ReactElement {
   const startTime = time ?? "";
   const endTime = time ? timeOfMinutes(Math.min(minutesOf(time) + AN_HOUR, 24 * AN_HOUR - 1)) : "";
   const given = { title: "", day, startTime, endTime, recurrence: "None" as Recurrence, until: "" };
@@ -101,6 +102,7 @@ function NewEvent({ course, day, time }: NewEventProps): ReactElement {
       await setRecurrence(event, chosen);
     });
     kept.forget();
+    onAdded?.(chosen.day);
   };
   const title = (
     <TextField label={translate("Title")} value={fields.title} onChange={(typed) => set({ title: typed })} autoFocus />

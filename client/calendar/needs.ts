@@ -6,6 +6,6 @@ import { service } from "#libs/shared/service.ts";
 export const calendarTools = service<{
   /** Shows a note or an exam in its own view. */
   open(zib: ZibObject): void;
-  /** A hook: all to-dos, of which there can be thousands. Nothing until they have been read. */
-  useTodos(): readonly TodoEntry[] | undefined;
+  /** A hook: all to-dos, of which there can be thousands, and in which document each stands. Nothing until they have been read. */
+  useTodos(): readonly (TodoEntry & { document?: ZibObject })[] | undefined;
 }>("calendarTools", { open() {}, useTodos: () => undefined });

@@ -40,9 +40,14 @@ export function WeekGrid({ days, items, onCreate, onOpen, today }: GridProps): R
               >
                 {weekday.format(day)} {day.getDate()}
               </button>
-              {whole.map((item) => (
-                <CalendarChip key={item.id} item={item} onOpen={onOpen} />
-              ))}
+              {/* However many there are, the hours below stay in view. */}
+              {whole.length > 0 && (
+                <div className="max-h-32 overflow-y-auto">
+                  {whole.map((item) => (
+                    <CalendarChip key={item.id} item={item} onOpen={onOpen} className="mb-0.5" />
+                  ))}
+                </div>
+              )}
             </div>
           );
         })}

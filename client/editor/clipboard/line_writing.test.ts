@@ -63,6 +63,13 @@ test("pasted lines become what they are: to-dos, cards, tagged, with references 
     ["below"],
     [],
   ]);
+  const { taskOfZib } = await import("#client/model/todos/tasks.ts");
+  const taken = (await pasteInsertText("[] return books 2031-05-17\ncall 2031-05-17", known, { readsDates: true }))!;
+  const texts = taken.createdHierarchy.map((line) => [line.zib.getKeyAsString(), !!taskOfZib(line.zib).dueDate]);
+  expect(texts).toEqual([
+    ["return books", true],
+    ["call 2031-05-17", false],
+  ]);
   const [{ zib, children }] = (await pasteInsertTextUnderZib("**Top**\nnext[^1]\n\n[^1]: a note", known))!
     .createdHierarchy;
   expect(zib.key).toEqual([{ i: "m", text: "Top", b: true }]);

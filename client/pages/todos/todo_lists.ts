@@ -4,9 +4,14 @@ import { type TodoEntry, todoEntryOf } from "#client/model/todos/todo_views.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
+import { X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
 import type { DocumentChange } from "#client/storage/documents/memory/reactive_store.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { compareOrderKeys, DEFAULT_ORDER_KEY } from "#client/storage/tinygraph/core/forest.ts";
+import { isTemplate } from "#client/storage/tinygraph/queries/kind_tests.ts";
+import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { type GraphQuestion, useGraphAnswer } from "#client/window/documents/use_graph_answer.ts";
 
 export interface ListedTodo extends TodoEntry {
@@ -15,7 +20,7 @@ export interface ListedTodo extends TodoEntry {
   facts: unknown[];
 }
 
-const { APPLIED_POWERUPS, KEY, PARENT, POWERUP_SLOTS } = ZibFieldKeys;
+const { APPLIED_POWERUPS, CREATED_AT, KEY, PARENT, POWERUP_SLOTS } = ZibFieldKeys;
 const { Todo } = BuiltInPowerupCode;
 
 /** What was found out about each, until it changes: there can be thousands, and one is ticked off at a time. */
@@ -43,10 +48,28 @@ const todos: GraphQuestion<readonly ListedTodo[]> = {
       listed.set(zib._id, todo);
       known.set(zib._id, todo);
     }
-    return ids.flatMap((id) => listed.get(id) ?? []).filter(({ zib }) => !zib.isTextEmpty());
+    const isListed = ({ zib }: ListedTodo) => !zib.isTextEmpty() && !isInTemplate(graph, zib);
+    return inOrderOfWriting(graph, ids.flatMap((id) => listed.get(id) ?? []).filter(isListed));
   },
   isConcernedBy: concernsTodos,
 };
+
+/** What is to be done in each note that gets a copy is not to be done in the template. */
+function isInTemplate({ graph }: TinyGraph, zib: ZibObject): boolean {
+  return graph.forest.path(zib[X_NUMBER_ID] ?? 0).some((each) => isTemplate(graph.kind(each)));
+}
+
+/** The numbers of notes don't tell it: a backup that is restored gives new ones. Of an import, many have the same time. */
+function inOrderOfWriting({ graph: { forest } }: TinyGraph, listed: readonly ListedTodo[]): ListedTodo[] {
+  const places = new LazyKeyedMap(({ zib }: ListedTodo) =>
+    forest.path(zib[X_NUMBER_ID] ?? 0).map((each) => forest.orderKeyOf(each) ?? DEFAULT_ORDER_KEY),
+  );
+  const writtenAt = ({ zib }: ListedTodo) => zib[CREATED_AT] ?? 0;
+  return listed.toSorted(
+    (one, other) =>
+      writtenAt(one) - writtenAt(other) || compareOrderKeys(places.get(one).join(" "), places.get(other).join(" ")),
+  );
+}
 
 function forgetWhatChanged(change: DocumentChange): void {
   // What is above some of them may have moved, or be no document any more.

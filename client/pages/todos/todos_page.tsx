@@ -1,7 +1,8 @@
 import { type ReactElement, useMemo, useState } from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { today } from "#client/model/daily/daily_documents.ts";
-import type { Task } from "#client/model/todos/tasks.ts";
+import { toDayText } from "#client/model/todos/calendar_days.ts";
+import type { Task, TaskDate } from "#client/model/todos/tasks.ts";
 import { filterTodosForView, type TodoEntry, type TodoView } from "#client/model/todos/todo_views.ts";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -84,7 +85,8 @@ export function TodosPage(): ReactElement {
   const shown = (isGrouped ? wanted : [all])
     .map((group) => ({ ...group, entries: shownIn(view, group.entries) }))
     .filter((group) => group.entries.length > 0);
-  if (view === "scheduled") sortByTime(shown, ({ dueDate, startDate }) => (dueDate ?? startDate)!.date.getTime());
+  if (view === "scheduled" || view === "today")
+    sortByTime(shown, ({ dueDate, startDate }) => momentOf((dueDate ?? startDate)!));
   // What is overdue comes first, all else as it was written.
   if (view === "open")
     sortByTime(shown, ({ dueDate }) => (dueDate && dueDate.date < now ? dueDate.date.getTime() : now.getTime()));
@@ -199,6 +201,9 @@ function groupsOf(entries: readonly ListedTodo[]): TodoGroup[] {
   for (const { entries } of groups.values()) entries.reverse();
   return [...groups.values()];
 }
+
+/** Without a time it is for the whole day, and comes first. */
+const momentOf = ({ date, time = "00:00" }: TaskDate) => new Date(`${toDayText(date)}T${time}`).getTime();
 
 /** What comes first stands first, and so does its document. */
 function sortByTime(groups: TodoGroup[], timeOf: (task: Task) => number): void {

@@ -18,7 +18,9 @@ const MARGIN = 6;
 /** A list of any length that only has the rows in view, each as high as its content. */
 export function MeasuredRows({ count, usualHeight, renderRow, isTable }: MeasuredRowsProps): ReactElement {
   const body = useRef<HTMLDivElement & HTMLTableSectionElement>(null);
-  const heights = useMemo(() => new RowHeights(count, usualHeight), [count, usualHeight]);
+  const measured = useRef<RowHeights>(undefined);
+  const heights = useMemo(() => new RowHeights(count, usualHeight, measured.current), [count, usualHeight]);
+  measured.current = heights;
   const [first, end] = useRowsInView(
     body,
     (above, height) => [

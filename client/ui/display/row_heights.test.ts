@@ -19,4 +19,8 @@ test("rows are found and placed by their measured heights, and by the usual one 
   ];
   for (const [distance, row] of cases) expect(heights.rowAt(distance!), `at ${distance}`).toBe(row);
   expect(new RowHeights(0, 40).rowAt(100)).toBe(0);
+  expect([5, 1001].map((count) => new RowHeights(count, 40, heights).total)).toEqual([
+    5 * 40 + 20,
+    1001 * 40 + 20 - 30,
+  ]);
 });

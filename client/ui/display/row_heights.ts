@@ -9,9 +9,16 @@ export class RowHeights {
   constructor(
     readonly count: number,
     readonly usual: number,
+    /** Of the same list before rows have come or gone: those above that place are as high as they were. */
+    former?: RowHeights,
   ) {
     this.differences = new Float64Array(count);
     this.sums = new Float64Array(count + 1);
+    for (let row = 0; row < Math.min(count, former?.count ?? 0); row++) this.set(row, former!.heightOf(row));
+  }
+
+  private heightOf(row: number): number {
+    return this.usual + this.differences[row]!;
   }
 
   get total(): number {

@@ -41,7 +41,7 @@ function QuickAdd(): ReactElement {
     holdingKeys(async () => {
       if (!hasText) return;
       const today = await getTodaysDocument();
-      const added = today && (await pasteInsertText(text, today));
+      const added = today && (await pasteInsertText(text, today, { readsDates: true }));
       if (!added) return void toast.error(translate("This could not be added to today's document."));
       setText("");
       await closePopup(false, false, LOOKUP);

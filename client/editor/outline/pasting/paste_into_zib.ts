@@ -1,3 +1,4 @@
+import { addTaskFromTodoQuickEntry } from "#client/model/todos/quick_entry.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { TimeSlices } from "#client/runtime/waiting/time_slices.ts";
@@ -13,6 +14,8 @@ import { getZibNotes } from "../notes/zib_notes.ts";
 export interface PasteOptions {
   /** Asks the user before it makes very many notes. */
   asks?: boolean;
+  /** To-dos take over the dates at their ends, as those that somebody writes in an outline. */
+  readsDates?: boolean;
 }
 
 export interface CreatedLine {
@@ -52,7 +55,7 @@ export async function createZibsFromLineTree(
   name: string,
   lines: readonly CopiedLine[],
   target: ZibObject,
-  { asks }: PasteOptions = {},
+  { asks, readsDates }: PasteOptions = {},
 ): Promise<PasteResult> {
   if (asks && !(await isPasteWanted(lines))) return undefined;
   const notes = getZibNotes(target.owner);
@@ -61,8 +64,19 @@ export async function createZibsFromLineTree(
   const place = { portalId: target._id, parentId: target._id, afterId: last };
   return {
     textHierarchyArray: lines,
-    createdHierarchy: await writeGuarantee(name, () => createLines(notes, lines, place)),
+    createdHierarchy: await writeGuarantee(name, async () => {
+      const created = await createLines(notes, lines, place);
+      if (readsDates) await takeDates(created);
+      return created;
+    }),
   };
+}
+
+async function takeDates(lines: readonly CreatedLine[]): Promise<void> {
+  for (const { zib, children } of lines) {
+    if (zib.getTodoStatus() === "Unfinished") await addTaskFromTodoQuickEntry(zib);
+    await takeDates(children);
+  }
 }
 
 /** In a write. What the lines name has been looked up before. */

@@ -29,7 +29,7 @@ export async function quickCaptureToTarget(targetId: string | null, text?: strin
     const place = target || (await getTodaysDocument());
     if (!place) throw new Error("Failed to get or create daily note");
     openDocument(place);
-    if (text) await pasteInsertText(text, place);
+    if (text) await pasteInsertText(text, place, { readsDates: true });
     else await createChildZib(place);
   });
 }
