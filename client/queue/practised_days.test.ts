@@ -186,6 +186,22 @@ test("what comes along with an exam's cards belongs to the exam too, and goes wh
   expect(questionOf(await next())).toBe("Capital of Spain");
 });
 
+test("beside exams the day's goal names what it still counts on, as far as it is due", async () => {
+  const { exam } = await openPracticeWithExam(1);
+  const { countWaitingBesideExams } = await import("./goal/todays_count.ts");
+  const { makeNestedCounterKey } = await import("#client/cards/goals/day_keys.ts");
+  const { getDateBucket } = await import("#client/cards/learning_days.ts");
+  const { goalSettings } = await import("#client/cards/goals/goal_settings.ts");
+  const setGoal = (examGoalsByExamId: Record<string, number>) => {
+    const goal = { totalGoal: 5, activeGoal: 1, nonActiveGoal: 3, examGoalsByExamId, computedAt: Date.now() };
+    return goalSettings.dailyGoalNested.setNested(makeNestedCounterKey(getDateBucket(), "device"), goal);
+  };
+  await setGoal({ [exam._id]: 1 });
+  await expect.poll(() => countWaitingBesideExams("userA")).toBe(1);
+  await setGoal({});
+  expect(countWaitingBesideExams("userA")).toBe(0);
+});
+
 test("after the day's new cards the user is asked about more, and whoever wants none gets none until tomorrow", async () => {
   const { open, write } = await openPractice();
   const { coreUserSettings } = await import("#client/settings/core_user_settings.ts");
