@@ -314,7 +314,6 @@ export async function formatZibTree(root: ZibObject, formatter: TreeFormatter, g
     if (zib === root || isOnlyPlace) return childrenText;
     const line = await lineOf(zib, children, formatter, options);
     const text = await withSources(zib, line);
-    await options.places?.findIn(text);
     return formatter.formatText({ ...line, text, ...list }, depth, childrenText, options);
   };
   await options.places?.findLines(root);
