@@ -131,6 +131,8 @@ test("what belongs to a selection: its paragraph without the heading, its point 
     [200, 24, "• Another point alone"],
     [200, 36, "2. A third one"],
     [200, 60, "Large words", { fontSize: 20 }],
+    [400, 0, "Heute findet die"],
+    [400, 12, "Jahreshauptversammlung statt."],
   );
   const around = (boxIndex: number) => {
     const [start, end] = [1, 4].map((charIndex) => ({ boxIndex, charIndex }));
@@ -138,11 +140,12 @@ test("what belongs to a selection: its paragraph without the heading, its point 
   };
   const sentence = "In 1928 Alexander Fleming Discovered penicillin at St Mary's.";
   expect([0, 1, 2, 3].map(around)).toEqual(["Discovery of drugs", sentence, sentence, sentence]);
-  expect([4, 5, 6, 7, 8].map(around)).toEqual([
+  expect([4, 5, 6, 7, 8, 9].map(around)).toEqual([
     "• A point alone with a second line",
     "• A point alone with a second line",
     "• Another point alone",
     "2. A third one",
     "Large words",
+    "Heute findet die Jahreshauptversammlung statt.",
   ]);
 });

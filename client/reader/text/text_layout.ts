@@ -287,7 +287,11 @@ export class PdfTextLayout {
     if (boxes![0]!.pageNumber !== nextBoxes![0]!.pageNumber || BEGINS_ITEM.test(text)) return false;
     if (/^\s*\p{Ll}/u.test(text)) return true;
     const block = this.blockOfLine.get(line)!;
-    if (block !== this.blockOfLine.get(next) || isShort(line, block.rect)) return false;
+    if (block !== this.blockOfLine.get(next)) return false;
+    const [firstWord = ""] = /^\s*\S+\s*/.exec(text) ?? [];
+    const wordWidth = (next.rect.width * firstWord.length) / text.length;
+    // Where the text isn't justified, a long word leaves a short line before it.
+    if (isShort(line, block.rect) && roomBehind(line, block.rect) > wordWidth) return false;
     // Raised signs at the beginning are smaller than their line.
     const [size, nextSize] = [boxes!, nextBoxes!].map((all) => Math.max(...all.map(({ fontSize }) => fontSize)));
     return Math.abs(size! - nextSize!) < 0.5;
@@ -370,6 +374,8 @@ function isOnLine(rect: Rect, line: Rect): boolean {
   const height = Math.max(rect.height, line.height);
   return shared > Math.min(rect.height, line.height) / 2 && gap < 2 * height && gap > -line.width - height;
 }
+
+const roomBehind = ({ rect }: Line, block: Rect) => block.left + block.width - rect.left - rect.width;
 
 const isShort = ({ rect }: Line, block: Rect) => rect.left + rect.width < block.left + SHARE_OF_FULL_LINE * block.width;
 
