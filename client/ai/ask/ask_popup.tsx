@@ -5,6 +5,7 @@ import { placed } from "#client/ai/cards/written_cards.tsx";
 import { translate } from "#client/runtime/translate.ts";
 import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { TextField } from "#client/ui/controls/text_field.tsx";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { useResizeObserver } from "#client/ui/hooks/use_resize_observer.ts";
 import { CheckIcon, CloseIcon, PlusIcon, RefreshIcon, SparklesOneIcon } from "#client/ui/icons/icons.ts";
 import { MenuHeading, RowContent, type RowTexts, rowLook } from "#client/ui/popups/menu_row.tsx";
@@ -16,6 +17,8 @@ import { useAskAi } from "./use_ask_ai.ts";
 import { wordChanges } from "./word_changes.ts";
 
 const SHOWN_REQUESTS = 4;
+/** Who has pressed a key so shortly before the answer came may press the next one for nothing that they have read. */
+const ONE_PRESS_MS = 1000;
 
 const CLEAN_UP_LECTURE_NOTES = `The text consists of rough notes, taken in a lecture, a meeting or the like.
 Clean it up into a neatly organised hierarchical outline.
@@ -69,10 +72,16 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
   const { state } = asking;
   const content = useRef<HTMLDivElement>(null);
   const isAsked = state.step !== "query";
-  // The field is gone, and the next key is meant for the answer.
+  const lastKeyAt = useRef(Number.NEGATIVE_INFINITY);
   useLayoutEffect(() => {
-    const first = state.step === "written" && content.current?.querySelector("button");
-    if (isAsked) (first || content.current)?.focus({ preventScroll: true });
+    const popup = content.current;
+    if (!isAsked || !popup) return;
+    // The field is gone, and the next key is meant for the answer. But whoever writes on elsewhere must not accept it unread.
+    const isElsewhere = state.step === "writing" ? isWritingOutside(popup) : !popup.contains(document.activeElement);
+    if (isElsewhere) return;
+    const isPressing = performance.now() - lastKeyAt.current < ONE_PRESS_MS;
+    const first = state.step === "written" && !isPressing && popup.querySelector("button");
+    (first || popup).focus({ preventScroll: true });
   }, [isAsked, state.step]);
   const [areRowsThere] = useState(() => rows.areThere);
   useLayoutEffect(() => {
@@ -91,7 +100,10 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
       onClose={isAsked ? undefined : () => onClose()}
       aria-label={translate("Ask AI")}
       onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
+        lastKeyAt.current = performance.now();
         moveFocus(event);
+        // A key that came with the answer has chosen nothing yet.
+        if (event.key === "Enter" && event.target === content.current) content.current.querySelector("button")?.focus();
         if (event.key !== "Escape") return;
         event.stopPropagation();
         onClose();

@@ -7,6 +7,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { AiFeature } from "#client/settings/ai_features.ts";
 import { createSetting, NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { tutorQuestions } from "../needs.ts";
 import { type AskedNotes, type AssistantReply, runAskAiAssistant } from "./asked_notes.ts";
@@ -89,12 +90,18 @@ export function useAskAi({ asked, onClose, rows }: AskOptions) {
     if (call.signal.aborted) return;
     if (route === undefined) setState({ step: "failed", lines: [] });
     else if (route === "flashcards" || route === "quiz") {
-      onClose();
-      await makeCardsOfNotes(asked.outermost, { mode: route });
+      await open(prompt, () => makeCardsOfNotes(asked.outermost, { mode: route }));
     } else if (route === "question" && Tracker.nonreactive(() => tutorQuestions().isOffered())) {
-      onClose();
-      await tutorQuestions().ask(prompt, await asked.readText(), asked.outermost[0]);
+      await open(prompt, async () => tutorQuestions().ask(prompt, await asked.readText(), asked.outermost[0]));
     } else await write(prompt);
+  };
+
+  /** In place of the popup. Whoever writes elsewhere by now opens it when they are ready. */
+  const open = async (prompt: string, run: () => Promise<unknown>) => {
+    const isElsewhere = isWritingOutside(null);
+    onClose();
+    if (!isElsewhere) await run();
+    else toast.info(prompt, { autoClose: false, action: { label: translate("Continue"), run: () => void run() } });
   };
 
   const accept = async (change: (lines: readonly ReplyLine[]) => Promise<void>) => {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactElement, type ReactNode, useEffect, useRef } from "react";
 import { translate } from "#client/runtime/translate.ts";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 
 interface QuestionFrameProps {
   /** Names the question in front: the keys go to it. */
@@ -14,15 +15,6 @@ interface QuestionFrameProps {
   onMove?(by: 1 | -1): void;
   className: string;
   children: ReactNode;
-}
-
-/** Questions and grades come late: whoever writes to the tutor meanwhile, or in the notes, goes on writing. */
-export function isWritingOutside(element: HTMLElement | null): boolean {
-  const { activeElement } = document;
-  const isTextField =
-    activeElement instanceof HTMLElement &&
-    (activeElement.isContentEditable || activeElement.matches("textarea, input:not([type=checkbox], [type=radio])"));
-  return isTextField && !element?.contains(activeElement);
 }
 
 /** Around one question: A, B and C choose, Enter goes on. */

@@ -4,10 +4,10 @@ import { translate } from "#client/runtime/translate.ts";
 import { enableAIFeatures } from "#client/settings/ai_features.ts";
 import { Button } from "#client/ui/controls/button.tsx";
 import { TextArea } from "#client/ui/controls/text_field.tsx";
+import { isWritingOutside } from "#client/ui/focus/writing_outside.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { AlertTriangleIcon, CheckCircleActiveIcon } from "#client/ui/icons/icons.ts";
 import type { NormalizedExamQuestion } from "../questions/exam_questions.ts";
-import { isWritingOutside } from "../questions/question_frame.tsx";
 import { QuestionText, StudentText } from "../questions/question_text.tsx";
 
 interface FreeResponseAnswerBarProps {
