@@ -139,7 +139,9 @@ function besideOwnDefinitions(lines: readonly CardLine[], ownConcepts: ReadonlyM
     const known = definitions.get(name) ?? new Set(present ? [present] : []);
     definitions.set(name, known);
     const text = plainText(value);
-    const [isFirst, isKnown] = [known.size === 0, known.has(text)];
+    // A picture is one, too.
+    const hasNone = RichTextStore.empty(own.value) && !own.anyChildHasPowerup(BuiltInPowerupCode.MultiLineCard);
+    const [isFirst, isKnown] = [known.size === 0 && hasNone, known.has(text)];
     known.add(text);
     if (isFirst || (text === present && own.value?.length)) return line;
     const further = isKnown ? [] : [definitionLine({ value, sentence, picture, isChecked })];
