@@ -175,6 +175,7 @@ interface AnswerProps
 
 function Answer(props: AnswerProps): ReactElement {
   const { accept, areRowsThere, asked, isWhole, onClose, replace, request, state, tryAgain } = props;
+  const lostCards = isWhole ? asked.countLostClozes(state.lines) : 0;
   return (
     <>
       <MenuHeading>{request}</MenuHeading>
@@ -201,6 +202,13 @@ function Answer(props: AnswerProps): ReactElement {
           {state.reply.wasCut
             ? translate("The answer was too long and ends early, so it can't take the place of your lines.")
             : translate("The lines have changed meanwhile, so the answer can't take their place.")}
+        </p>
+      )}
+      {lostCards > 0 && (
+        <p className="px-2 py-1.5 zq-clr-content-secondary">
+          {lostCards === 1
+            ? translate("1 flashcard goes: its words are not in the answer.")
+            : translate("{{count, number}} flashcards go: their words are not in the answer.", { count: lostCards })}
         </p>
       )}
       {isWhole && (

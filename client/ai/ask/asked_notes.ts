@@ -21,6 +21,7 @@ import { ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
+import { clozesIn } from "./kept_clozes.ts";
 import { changedLine, changesOfLine, wordlessElementsOf, wordsFor } from "./kept_marks.ts";
 import { cardIn, mergeGeneratedOutline, type ReplyLine, readReplyLines, toNewLine } from "./reply_lines.ts";
 import { likeness } from "./word_changes.ts";
@@ -160,6 +161,21 @@ export class AskedNotes {
     // Old and new words by turns could not be read.
     const isMostlyNew = lengthOf(future.filter(({ change }) => change)) > lengthOf(future) / 2;
     return isMostlyNew ? [[present], [{ text: future.flatMap((part) => part.text), change: "added" }]] : [parts];
+  }
+
+  /** How many clozes would go: their words are not in the lines that take the place of theirs. */
+  countLostClozes(reply: readonly ReplyLine[]): number {
+    const lostIn = ({ number, text, children }: ReplyLine): number => {
+      const below = this.countLostClozes(children);
+      const known = this.byNumber.get(number ?? 0);
+      if (!known || text === known.text) return below;
+      const { key, value } = known.zib;
+      const line = { key: key ?? [], ...(value && { value }) };
+      const after = changedLine(line, changesBy(text, line, known, this.hasCards));
+      const left = clozesIn([...after.key, ...(after.value ?? [])]);
+      return below + [...clozesIn([...line.key, ...(value ?? [])])].filter((id) => !left.has(id)).length;
+    };
+    return reply.reduce((sum, line) => sum + lostIn(line), 0);
   }
 
   /** With the numbers that a model has forgotten of lines that it was given: new ones would have no history of their cards. */

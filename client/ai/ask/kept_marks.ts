@@ -7,7 +7,6 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import { hidesPrivate } from "#client/model/zib/shared_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import {
-  hintMarks,
   type ImageElement,
   type RichText,
   RichTextElementKind,
@@ -15,6 +14,7 @@ import {
   RichTextMark,
 } from "#client/records/rich_text.ts";
 import { findWordMatches } from "../concepts/index/term_places.ts";
+import { canBeCut, withClozesOnTheirWords } from "./kept_clozes.ts";
 
 /*
  * A model sends a line back as it was shown it: without clozes, references and pictures, and with other signs. So what it has changed
@@ -151,10 +151,6 @@ const isPicture = (item: RichTextItem | undefined): item is ImageElement => Rich
 const readSent = ({ shown, sent }: SentLine, knowledgeBaseId: string) =>
   [readText(shown, knowledgeBaseId, true), readText(sent, knowledgeBaseId, true)] as const;
 
-const canBeCut = (item: RichTextItem): boolean =>
-  typeof item === "string" ||
-  (RichTextStore.isRichTextTextItem(item) && !("refersTo" in item) && !hintMarks.some((mark) => item[mark]));
-
 const signsIn = ({ words }: ReadText): Word[] => words.filter(({ text }) => SIGN.test(text));
 
 /** Where the sides of a card meet, in what was shown and in what was sent. A front may have such signs, too. */
@@ -228,7 +224,11 @@ type Marks = Partial<Record<RichTextMark, unknown>>;
 const marksOf = (item: RichTextItem | undefined): Marks => (typeof item === "object" ? (item as Marks) : {});
 
 /** The parts of a text as they stay, go and come. */
-function changesOfText(text: RichText, line: SentLine, options: SentOptions): ComparedPart[] {
+function changesOfText(whole: RichText, line: SentLine, options: SentOptions): ComparedPart[] {
+  // No model sees a blank at the end.
+  const last = whole.at(-1);
+  const end = last !== undefined && canBeCut(last) ? (/(?<=\S)\s+$/.exec(textOfItem(last)!)?.[0] ?? "") : "";
+  const text = end ? [...whole.slice(0, -1), withText(last!, textOfItem(last)!.slice(0, -end.length))] : whole;
   const present = readText(text, options.knowledgeBaseId);
   const [shown, sent] = readSent(line, options.knowledgeBaseId);
   const isFormatted = [...line.shown, ...line.sent].some((item) => typeof item !== "string");
@@ -299,7 +299,31 @@ function changesOfText(text: RichText, line: SentLine, options: SentOptions): Co
     }
   }
   addUpTo(sent.words.length, {});
-  return joinedParts(parts);
+  const named = withNamedReferences(parts, options.knowledgeBaseId);
+  return joinedParts([...withClozesOnTheirWords(text, named), ...(end ? [{ text: [withText(last!, end)] }] : [])]);
+}
+
+/** A reference whose words were sent as others, such as with a capital, leads where it did. */
+function withNamedReferences(parts: readonly ComparedPart[], knowledgeBaseId: string): ComparedPart[] {
+  const left = [...parts];
+  for (const gone of parts) {
+    const [item] = gone.text;
+    if (gone.change !== "removed" || !RichTextStore.isRichTextZibReferenceItem(item)) continue;
+    const name = wordsFor([item], knowledgeBaseId).trim();
+    const names = [name, name.charAt(0).toUpperCase() + name.slice(1)];
+    for (const [i, { change, text }] of left.entries()) {
+      const words = change === "added" && canBeCut(text[0]!) ? textOfItem(text[0])! : "";
+      const place = findWordMatches(words, name).find(({ start, end }) => names.includes(words.slice(start, end)));
+      if (!place) continue;
+      const rest = [words.slice(0, place.start), words.slice(place.end)].map((part): ComparedPart[] =>
+        part ? [{ change, text: [withText(text[0]!, part)] }] : [],
+      );
+      left.splice(i, 1, ...rest[0]!, { text: [item] }, ...rest[1]!);
+      left.splice(left.indexOf(gone), 1);
+      break;
+    }
+  }
+  return left;
 }
 
 /** What has no words stays apart from those before it. */
@@ -356,13 +380,27 @@ function keepElementsWhole(given: {
     const isNew = !shownFor.get(own[0]!)?.element && keepers.some(([word]) => !word.element);
     if (!isWhole || isNew) for (const [word] of keepers) kept.delete(word);
   }
-  for (const element of present.items) {
-    const own = wordsIn(present, element);
+  const isWhole = (element: PlacedItem, own: readonly Word[]) => {
     const isPlainNow = own.some((word) => {
       const [first] = kept.get(word)?.sent ?? [];
       return first && isFormula(element) && isFormula(shownFor.get(first)?.element) && !first.element;
     });
-    if (isPlainNow || !own.every((word) => kept.has(word))) for (const word of own) kept.delete(word);
+    if (isPlainNow || !own.every((word) => kept.has(word))) return false;
+    const places = new Set(own.flatMap((word) => kept.get(word)!.sent.map(({ at }) => at)));
+    // Nothing else was sent between them.
+    return places.size === 0 || Math.max(...places) - Math.min(...places) + 1 === places.size;
+  };
+  // What shares a word with one that goes, as the "s" behind a reference, goes with it, and another element perhaps by that.
+  for (let size = -1; size !== kept.size; ) {
+    size = kept.size;
+    for (const element of present.items) {
+      const own = wordsIn(present, element);
+      if (own.length === 0 || isWhole(element, own)) continue;
+      const shared = new Set(own.flatMap((word) => kept.get(word)?.sent ?? []));
+      for (const [word, { sent: words }] of kept) {
+        if (own.includes(word) || words.some((each) => shared.has(each))) kept.delete(word);
+      }
+    }
   }
 }
 

@@ -69,7 +69,7 @@ test("a corrected typo changes nothing else in a line", async () => {
 });
 
 test("a back that was not sent stays, a to-do is ticked, and new names and pictures come", async () => {
-  const { createZib, readSentLine, valve, writeSentLine } = await openNotes();
+  const { createZib, readSentLine, writeSentLine } = await openNotes();
   const write = async (zib: ZibObject, text: string) => writeSentLine("test", zib, (await readSentLine(zib, text))!);
   const card = await createZib("userA", { key: ["Captial of Spain"], value: ["Madrid"] });
   await write(card, "Capital of Spain");
@@ -78,8 +78,9 @@ test("a back that was not sent stays, a to-do is ticked, and new names and pictu
   await milk.setTodoStatus("Unfinished");
   await write(milk, "[x] milk");
   expect([milk.key, milk.getTodoStatus()]).toEqual([["milk"], "Finished"]);
-  await write(milk, "[x] milk for [[Valve]] ![](%LOCAL_FILE%heart.png)");
-  expect(milk.key).toEqual(["milk for ", { i: "q", _id: valve._id }, " ", picture]);
+  const aorta = await createZib("userA", { key: ["Aorta"] });
+  await write(milk, "[x] milk for [[Aorta]] ![](%LOCAL_FILE%heart.png)");
+  expect(milk.key).toEqual(["milk for ", { i: "q", _id: aorta._id }, " ", picture]);
   expect(await readSentLine(milk, "one\ntwo")).toBeUndefined();
 });
 
@@ -99,4 +100,46 @@ test("a plugin changes words only, whether it may read the names in the line or 
   const typed = await createZib("userA", { key: ["teh heart beats"] });
   await changeWords(typed, { shown: "teh hea", sent: "the hea" });
   expect(typed.key).toEqual(["the heart beats"]);
+});
+
+test("references stay whole or go whole, and none is lost whose name was sent", async () => {
+  const { createZib } = await openNotes();
+  const { changedLine, changesOfLine, wordsFor } = await import("./kept_marks.ts");
+  const names = ["left ventricle", "red cells", "osmosis"];
+  const notes = await Promise.all(names.map((name) => createZib("userA", { key: [name] })));
+  const [ventricle, cells, osmosis] = notes.map(({ _id }) => ({ i: "q", _id }) as const);
+  const change = (key: RichText, sent: string) =>
+    changedLine(
+      { key },
+      changesOfLine(
+        { key },
+        { shown: [wordsFor(key, "userA")], sent: [sent] },
+        { knowledgeBaseId: "userA", readsCards: false },
+      ),
+    ).key;
+  expect(change([ventricle!, "s pump blood"], "Left ventricles pump blood")).toEqual(["Left ventricles pump blood"]);
+  expect(change(["the ", cells!, " carry oxygen"], "The red blood cells carry oxygen")).toEqual([
+    "The red blood cells carry oxygen",
+  ]);
+  expect(change([osmosis!, " move water"], "Osmosis moves water")).toEqual([osmosis, " moves water"]);
+
+  // The same numbers in every run.
+  let seed = 7;
+  const random = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit;
+  const words = ["the", "left", "ventricle", "red", "cells", "osmosis", "s", "blood", "it", "pump"];
+  for (let run = 0; run < 3000; run++) {
+    const key = Array.from({ length: 1 + random(5) }, (): RichText[number] => {
+      const word = words[random(words.length)]!;
+      return [` ${word}`, word, cloze(word), ventricle!, cells!, osmosis!, " "][random(7)]!;
+    });
+    const sent = wordsFor(key, "userA").split(" ");
+    for (let changes = 1 + random(3); changes > 0; changes--) {
+      sent.splice(random(sent.length + 1), random(2), ...(random(2) ? [words[random(words.length)]!] : []));
+    }
+    const text = sent.join(" ").replace(/\s+/g, " ").trim();
+    if (!text) continue;
+    const after = change(key, text);
+    const left = wordsFor(after, "userA").replace(/\s+/g, " ").trim();
+    expect(left.toLowerCase(), JSON.stringify({ key, text })).toBe(text.toLowerCase());
+  }
 });

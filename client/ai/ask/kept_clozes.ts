@@ -1,0 +1,141 @@
+import type { ComparedPart } from "#client/editor/outline/view/proposed_edits.ts";
+import { textOfItem, withText } from "#client/model/rich_text/elements.ts";
+import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import {
+  hintMarks,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
+import { editDistance } from "#client/runtime/values/edit_distance.ts";
+import { findWordMatches } from "../concepts/index/term_places.ts";
+
+const { CLOZE } = RichTextMark;
+
+/** References, formulas, hints and pictures are whole. */
+export const canBeCut = (item: RichTextItem): boolean =>
+  typeof item === "string" ||
+  (RichTextStore.isRichTextTextItem(item) && !("refersTo" in item) && !hintMarks.some((mark) => item[mark]));
+
+const clozeOf = (item: RichTextItem | undefined): string | undefined =>
+  typeof item === "object" ? (item as { [CLOZE]?: string })[CLOZE] : undefined;
+
+/** All cards that a text makes by its clozes, those of formulas and pictures too. */
+export const clozesIn = (text: RichText): ReadonlySet<string> => new Set(text.flatMap((item) => clozeOf(item) ?? []));
+
+interface Cloze {
+  id: string;
+  words: string;
+  /** The words beside it. */
+  before: string | undefined;
+  behind: string | undefined;
+}
+
+interface Range {
+  from: number;
+  to: number;
+}
+
+/**
+ * A cloze asks for its words, wherever a model has put them. It stays in its place where only these were corrected, and goes where they
+ * are not said any more: on others it would ask for something else, with the history of before. `parts` have one item each.
+ */
+export function withClozesOnTheirWords(before: RichText, parts: readonly ComparedPart[]): readonly ComparedPart[] {
+  const clozes = clozesOfWords(before);
+  if (clozes.length === 0) return parts;
+  const letters = parts.flatMap(lettersOf);
+  const places = letters.flatMap(({ change, text: [item] }, i) => (change !== "removed" && canBeCut(item!) ? i : []));
+  const itemAt = (place: number) => letters[places[place]!]!.text[0]!;
+  const plain = places.map((i) => textOfItem(letters[i]!.text[0])).join("");
+  const rangeOf = (id: string): Range => {
+    const covered = places.flatMap((_, place) => (clozeOf(itemAt(place)) === id ? place : []));
+    return { from: covered[0] ?? 0, to: (covered.at(-1) ?? -1) + 1 };
+  };
+  const wordsIn = ({ from, to }: Range) => plain.slice(from, to).trim();
+  const wanted = new Map<Cloze, Range>();
+  for (const cloze of clozes) {
+    const range = rangeOf(cloze.id);
+    if (wordsIn(range) === cloze.words) wanted.set(cloze, range);
+  }
+  const isFree = ({ from, to }: Range) => [...wanted.values()].every((other) => to <= other.from || from >= other.to);
+  for (const cloze of clozes.filter((each) => !wanted.has(each))) {
+    const again = findWordMatches(plain, cloze.words).map(({ start, end }) => ({ from: start, to: end }));
+    const found = again.find(isFree);
+    if (found) wanted.set(cloze, found);
+  }
+  for (const cloze of clozes.filter((each) => !wanted.has(each))) {
+    const range = rangeOf(cloze.id);
+    if (range.to > range.from && isFree(range) && isCorrected(cloze, plain, range)) wanted.set(cloze, range);
+  }
+  const ids = new Set(clozes.map(({ id }) => id));
+  const idAt = (place: number) => [...wanted].find(([, { from, to }]) => place >= from && place < to)?.[0].id;
+  for (const [place, i] of places.entries()) {
+    const [item] = letters[i]!.text;
+    const [own, id] = [clozeOf(item), idAt(place)];
+    if (own === id || (own && !ids.has(own))) continue;
+    letters[i] = { ...letters[i]!, text: [withCloze(item!, id)] };
+  }
+  return withoutLostHints(before, letters);
+}
+
+/** Those that stand in one piece on words alone. Others stay where the comparison has them. */
+function clozesOfWords(text: RichText): Cloze[] {
+  const pieces: (Range & { id: string; isWords: boolean })[] = [];
+  for (const [i, item] of text.entries()) {
+    const id = clozeOf(item);
+    const last = pieces.at(-1);
+    if (id && last?.id === id && last.to === i) {
+      last.to++;
+      last.isWords &&= canBeCut(item);
+    } else if (id) pieces.push({ id, from: i, to: i + 1, isWords: canBeCut(item) });
+  }
+  const plain = (from: number, to?: number) =>
+    text
+      .slice(from, to)
+      .map((item) => textOfItem(item) ?? "\uFFFC")
+      .join("");
+  return pieces
+    .filter(({ id, isWords }) => isWords && pieces.filter((piece) => piece.id === id).length === 1)
+    .map(({ id, from, to }) => ({
+      id,
+      words: plain(from, to).trim(),
+      before: wordBefore(plain(0, from)),
+      behind: wordBehind(plain(to)),
+    }))
+    .filter(({ words }) => words !== "");
+}
+
+const wordBefore = (text: string) => /\S+(?=\s*$)/.exec(text)?.[0];
+const wordBehind = (text: string) => /\S+/.exec(text)?.[0];
+
+function isCorrected({ words, before, behind }: Cloze, plain: string, { from, to }: Range): boolean {
+  if (before === wordBefore(plain.slice(0, from)) && behind === wordBehind(plain.slice(to))) return true;
+  return editDistance(words, plain.slice(from, to).trim()) <= words.length / 2;
+}
+
+function lettersOf(part: ComparedPart): ComparedPart[] {
+  const [item] = part.text;
+  if (part.change === "removed" || item === undefined || !canBeCut(item)) return [part];
+  return textOfItem(item)!
+    .split("")
+    .map((letter) => ({ ...part, text: [withText(item, letter)] }));
+}
+
+function withCloze(item: RichTextItem, id: string | undefined): RichTextItem {
+  const { [CLOZE]: _, ...marks } =
+    typeof item === "string" ? { i: RichTextElementKind.TEXT, text: item } : (item as any);
+  if (id) return { ...marks, [CLOZE]: id };
+  return Object.keys(marks).length > 2 ? marks : marks.text;
+}
+
+/** A hint stands behind its cloze, and goes with it. */
+function withoutLostHints(before: RichText, parts: readonly ComparedPart[]): ComparedPart[] {
+  const left = clozesIn(parts.flatMap(({ change, text }) => (change === "removed" ? [] : text)));
+  const isLost = (item: RichTextItem | undefined) => {
+    const owner = item === undefined ? -1 : before.indexOf(item) - 1;
+    const id = clozeOf(before[owner]);
+    return typeof item === "object" && RichTextMark.CLOZE_HINT in item && id !== undefined && !left.has(id);
+  };
+  return parts.filter(({ text: [item] }) => !isLost(item));
+}
