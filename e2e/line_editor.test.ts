@@ -416,6 +416,7 @@ test.each<[name: string, text: RichText, caret: number | [number, number], typed
   ["the bullet of a line without one", [], 0, "- a", ["a"]],
   ["a minus elsewhere", ["a"], 1, " - b", ["a - b"]],
   ["exclamations, and the comma of lists", [], 0, "done!! 苹果、香蕉", ["done!! 苹果、香蕉"]],
+  ["one of two signs that ask for a day", [], 0, "wow !!⌫1", ["wow !1"]],
   ["fractions, dates and addresses", [], 0, "1/2 https://a.example/b", ["1/2 https://a.example/b"]],
 ])("typing makes %s", async (_, text, caret, typed, after) => {
   await show(text);

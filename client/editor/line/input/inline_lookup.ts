@@ -166,7 +166,9 @@ export class InlineLookup implements LineEditorPlugin {
     const item = this.openItem();
     const { selection } = this.line.core;
     const isInside = item && selection?.isCollapsed() && this.line.core.text[selection.anchor.path] === item;
-    if (!isInside) this.cancel();
+    // One of the signs may have been deleted: "!!" asks for a day, "!" for nothing.
+    const isWhole = !item?.workInProgressSlashCommand || item.text.startsWith(this.open.typed);
+    if (!isInside || !isWhole) this.cancel();
     else this.popup.show({ ...this.lookup(item), anchor: this.anchor() });
   }
 
@@ -254,7 +256,9 @@ export class InlineLookup implements LineEditorPlugin {
       replaceStretch(core, start, start + item.text.length, words.items);
       return;
     }
-    const text = words ? item.text : typed + query;
+    // What a button has opened shows signs that nobody has typed.
+    const isUntyped = item.workInProgressSlashCommand && !typed;
+    const text = words ? item.text : isUntyped ? query : textAsTyped(item);
     const follow = (point: LinearPoint) =>
       point.path === path ? { path, offset: Math.max(0, point.offset + text.length - item.text.length) } : point;
     // An edit within the query has cut it in two.
