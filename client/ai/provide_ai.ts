@@ -28,9 +28,11 @@ export function provideAi(): void {
       const { convertImageToText } = await import("./cards/read_image.ts");
       const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId, { reactive: false });
       if (!zib) return undefined;
-      const image = picturesOf(zib)
-        .filter(isRichTextImageItem)
-        .find((each) => each.url === url);
+      const image =
+        run?.image ??
+        picturesOf(zib)
+          .filter(isRichTextImageItem)
+          .find((each) => each.url === url);
       return convertImageToText(image ?? { url }, { about: [zib], signal: run?.signal }, run?.onMessage);
     },
   });

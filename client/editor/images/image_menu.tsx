@@ -94,13 +94,13 @@ export function drawingOn(zibId: string, image: ImageElement, options: DrawingOn
 }
 
 /** Nothing where AI may not read it. */
-export const conversionOf = (zibId: string, image: ImageElement): MenuEntry[] =>
+export const conversionOf = (zibId: string, image: ImageElement, numSameBefore?: number): MenuEntry[] =>
   mayAskAi(imageReading(), zibId)
     ? [
         {
           label: translate("AI Convert to Text"),
           artwork: SparklesOneIcon,
-          action: async () => (await import("./image_text_popup.tsx")).openImageText(zibId, image),
+          action: async () => (await import("./image_text_popup.tsx")).openImageText(zibId, image, numSameBefore),
         },
       ]
     : [];
@@ -122,7 +122,7 @@ function changesOf(image: LineImage): MenuEntry[] {
   const hasSide = line.element.matches(".outline-row > .outline-text");
   return [
     ...(zibId ? drawingOn(zibId, element, { numSameBefore: image.numSameBefore, coverKey, drawKey }) : []),
-    ...(zibId ? conversionOf(zibId, element) : []),
+    ...(zibId ? conversionOf(zibId, element, image.numSameBefore) : []),
     ...(zibId && hasSide ? [toSide] : []),
     "divider",
     ...sizes.map(({ label, percent, artwork }) => ({

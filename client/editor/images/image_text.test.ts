@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { richTextParser } from "#client/model/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { imageReading, type LineText, lineTexts } from "../line/needs.ts";
-import { convertImagesToText } from "./image_text.ts";
+import { convertImagesToText, putTextForImage } from "./image_text.ts";
 
 test("an image gives way to its text wherever it stands by then, and one that cannot be read stays", async () => {
   const [first, second] = [
@@ -26,4 +26,15 @@ test("an image gives way to its text wherever it stands by then, and one that ca
   vi.spyOn(console, "error").mockImplementation(() => {});
   await convertImagesToText("line", [first.url, second.url]);
   expect(line).toEqual({ key: ["typed meanwhile", first], value: ["words"] });
+});
+
+test("of two equal images the second one gives way to its text", async () => {
+  const image = { i: "i", url: "https://a.example/1" } as const;
+  let line: LineText = { key: [image, " and ", image] };
+  const write = async (_: string, text: LineText) => {
+    line = text;
+  };
+  provide(lineTexts, { read: () => line, write, triggerExternalTextUpdateVersion() {} });
+  await putTextForImage("line", image.url, ["words"], { numSameBefore: 1 });
+  expect(line.key).toEqual([image, " and ", "words"]);
 });

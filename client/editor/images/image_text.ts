@@ -6,7 +6,7 @@ import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { join } from "#client/model/rich_text/splitting.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+import type { ImageElement, RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -30,14 +30,21 @@ export function convertImagesToText(zibId: string, urls: readonly string[]): Pro
   return readImages(zibId, urls, (url, text) => putTextForImage(zibId, url, text));
 }
 
-export async function putTextForImage(zibId: string, url: string, text: RichText): Promise<void> {
-  const isMeant = (item: RichTextItem) => isRichTextImageItem(item) && item.url === url;
+/** `copy`: which of several with that address. One beside the line comes after all in its text. */
+export async function putTextForImage(
+  zibId: string,
+  url: string,
+  text: RichText,
+  copy?: { imgId?: string; numSameBefore?: number },
+): Promise<void> {
+  const isMeant = (item: RichTextItem) =>
+    isRichTextImageItem(item) && item.url === url && (!copy || item.imgId === copy.imgId);
   let isInText = false;
   await replaceZibTextLater(zibId, (current) => {
     const now = richTextOfLine(current);
-    const index = now.findIndex(isMeant);
-    isInText = index >= 0;
-    return isInText ? lineTextOf(now.toSpliced(index, 1, ...text)) : current;
+    const index = now.flatMap((item, i) => (isMeant(item) ? i : []))[copy?.numSameBefore ?? 0];
+    isInText = index !== undefined;
+    return index !== undefined ? lineTextOf(now.toSpliced(index, 1, ...text)) : current;
   });
   if (isInText) return;
   const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(zibId);
@@ -56,7 +63,7 @@ export async function putTextForImage(zibId: string, url: string, text: RichText
 export async function textOfImage(
   zibId: string,
   url: string,
-  { onText, signal }: { onText?(text: RichText): void; signal?: AbortSignal } = {},
+  { image, onText, signal }: { image?: ImageElement; onText?(text: RichText): void; signal?: AbortSignal } = {},
 ): Promise<RichText> {
   const toText = async (html = "") => (html ? richTextOfReply(await textOfHtml(html)) : []);
   // An earlier part may be ready after a later one, or after the whole.
@@ -68,7 +75,7 @@ export async function textOfImage(
       const text = await toText(html);
       if (number === latest) onText(text);
     });
-  const whole = await imageReading().readImage(url, zibId, { signal, onMessage });
+  const whole = await imageReading().readImage(url, zibId, { image, signal, onMessage });
   latest++;
   return toText(whole);
 }

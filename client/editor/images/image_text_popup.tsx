@@ -13,11 +13,12 @@ import { putTextForImage, textOfImage } from "./image_text.ts";
 interface ImageTextProps {
   zibId: string;
   image: ImageElement;
+  numSameBefore?: number;
 }
 
 /** Shows what AI reads in an image beside it. The image gives way to it only by a press: a diagram is more than its words. */
-export function openImageText(zibId: string, image: ImageElement): void {
-  setPopupContent(<ImageText zibId={zibId} image={image} />, {
+export function openImageText(zibId: string, image: ImageElement, numSameBefore?: number): void {
+  setPopupContent(<ImageText zibId={zibId} image={image} numSameBefore={numSameBefore} />, {
     title: translate("AI Convert to Text"),
     size: "lg",
     allowCloseButtonToCancel: false,
@@ -26,7 +27,7 @@ export function openImageText(zibId: string, image: ImageElement): void {
 
 type State = { step: "reading" | "read" | "failed"; text: RichText };
 
-function ImageText({ zibId, image }: ImageTextProps): ReactElement {
+function ImageText({ zibId, image, numSameBefore }: ImageTextProps): ReactElement {
   const [{ step, text }, setState] = useState<State>({ step: "reading", text: [] });
   const [attempt, setAttempt] = useState(1);
   const { url } = image;
@@ -37,7 +38,7 @@ function ImageText({ zibId, image }: ImageTextProps): ReactElement {
     const { signal } = run;
     const show = (state: State) => signal.aborted || setState(state);
     show({ step: "reading", text: [] });
-    textOfImage(zibId, url, { signal, onText: (soFar) => show({ step: "reading", text: soFar }) }).then(
+    textOfImage(zibId, url, { image, signal, onText: (soFar) => show({ step: "reading", text: soFar }) }).then(
       (whole) => show({ step: "read", text: whole }),
       (error) => {
         if (!signal.aborted) console.error("AI conversion failed:", error);
@@ -50,7 +51,7 @@ function ImageText({ zibId, image }: ImageTextProps): ReactElement {
   const replace = async () => {
     await closePopup(true);
     try {
-      await putTextForImage(zibId, url, text);
+      await putTextForImage(zibId, url, text, { imgId: image.imgId, numSameBefore });
     } catch (error) {
       console.error("The text of an image could not be written", error);
       toast.error(translate("The image could not be replaced. Please try again."));

@@ -1,5 +1,5 @@
 import type { PromptCall, PromptReply } from "#client/ai_calls/calls/prompt_runner.ts";
-import type { RichText, RichTextElement, RichTextElementKind } from "#client/records/rich_text.ts";
+import type { ImageElement, RichText, RichTextElement, RichTextElementKind } from "#client/records/rich_text.ts";
 import { service } from "#libs/shared/service.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { LineEditor } from "./line_editor.ts";
@@ -84,6 +84,8 @@ export const lineAi = service<
 interface ImageReadingRun {
   signal?: AbortSignal;
   onMessage?(html: string): void;
+  /** The very one: copies of an image have one address, and each may be cropped to another part. */
+  image?: ImageElement;
 }
 
 // Filled in client/ai/provide_ai.ts

@@ -117,9 +117,10 @@ export function showSideImageMenu(
   const { x = 0, y = 0 } = anchor && "x" in anchor ? anchor : {};
   const place = anchor && "getBoundingClientRect" in anchor ? anchor.getBoundingClientRect() : new DOMRect(x, y);
   const replace = () => setTimeout(() => void chooseSideImage(outline, zibId, place));
+  const numSameBefore = zib && numSameInText(zib, image);
   const changes = [
-    ...drawingOn(zibId, image, { numSameBefore: zib && numSameInText(zib, image) }),
-    ...conversionOf(zibId, image),
+    ...drawingOn(zibId, image, { numSameBefore }),
+    ...conversionOf(zibId, image, numSameBefore),
     "divider" as const,
     { label: translate("Replace Image"), artwork: ImageTwoIcon, action: replace },
     {
