@@ -75,7 +75,9 @@ export class LineEdits {
     const { focus, notes, tree } = this.parts;
     const look =
       there?.nodeType === EditorNodeType.ZIB && this.isEmpty(there) && notes.look(there.zibId, there.portalId);
-    const isUsable = look && !look.isDivider && !look.isDocument && !lineFormats.some((format) => look[format]);
+    const isPlain = look && !look.isDivider && !look.isDocument && !lineFormats.some((format) => look[format]);
+    // There each line that begins with new words is a document.
+    const isUsable = isPlain && !notes.isFolder(tree.rootId);
     const line = isUsable ? there! : this.insertZib(tree.root, index, name);
     focus.focusOn(line, 0);
     return line;
