@@ -1,6 +1,8 @@
 import { FieldLocation } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { namedByKey } from "./property_reading.ts";
 
 /** A property without a place of its own is a line below its note. */
 export function placeOfProperty(slot: ZibObject): FieldLocation {
@@ -15,4 +17,18 @@ export function isListedBelow(line: ZibObject, isOnPageOfNote: boolean): boolean
   if (place === FieldLocation.ONLY_IN_TABLE) return false;
   // Nothing stands beside the title of a page.
   return isOnPageOfNote || (place !== FieldLocation.ONLY_DOCUMENT && place !== FieldLocation.RIGHT);
+}
+
+/**
+ * Where a new value comes among the lines of its note: behind those of the properties that stand before this one below the tag, else
+ * first. Whatever is filled in first, and however much is written below the note, the values stand in one order.
+ */
+export async function indexOfNewValue(note: ZibObject, slotId: string): Promise<number> {
+  const slot = await getZibCollection(note.owner).findOneAsync(slotId);
+  const slots = (await (await slot?.parentZibAsync())?.slotsOfThisTagAsync()) ?? [];
+  const placeOf = (each: ZibObject) => each.positionAmongSiblings() ?? 0;
+  const before = slots.filter((each) => each.parent === slot!.parent && placeOf(each) < placeOf(slot!));
+  const ids = new Set(before.map(({ _id }) => _id));
+  const lines = ids.size > 0 ? await note.childrenZibAsync() : [];
+  return lines.findLastIndex((line) => ids.has(namedByKey(line) ?? "")) + 1;
 }

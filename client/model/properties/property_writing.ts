@@ -12,6 +12,7 @@ import { asyncGetOrCreateZibWithKey, findZibWithKey } from "../zib/zib_by_key.ts
 import { getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
 import { assignUnusedHighlightColor } from "./option_colors.ts";
+import { indexOfNewValue } from "./property_places.ts";
 
 /** Writing the values that a Zib has for the properties of its tags. */
 export interface PropertyWriting {
@@ -71,8 +72,10 @@ defineZibMethods<PropertyWriting>(
         const existing = await this.getSlotChildAsync(slotId);
         if (existing) return existing;
         const key = RichTextStore.createRichTextWithSingleReferenceFromId(slotId);
-        const createOnly = async () =>
-          createChildZib(this, { ...(await idForOnly(this.owner, `${this._id}:${slotId}`)), [KEY]: key });
+        const createOnly = async () => {
+          const fields = { ...(await idForOnly(this.owner, `${this._id}:${slotId}`)), [KEY]: key };
+          return createChildZib(this, fields, await indexOfNewValue(this, slotId));
+        };
         const child = await (create ?? createOnly)();
         const cards = (await getZibCollection(this.owner).findOneAsync(slotId))?.[GENERATE_CARDS_FOR_COLUMN];
         if (cards) await child.setCardDirectionFromGenerateCards(cards);

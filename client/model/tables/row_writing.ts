@@ -1,7 +1,7 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { PortalHiddenState } from "#client/records/stored_codes.ts";
+import { PortalHiddenState, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
@@ -9,6 +9,7 @@ import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { copySubtree, fieldsOfCopy } from "../moves/duplication.ts";
 import { FIRST_ORDER_KEY, keysAfter, keysForOrder } from "../order_keys.ts";
 import { keepCopiedDrawings } from "../payloads/copied_drawings.ts";
+import { indexOfNewValue } from "../properties/property_places.ts";
 import { isSelectProperty } from "../properties/property_writing.ts";
 import { removeZibs } from "../removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "../rich_text/elements.ts";
@@ -30,6 +31,7 @@ const {
   PORTAL_DIRECTLY_INCLUDED_ZIB,
   PORTAL_HIDDEN_EXPLICITLY_INCLUDED_STATE,
   TEMPLATE_ITEM_CHANGED_AFTER_CREATION,
+  TYPE,
   TYPE_PARENT_DICT,
   VALUE,
 } = ZibFieldKeys;
@@ -135,25 +137,23 @@ async function writeValues(
     const reason = replacesLines ? RemoveReason.DELETE_BY_TABLE_CELL_LIST_PASTE : RemoveReason.CLEAR_TABLE_CELL;
     if (text.length === 0) return isBlank ? undefined : clearCell(await row.getSlotChildAsync(columnId), kept, reason);
     const cards = columns.get(columnId)![GENERATE_CARDS_FOR_COLUMN];
-    const create = async () =>
-      createZib(row.owner, {
-        ...(!isNew && (await idForOnly(row.owner, `${row._id}:${columnId}`))),
-        [PARENT]: row._id,
-        [PARENT_FRACTIONAL_INDEX]: keys[i]!,
-        [KEY]: createRichTextWithSingleReferenceFromId(columnId),
-        [VALUE]: text,
-        [TEMPLATE_ITEM_CHANGED_AFTER_CREATION]: true,
-      });
+    const fields = {
+      [TYPE]: ZibType.DESCRIPTOR,
+      [KEY]: createRichTextWithSingleReferenceFromId(columnId),
+      [VALUE]: text,
+      [TEMPLATE_ITEM_CHANGED_AFTER_CREATION]: true,
+    };
     if (isBlank) {
-      const made = await create();
+      const made = await createZib(row.owner, { ...fields, [PARENT]: row._id, [PARENT_FRACTIONAL_INDEX]: keys[i]! });
       await keepCopiedDrawings(made);
       if (cards) await made.setCardDirectionFromGenerateCards(cards);
       return;
     }
     let isMade = false;
-    const cell = await row.getOrCreateSlotChildAsync(columnId, () => {
+    const cell = await row.getOrCreateSlotChildAsync(columnId, async () => {
       isMade = true;
-      return create();
+      const id = isNew ? {} : await idForOnly(row.owner, `${row._id}:${columnId}`);
+      return createChildZib(row, { ...id, ...fields }, await indexOfNewValue(row, columnId));
     });
     if (isMade) {
       await keepCopiedDrawings(cell);
@@ -167,7 +167,9 @@ async function writeValues(
     if (cards && wasEmpty) await cell.setCardDirectionFromGenerateCards(cards);
     await cell.markTemplateInstanceAsChangedAfterCreation();
   };
-  await Promise.all(values.map(write));
+  if (isBlank) await Promise.all(values.map(write));
+  // Each finds its place among those before it.
+  else for (const [i, value] of values.entries()) await write(value, i);
 }
 
 /**

@@ -112,6 +112,17 @@ test("the rows of a pasted table are named by their first cells, unless these ho
   ]);
 });
 
+test("values stand above what is written in a row, in the order of the columns, whichever was filled in first", async () => {
+  const { table, column } = await openTable();
+  const [note] = await addTableRows(table(), 3);
+  await createChildZib(note!, { key: ["written"] });
+  const ids = ["1", "2", "3"].map((name) => column(name)._id);
+  await writeCells(table(), [{ rowId: note!._id, columnId: ids[2]!, text: ["c"] }]);
+  await note!.setSlotValue(ids[0]!, ["a"]);
+  await writeCells(table(), [{ rowId: note!._id, columnId: ids[1]!, text: ["b"] }]);
+  expect(note!.childrenZibLazy().map(({ key, value }) => value?.[0] ?? key?.[0])).toEqual(["a", "b", "c", "written"]);
+});
+
 test("a row that a filter hides gets its name too", async () => {
   const { table, row, texts } = await openTable();
   const [first, second, third] = [row(0), row(1), row(2)];

@@ -6,7 +6,7 @@ import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_d
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { placeAmongItems } from "#client/model/portals/portal_writing.ts";
-import { isListedBelow } from "#client/model/properties/property_places.ts";
+import { indexOfNewValue, isListedBelow } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
@@ -99,6 +99,7 @@ const {
   PORTAL_TYPE,
   SEARCH_PORTAL_ORDER,
   SIMPLE_TABLE,
+  TYPE,
   VALUE,
 } = ZibFieldKeys;
 
@@ -514,8 +515,8 @@ export class ZibNotes implements NotesPort {
   private async createProperty(zibId: string, { text, property }: Draft): Promise<void> {
     const [owner, slot] = await this.collection.findManyAsync([property!.zibId, property!.slotId]);
     if (!owner || !slot) throw new Error("The row or the column of this text is gone");
-    const fields = { _id: zibId, [KEY]: text.key, [VALUE]: text.value };
-    const zib = await createChildZib(owner, fields, undefined, WITH_NEW_ID);
+    const fields = { _id: zibId, [TYPE]: ZibType.DESCRIPTOR, [KEY]: text.key, [VALUE]: text.value };
+    const zib = await createChildZib(owner, fields, await indexOfNewValue(owner, slot._id), WITH_NEW_ID);
     const cards = slot[GENERATE_CARDS_FOR_COLUMN];
     if (cards) await zib.setCardDirectionFromGenerateCards(cards);
     await zib.markTemplateInstanceAsChangedAfterCreation();
