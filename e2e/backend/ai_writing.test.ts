@@ -299,6 +299,18 @@ test("a column that an AI fills has a value for each row with a name, and what s
   await press(page, "italy", "Enter");
   await row(4).getByText("Column 1 of italy").waitFor();
   await row(3).getByText("my own", { exact: true }).waitFor();
+
+  await page.getByText("Column 2", { exact: true }).click({ button: "right" });
+  await page.getByText("Fill with AI").click();
+  const notice = page.locator("[data-test=toast-info]", { hasText: "4 cells were filled." });
+  await notice.waitFor();
+  await page.locator(".outline-title").click();
+  await press(page, "End", " far away", "Control+z", "Control+z");
+  await expect.poll(() => page.locator(".outline-title").textContent()).toMatch(/^On lands\W*$/);
+  expect(await page.getByText("Column 2 of").count()).toBe(4);
+  await notice.getByText("Undo").click();
+  await expect.poll(() => page.getByText("Column 2 of").count()).toBe(0);
+  await row(4).getByText("Column 1 of italy").waitFor();
 });
 
 test("lines change as asked, in one step; a reply that was cut can't take their place", async () => {
