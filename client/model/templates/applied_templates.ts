@@ -8,7 +8,6 @@ import { setZibsInSlot, type ZibList } from "../powerups/zibs_in_slot.ts";
 import { createChildZib } from "../zib/new_zib.ts";
 import { dependOnFields, getZibCollection } from "../zib/zib_lookup.ts";
 import { defineZibMethods, type ZibObject } from "../zib/zib_object.ts";
-import { isChangedTable } from "./template_plan.ts";
 
 interface SetTemplateOptions {
   dontShowEmptyWarning?: boolean;
@@ -116,7 +115,7 @@ async function keepWrittenHeadings(zib: ZibObject): Promise<boolean> {
   for (const child of await zib.childrenZibAsync()) {
     if (child[EMBEDDED_SEARCH_ID]) continue;
     if (child.isTableView()) {
-      isWritten ||= await isChangedTable(child);
+      isWritten ||= await (await import("./template_plan.ts")).isChangedTable(child);
       continue;
     }
     const isWrittenBelow = await keepWrittenHeadings(child);
