@@ -6,7 +6,7 @@ import {
   type CardTexts,
   cardFace,
   textDirectionOf,
-  withoutReadings,
+  withPlainRaisedText,
 } from "./card_text.ts";
 
 const cloze = (cId: string, text: string): RichTextItem => ({ i: "m", text, cId });
@@ -112,7 +112,7 @@ test.each<[RichText, string]>([
     ],
     "日本語を勉強する",
   ],
-  [["1 m", { i: "m", text: "2", sup: true }, " in 東京", { i: "m", text: "1", sup: true }], "1 m2 in 東京1"],
-])("a reading above a word is no part of the answer: %j", (text, expected) => {
-  expect(textOf(withoutReadings(text))).toBe(expected);
+  [["10", { i: "m", text: "-3", sup: true }, " m in 東京", { i: "m", text: "1", sup: true }], "10⁻³ m in 東京¹"],
+])("of raised text an answer has numbers, but no readings: %j", (text, expected) => {
+  expect(textOf(withPlainRaisedText(text))).toBe(expected);
 });

@@ -122,16 +122,26 @@ export function plainLine(key: MaybeText, value?: MaybeText): RichText {
   return line.map((item) => withLatexBlanks(withoutCloze(item)));
 }
 
-/** Japanese words may have their reading above them, as raised text. Nobody types it too, and a voice would say the word twice. */
-export function withoutReadings(text: RichText): RichText {
+/**
+ * As somebody types or says it: without the readings that Japanese words have above them, and with numbers that stay raised where the
+ * mark for that is lost. "10³" is not "103".
+ */
+export function withPlainRaisedText(text: RichText): RichText {
   const kept: RichTextItem[] = [];
   for (const item of text) {
     const isRaised = isRichTextTextItem(item) && item[SUPERSCRIPT];
-    const isReading = isRaised && /\p{L}/u.test(item.text) && /\p{Script=Han}$/u.test(textOfItem(kept.at(-1)) ?? "");
-    if (!isReading) kept.push(item);
+    if (!isRaised) kept.push(item);
+    else if (/^[-−+\d]+$/.test(item.text))
+      kept.push({ ...item, text: item.text.replace(/./g, (sign) => raised[sign]!) });
+    else if (!/\p{L}/u.test(item.text) || !/\p{Script=Han}$/u.test(textOfItem(kept.at(-1)) ?? "")) kept.push(item);
   }
   return kept;
 }
+
+const raised: Record<string, string> = {
+  ...{ "-": "⁻", "−": "⁻", "+": "⁺", 0: "⁰", 1: "¹", 2: "²", 3: "³" },
+  ...{ 4: "⁴", 5: "⁵", 6: "⁶", 7: "⁷", 8: "⁸", 9: "⁹" },
+};
 
 /** Of the note of a card or of a line below it. */
 export type ReadText = (zib: ZibObject, text: RichText) => string;

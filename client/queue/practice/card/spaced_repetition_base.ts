@@ -10,7 +10,7 @@ import type { QueueController } from "../controller/queue_controller.ts";
 import type { QueueProps } from "../controller/queue_props.ts";
 import { askedFaceOf } from "./asked_face.ts";
 import { typeInAnswer } from "./card_features.ts";
-import { type CardFace, type ReadText, textForAi, wholeText, withoutReadings } from "./card_text.ts";
+import { type CardFace, type ReadText, textForAi, wholeText, withPlainRaisedText } from "./card_text.ts";
 import { isRight, type TypedAnswer } from "./typed_answer.ts";
 import { type ListItemsAround, TypedAnswerGrading } from "./typed_answer_grading.ts";
 
@@ -97,7 +97,7 @@ export abstract class SpacedRepetitionBase {
   }
 
   private answersAsTyped(read: ReadText): readonly string[] {
-    return this.readAnswers((zib, text) => read(zib, withoutReadings(text)));
+    return this.readAnswers((zib, text) => read(zib, withPlainRaisedText(text)));
   }
 
   protected get takesTypedAnswers(): boolean {

@@ -7,7 +7,7 @@ import type { RichText } from "#client/records/rich_text.ts";
 import { ZibType } from "#client/records/stored_codes.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { ancestorsOf, hiddenAncestorOf, isDescriptor } from "./card_hierarchy.ts";
-import { answerOfFace, type CardFace, plainLine, withoutReadings } from "./card_text.ts";
+import { answerOfFace, type CardFace, plainLine, withPlainRaisedText } from "./card_text.ts";
 import { ListCard } from "./list_card.ts";
 import { MultipleChoiceCard } from "./multiple_choice_card.ts";
 import { OutlineQueueCard } from "./outline_queue_card.ts";
@@ -42,7 +42,7 @@ export const spokenTexts = (card: SpacedRepetitionBase, isAnswer = card.revealed
 const textsOf = (parts: readonly SpokenPart[]): string[] =>
   parts.flatMap(({ zib, text }) => {
     const options = { knowledgeBaseId: zib.owner, latexDelimiters: true, hidesZib: () => false };
-    const words = toStringWithoutMedia(withoutReadings(text), options);
+    const words = toStringWithoutMedia(withPlainRaisedText(text), options);
     return words.trim() ? [words] : [];
   });
 
