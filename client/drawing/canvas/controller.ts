@@ -281,6 +281,8 @@ export class DrawingCanvasController implements PageCanvas {
     // Who looks elsewhere may not come back to this window. What fails is tried again.
     const saveNow = () => void this.saveCoordinator.flushPendingSaveWork().catch(() => {});
     addEventListener("blur", saveNow);
+    const takeOverScroll = () => zoomModule.takeOverScroll(element);
+    element.addEventListener("scroll", takeOverScroll);
     this.resizeObserver = new ResizeObserver(() => this.measure());
     this.resizeObserver.observe(element);
     const theme = Tracker.autorun(() => this.showTheme(), "drawingTheme");
@@ -298,6 +300,7 @@ export class DrawingCanvasController implements PageCanvas {
       () => theme.stop(),
       () => covers.stop(),
       () => removeEventListener("blur", saveNow),
+      () => element.removeEventListener("scroll", takeOverScroll),
     ];
   }
 

@@ -182,6 +182,19 @@ export class DrawingZoomModule {
     this.setZoomRoot({ x: this.root.x + dx / this.zoomLevel, y: this.root.y + dy / this.zoomLevel });
   }
 
+  /**
+   * The browser scrolls any element to keep the caret in view, and ink would lie beside the pen. The view goes there in its place,
+   * also beyond the pages: words may run over their edge. Reads the layout.
+   */
+  takeOverScroll(element: Element): void {
+    const { scrollLeft, scrollTop } = element;
+    if (scrollLeft === 0 && scrollTop === 0) return;
+    element.scrollLeft = element.scrollTop = 0;
+    const { x, y } = this.root;
+    this.root = new DCWorkspaceFramePoint(x + scrollLeft / this.zoomLevel, y + scrollTop / this.zoomLevel);
+    this.noteMove();
+  }
+
   onWheelOrPinch(event: WheelLikeEvent): void {
     clearInterval(this.animation);
     const { deltaX, deltaY } = event;
