@@ -7,6 +7,8 @@ import { mindMapNodes } from "../items/mind_map.ts";
 import { type Box, boxAround, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "./canvas_store.ts";
 
+const idsOf = (items: readonly DrawingItem[]): ReadonlySet<string> => new Set(items.map(({ _id }) => _id));
+
 /** Areas with settings for cards whose covers are all among these: they go wherever those go. */
 export function areasHeldBy(ids: ReadonlySet<string>, store: DrawingCanvasStore): DrawingItem[] {
   const areas = store.getItemsArray().filter(({ type }) => type === "viewable_occlusion_area");
@@ -19,6 +21,21 @@ export function areasHeldBy(ids: ReadonlySet<string>, store: DrawingCanvasStore)
 /** Those for which the settings of the area count. */
 export const coversIn = (area: DrawingItem, areas: readonly DrawingItem[], store: DrawingCanvasStore): DrawingItem[] =>
   store.queryRect(area).filter((item) => item.occlusionCard && areasAround(areas, item).includes(area));
+
+/** The covers that lie on these pictures. Where several pictures lie there, on the one right below the cover. */
+export function coversOn(ids: ReadonlySet<string>, store: DrawingCanvasStore): DrawingItem[] {
+  if (![...ids].some((id) => store.getItem(id)?.type === "image")) return [];
+  return store.getItemsArray().filter((cover) => {
+    if (!cover.occlusionCard) return false;
+    const middle = DCWorkspaceFrameRect.fromDrawingItem(cover).getCenterPoint();
+    const pictures = store
+      .queryRect({ ...middle, width: 0, height: 0 })
+      .filter((item) => item.type === "image" && DCWorkspaceFrameRect.fromDrawingItem(item).containsPoint(middle))
+      .sort(compareZOrder);
+    const picture = pictures.findLast((item) => compareZOrder(item, cover) < 0) ?? pictures[0];
+    return picture !== undefined && ids.has(picture._id);
+  });
+}
 
 /** Arrows that were attached to them stay where they are. The lines of a mind map go with the nodes that they joined. */
 export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): void {
@@ -92,14 +109,18 @@ export const isWithin = (item: DrawingItem, outer: Box): boolean => {
   return x >= outer.x && y >= outer.y && x + width <= outer.x + outer.width && y + height <= outer.y + outer.height;
 };
 
-/** These items, what lies in the groups among them, and the settings of their cards, from the back to the front. */
+/**
+ * These items, what lies in the groups among them, the covers on their pictures, and the settings of their cards, from the back to the
+ * front.
+ */
 export function withItemsInGroups(ids: readonly string[], store: DrawingCanvasStore): DrawingItem[] {
   const items = ids.flatMap((id) => store.getItem(id) ?? []);
   const inGroups = items
     .filter(({ type }) => type === "group")
     .flatMap((group) => store.queryRect(group).filter((item) => isWithin(item, group)));
-  const taken = [...items, ...inGroups];
-  const areas = areasHeldBy(new Set(taken.map(({ _id }) => _id)), store);
+  const found = [...items, ...inGroups];
+  const taken = [...found, ...coversOn(idsOf(found), store)];
+  const areas = areasHeldBy(idsOf(taken), store);
   return [...new Set([...taken, ...areas])].sort(compareZOrder);
 }
 

@@ -21,7 +21,7 @@ import type { Edge } from "../items/shape_paths.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import { LiftedStrokes } from "../render/lifted_strokes.ts";
 import { diffItems } from "../store/item_diffs.ts";
-import { areasHeldBy, isWithin, withItemsInGroups } from "../store/item_operations.ts";
+import { areasHeldBy, coversOn, isWithin, withItemsInGroups } from "../store/item_operations.ts";
 import { ArrowDrag, type SpotDrag } from "./arrow_editing.ts";
 import type { DrawingCanvasMode, ToolContext } from "./canvas_tool.ts";
 import type { Connectors } from "./connectors.ts";
@@ -339,16 +339,23 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
     return this.options.toolSettingsManager.getToolSettings("selection");
   }
 
+  /** What is sized and turned with the selection. A group can be made larger around what lies in it. */
+  private itemsInFrame(selected: ReadonlySet<string>): DrawingItem[] {
+    const { store } = this.options;
+    const items = new Set([...this.getSelectedItems(), ...coversOn(selected, store)]);
+    const areas = areasHeldBy(new Set([...items].map(({ _id }) => _id)), store);
+    return [...items, ...areas].sort(compareZOrder);
+  }
+
   private begin(transform: TransformKind | undefined): void {
     const frame = this.frameOfSelection();
     if (!transform || !frame) return;
     const { store, layers, zoomModule, isDark, undoRedo, followersOf } = this.options;
     undoRedo.closeStep();
     const selected = new Set(store.getSelectedItemIds());
-    // A frame can be made larger around what lies in it.
     const items = transform.isDrag
       ? withItemsInGroups([...selected, ...(followersOf?.(selected) ?? [])], store)
-      : [...this.getSelectedItems(), ...areasHeldBy(selected, store)].sort(compareZOrder);
+      : this.itemsInFrame(selected);
     const ids = new Set(items.map(({ _id }) => _id));
     const arrows = store
       .getItemsArray()

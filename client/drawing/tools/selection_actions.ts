@@ -9,6 +9,7 @@ import {
   type Arrangement,
   arrangeItems,
   copiesOf,
+  coversOn,
   frameAround,
   moveItems,
   removeItems,
@@ -94,13 +95,16 @@ export class SelectionActions {
     if (around) this.options.zoomModule.adjustViewportToContainWorkspaceRect(around);
   }
 
-  /** New ids, in front of all others, and selected. */
+  /** New ids, in front of all others, and selected, but for what goes with a picture by itself. */
   insertCopies(items: readonly DrawingItem[], by: Point, cutCards?: ReadonlySet<string>): void {
     if (items.length === 0) return;
     const { store, select } = this.options;
     const copies = copiesOf(items, store, by, cutCards);
     this.asStep(() => store.addItems(copies));
-    select(copies.filter(({ type }) => type !== "viewable_occlusion_area").map(({ _id }) => _id));
+    const covers = new Set(coversOn(new Set(copies.map(({ _id }) => _id)), store).map(({ _id }) => _id));
+    select(
+      copies.filter(({ _id, type }) => type !== "viewable_occlusion_area" && !covers.has(_id)).map(({ _id }) => _id),
+    );
   }
 
   /** Puts a frame around the selected items. */

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import type { ImageItem } from "../items/drawing_item.ts";
+import { box } from "../items/test_items.ts";
+import { DrawingCanvasStore } from "./canvas_store.ts";
+import { copiesOf, withItemsInGroups } from "./item_operations.ts";
+
+const picture = (_id: string, fields: Partial<ImageItem> = {}): ImageItem => ({
+  ...{
+    _id,
+    type: "image",
+    url: "",
+    createdAt: 1,
+    x: 0,
+    y: 0,
+    width: 200,
+    height: 200,
+    rotation: 0,
+    opacity: 1,
+    zIndex: 1,
+  },
+  ...fields,
+});
+
+test("covers go with the picture below them, and not with a copy that lies over it", () => {
+  const store = new DrawingCanvasStore();
+  const cover = (_id: string, x: number) => box(_id, { x, y: 100, zIndex: 2, occlusionCard: { cId: _id } });
+  store.addItems([picture("leaf"), cover("vein", 40), cover("beside", 300), box("words", { y: 100, zIndex: 3 })]);
+  const goingWith = (id: string) => withItemsInGroups([id], store).map(({ _id }) => _id);
+  expect(goingWith("leaf")).toEqual(["leaf", "vein"]);
+  const copies = copiesOf(withItemsInGroups(["leaf"], store), store, { x: 20, y: 20 });
+  store.addItems(copies);
+  expect(goingWith("leaf")).toEqual(["leaf", "vein"]);
+  expect(goingWith(copies[0]!._id)).toEqual(copies.map(({ _id }) => _id));
+});
