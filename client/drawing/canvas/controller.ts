@@ -171,11 +171,11 @@ export class DrawingCanvasController implements PageCanvas {
     const { inkOverlay, layers, selectionView: view } = this;
     this.textEditing = new TextEditing({
       ...{ store, undoRedo, layers, knowledgeBaseId, canvas: element },
+      isMindMapLine: (itemId) => this.mindMaps.isEdge(itemId),
       pasteImage: (image) =>
         void this.clipboard.insertImage(image, zoomModule.getVisibleWorkspaceRect().getCenterPoint()),
     });
     const editText = (item: DrawingItem, at?: DCClientPoint) => {
-      if (this.mindMaps.isEdge(item._id)) return false;
       if (item.type !== "document_embed") return this.textEditing.edit(item, at);
       if (!item.collapsed && !item.locked) layers.viewOf(item._id)?.embed?.enter(element);
       return true;

@@ -27,6 +27,8 @@ interface TextEditingOptions {
   /** The keys go back there. */
   canvas: HTMLElement;
   knowledgeBaseId: string;
+  /** The lines of a mind map take no words. */
+  isMindMapLine(itemId: string): boolean;
   /** Among the words there is no room for it. */
   pasteImage(image: File): void;
 }
@@ -63,9 +65,9 @@ export class TextEditing {
 
   /** With all of its text selected, or the caret where the pointer is. Answers whether the item takes text. */
   edit(item: DrawingItem, at?: DCClientPoint): boolean {
-    if (!takesText(item)) return false;
+    const { layers, store, isMindMapLine } = this.options;
+    if (!takesText(item) || isMindMapLine(item._id)) return false;
     this.finish();
-    const { layers, store } = this.options;
     store.selectItems([item._id]);
     const view = layers.showSelected(item._id);
     if (!view) return false;
@@ -84,7 +86,9 @@ export class TextEditing {
     // A formula is written in a popup, and the words go on behind it. The canvas may stand in another one.
     const isInPopup = ({ relatedTarget }: FocusEvent) =>
       (relatedTarget as Element | null)?.closest("[role=dialog]")?.contains(element) === false;
-    element.addEventListener("blur", (event) => isInPopup(event) || this.finish(), { signal });
+    // Whoever looks something up in another window goes on writing afterwards: the browser gives the caret back.
+    const isOnlyAway = (event: FocusEvent) => document.activeElement === element || isInPopup(event);
+    element.addEventListener("blur", (event) => isOnlyAway(event) || this.finish(), { signal });
     // Before the line editor: Enter ends a node, as everywhere in mind maps.
     const isEnd = ({ key, shiftKey, isComposing }: KeyboardEvent) =>
       !isComposing &&
@@ -99,13 +103,13 @@ export class TextEditing {
     return true;
   }
 
-  /** Whoever has drawn a box goes on typing: with one selected, letters are written in it rather than choosing tools. */
+  /** Whoever has drawn a box or an arrow goes on typing: with one selected, letters are written in it rather than choosing tools. */
   onKeyDown({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     const { store } = this.options;
     const [id, ...others] = store.getSelectedItemIds();
     const item = others.length === 0 ? store.getItem(id ?? "") : undefined;
     if (!item || ctrlKey || metaKey || altKey) return false;
-    const isLetter = /^[\p{L}\p{N}]$/u.test(key) && (item.type === "mindmap" || item.type === "shape");
+    const isLetter = /^[\p{L}\p{N}]$/u.test(key) && ["mindmap", "shape", "arrow"].includes(item.type);
     if ((!isLetter && key !== "Enter") || !this.edit(item)) return false;
     const end = RichTextStore.length(takesText(item) ? item.text : []);
     this.editor!.focus({ anchor: end, focus: end });
