@@ -55,6 +55,14 @@ export function openCanvasPopup(canvas: ReactElement, options?: PopupOptions): v
   void recordUsage(Trackables.OpenDrawingEditor);
 }
 
+/** Makes pale what lies beside the page or the picture, since the line won't show it. Goes over the items. */
+export function veilAround({ width, height }: PopupCanvasProps["bounds"]): HTMLElement {
+  const veil = document.createElement("div");
+  veil.className = "drawing-veil-around";
+  Object.assign(veil.style, { width: `${width}px`, height: `${height}px` });
+  return veil;
+}
+
 /** A drawing of a line, large enough to be drawn on. A press beside it closes it. */
 export function openDrawingPopup(zib: ZibObject, drawing: DrawingElement, onClose?: () => void): void {
   openCanvasPopup(<PopupEditorDrawingCanvas zib={zib} drawing={drawing} bounds={boundsOf(drawing)} />, { onClose });
@@ -112,6 +120,7 @@ function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): R
       hasOcclusion: usesCards,
       write: (record) => cards.write(record as never),
     });
+    controller.overlay.append(veilAround(bounds));
     setController(controller);
     controller.store.subscribe(() => cards.noteDrawn(controller.store.getItemsArray()));
     void showItems(controller, zib, drawing);

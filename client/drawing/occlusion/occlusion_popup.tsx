@@ -27,7 +27,7 @@ import { CoversBeside } from "./covers_beside.tsx";
 import { PictureCropMode } from "./crop_tool.ts";
 import { PictureCards } from "./picture_cards.ts";
 import "./occlusion.css";
-import { openCanvasPopup } from "../hosts/popup_canvas.tsx";
+import { openCanvasPopup, veilAround } from "../hosts/popup_canvas.tsx";
 
 const LARGEST_SIDE = 1600;
 
@@ -92,7 +92,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
       crop: cropOf(image),
       onCrop: (crop) => void cropPicture(zib, imgId, crop),
     });
-    controller.overlay.append(cropMode.element);
+    controller.overlay.append(veilAround(bounds), cropMode.element);
     controller.addMode("crop", cropMode);
     controller.setMode(tool);
     const { store } = controller;
