@@ -4,6 +4,7 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { type CreatedLine, createLines } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { findConceptsWithMatchingKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -66,7 +67,9 @@ export async function saveGeneratedCards(
 ): Promise<ZibObject[]> {
   if (cards.length === 0) return [];
   if (marksSentences) onPhase?.("mark sentences");
-  const marks = source && marksSentences ? await markSentences(cards, source) : undefined;
+  const newMarks: ZibObject[] = [];
+  const marks = source && marksSentences ? await markSentences(cards, source, newMarks) : undefined;
+  const follower = newMarks.length > 0 ? await cardSources().followCards(newMarks) : undefined;
   onPhase?.("create cards");
   // Before there are new ones of the same name.
   const ownConcepts = joinsOwnConcepts ? await findOwnConcepts(cards, parent.owner) : new Map<string, ZibObject>();
@@ -78,6 +81,7 @@ export async function saveGeneratedCards(
   const place = { portalId: parent._id, parentId: parent._id, afterId: last?._id };
   return writeGuarantee("saveGeneratedCards", async () => {
     const created = await createLines(getZibNotes(parent.owner), below, place);
+    if (follower) undoHistory.followStep(follower);
     await addOrigins(below, created, { source, isNewMatter });
     const lines = heading ? created.flatMap(({ children }) => children) : created;
     const saved: ZibObject[] = [];
@@ -92,11 +96,16 @@ export async function saveGeneratedCards(
 const notesOf = ({ zib, children }: CreatedLine): ZibObject[] => [zib, ...children.flatMap(notesOf)];
 
 /** One mark for each sentence, however many cards were made of it. */
-async function markSentences(cards: readonly CardToSave[], source: ZibObject): Promise<Map<string, ZibObject>> {
+async function markSentences(
+  cards: readonly CardToSave[],
+  source: ZibObject,
+  newMarks: ZibObject[],
+): Promise<Map<string, ZibObject>> {
   const marks = new Map<string, ZibObject>();
   for (const sentence of new Set(cards.flatMap(({ sentence }) => sentence ?? []))) {
     const mark = await cardSources().mark(source, sentence);
-    if (mark) marks.set(sentence, mark);
+    if (mark) marks.set(sentence, mark.zib);
+    if (mark?.isNew) newMarks.push(mark.zib);
   }
   return marks;
 }

@@ -56,5 +56,5 @@ export async function pinToSentence(zib: ZibObject | undefined): Promise<RichTex
     (await cardSources()
       .mark(source, sentence!)
       .catch(() => undefined));
-  return mark ? [" ", { i: RichTextElementKind.ZIB, _id: mark._id, pin: true }] : [];
+  return mark ? [" ", { i: RichTextElementKind.ZIB, _id: mark.zib._id, pin: true }] : [];
 }

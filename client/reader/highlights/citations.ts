@@ -21,6 +21,11 @@ const LONGEST_WAIT_MS = 3000;
 /** One after the other: each scrolls the viewer. */
 const addHighlightForSentenceFlag = new WaitableFlag("addHighlightForSentenceFlag");
 
+interface SentenceMark {
+  zib: ZibObject;
+  isNew: boolean;
+}
+
 interface SentenceOptions extends SentenceContext {
   pdfZibId?: string;
   temp?: boolean;
@@ -57,19 +62,22 @@ export async function makeTemporaryHighlight(
 ): Promise<void> {
   const sentence = citedSentence.replace(/\s+/g, " ").trim();
   const place = { pdfZibId, pageNumber, ...context };
-  const zib = await addPdfHighlightForSentence(sentence, { ...place, temp: true, scrollToHighlightInSource: true });
-  if (zib) setTimeout(() => void removeTemporaryHighlight(zib), SHOWN_FOR_MS);
+  const mark = await addPdfHighlightForSentence(sentence, { ...place, temp: true, scrollToHighlightInSource: true });
+  if (mark) setTimeout(() => void removeTemporaryHighlight(mark.zib), SHOWN_FOR_MS);
 }
 
 /** The mark that the sentence has already, or a new one. Nothing where no open PDF has the sentence. */
-export function addPdfHighlightForSentence(sentence: string, options: SentenceOptions): Promise<ZibObject | undefined> {
+export function addPdfHighlightForSentence(
+  sentence: string,
+  options: SentenceOptions,
+): Promise<SentenceMark | undefined> {
   return addHighlightForSentenceFlag.withLock(() => addHighlight(sentence, options));
 }
 
 async function addHighlight(
   sentence: string,
   { pdfZibId, temp = false, pageNumber, scrollToHighlightInSource = false, ...context }: SentenceOptions,
-): Promise<ZibObject | undefined> {
+): Promise<SentenceMark | undefined> {
   try {
     const viewer = await waitForPdfViewer(pdfZibId, LONGEST_WAIT_MS);
     const pdfZib = viewer && (await getZibCollection(currentKnowledgeBaseId()).findOneAsync(viewer.sourceId));
@@ -83,7 +91,7 @@ async function addHighlight(
     const known = temp ? undefined : await findSameHighlight(pdfZib, { content, position });
     const zib = known ?? (await createHighlightOnPDFZib(pdfZib, { content, position, isTemporary: temp }));
     if (scrollToHighlightInSource) await viewer.scrollToHighlight(zib._id);
-    return zib;
+    return { zib, isNew: !known };
   } catch (error) {
     console.error(`Failed to add PDF highlight for sentence: ${error}`, error);
     return undefined;
