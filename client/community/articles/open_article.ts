@@ -1,4 +1,5 @@
 import { ArticleCardCollection, openArticle } from "#client/cards/article_cards.ts";
+import { openedSharedNotes } from "#client/editor/references/open_note.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
@@ -42,6 +43,7 @@ function hold(knowledgeBaseId: string, notes: OpenedNotes): () => void {
   return () => {
     if (--notes.readers > 0) return;
     opened.delete(knowledgeBaseId);
+    openedSharedNotes.delete(knowledgeBaseId);
     unloadInMemoryKnowledgeBase(knowledgeBaseId);
   };
 }
@@ -60,6 +62,7 @@ export async function loadArticle({ articleId, pageData }: ArticleToLoad): Promi
   const knowledgeBaseId = ARTICLE_KNOWLEDGE_BASE_PREFIX + articleVersion._id;
   const notes = opened.get(knowledgeBaseId) ?? { readers: 0, loading: openNotes(knowledgeBaseId, articleVersion) };
   opened.set(knowledgeBaseId, notes);
+  openedSharedNotes.add(knowledgeBaseId);
   const close = hold(knowledgeBaseId, notes);
   try {
     await notes.loading;
@@ -99,7 +102,7 @@ export async function contentOfArticle({ rootZib }: Pick<LoadedArticle, "rootZib
   const release = hold(owner, notes);
   try {
     const below = (await rootZib.childrenZibAsync()).filter((zib) => !zib[ZibFieldKeys.IS_NOT_SHOWN_IN_EDITOR]);
-    const taken = await linesToTake(owner, below);
+    const taken = await linesToTake(owner, below, { keepsLinks: true });
     const options = { kessaroMarkdownFlavor: true, withCollapsed: true, indentsBreaks: true } as const;
     const texts: string[] = [];
     // The title stands above the text.

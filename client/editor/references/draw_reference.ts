@@ -6,7 +6,6 @@ import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { type RichText, RichTextElementKind, RichTextMark, type ZibElement } from "#client/records/rich_text.ts";
 import { type Computation, Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
-import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { drawFormula } from "../formulas/draw_formula.ts";
 import { marksOnTextItem, textItem } from "../line/items/items.ts";
 import type { DrawItem, ItemDrawing } from "../line/needs.ts";
@@ -15,7 +14,7 @@ import { awaitedNotes } from "./awaited_notes.ts";
 import { followOnClick } from "./follow_reference.ts";
 import { isHighlightedZib } from "./highlighted_references.ts";
 import { passages } from "./needs.ts";
-import { findReferencedZib } from "./open_note.ts";
+import { findReferencedZib, ownerOfReferenced } from "./open_note.ts";
 import { previewOnHover } from "./preview_on_hover.ts";
 import "./reference.css";
 
@@ -52,7 +51,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
   /** Until then nobody knows whether the note is still there. */
   private async load(): Promise<void> {
     this.hasLoaded = false;
-    await loadReferencedZibs([this.reference]);
+    await loadReferencedZibs([this.reference], ownerOfReferenced(this.reference._id));
     this.hasLoaded = true;
     if (!this.naming.stopped) this.naming.track(() => this.draw());
   }
@@ -60,7 +59,8 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
   private draw(): void {
     const { hasLoaded, host, reference } = this;
     const awaited = awaitedNotes.get(reference._id);
-    const zib = zibTexts().find(reference._id, currentKnowledgeBaseId());
+    const knowledgeBaseId = ownerOfReferenced(reference._id);
+    const zib = zibTexts().find(reference._id, knowledgeBaseId);
     const isFile =
       zib && Tracker.nonreactive(() => findReferencedZib(reference._id)?.hasPowerup(BuiltInPowerupCode.UploadedFile));
     const note = reference.pin ? findReferencedZib(reference._id) : undefined;
@@ -73,7 +73,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
     host.classList.toggle("is-pin", reference.pin === true && !isFile && !passage);
     host.classList.toggle("is-passage", passage !== undefined);
     host.classList.toggle("is-highlighted", isHighlightedZib(reference._id));
-    const words = richTextToString([reference]).trim() || awaited;
+    const words = richTextToString([reference], { knowledgeBaseId }).trim() || awaited;
     const withoutWords = isFile ? "Untitled file" : zib ? "Untitled" : "Deleted note";
     const name = words || (hasLoaded ? translate(withoutWords) : "");
     const text = shownText(zib, reference.aliasId);
@@ -83,7 +83,7 @@ class ReferenceDrawing implements ItemDrawing<ZibElement> {
       drawName(host, passage.label);
     } else if (reference.pin && !isFile) drawPin(host, name);
     else if (text && !isFile && !text.every((item) => typeof item === "string"))
-      drawRichName(host, text, reference._id);
+      drawRichName(host, text, reference._id, knowledgeBaseId);
     else drawName(host, name);
   }
 }
@@ -105,7 +105,7 @@ const { BOLD, INLINE_CODE, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT } = Ric
 const marksOfNames = [BOLD, INLINE_CODE, ITALIC, STRIKETHROUGH, SUBSCRIPT, SUPERSCRIPT];
 
 /** With its formulas and images. A reference within it is only words, and leads nowhere by itself. */
-function drawRichName(host: HTMLElement, text: RichText, zibId: string): void {
+function drawRichName(host: HTMLElement, text: RichText, zibId: string, knowledgeBaseId: string): void {
   host.replaceChildren();
   for (const item of text) {
     if (typeof item === "object" && RichTextMark.CLOZE_HINT in item) continue;
@@ -117,10 +117,10 @@ function drawRichName(host: HTMLElement, text: RichText, zibId: string): void {
     }
     const part = host.appendChild(document.createElement("span"));
     if (typeof item === "object" && item.i === RichTextElementKind.LATEX) {
-      drawFormula(part, { i: item.i, text: richTextToString([item]) });
+      drawFormula(part, { i: item.i, text: richTextToString([item], { knowledgeBaseId }) });
       continue;
     }
-    part.textContent = textOfItem(item) ?? richTextToString([item], { checkedZib: [zibId] });
+    part.textContent = textOfItem(item) ?? richTextToString([item], { checkedZib: [zibId], knowledgeBaseId });
     const marks = typeof item === "string" ? [] : marksOfNames.filter((mark) => mark in item);
     drawTextMarks(part, textItem("", Object.fromEntries(marks.map((mark) => [mark, true]))));
     part.classList.remove("linear-editor-item");

@@ -2,6 +2,7 @@ import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import type { KnowledgeBaseId } from "#client/storage/ids/knowledge_base_forms.ts";
 import { passages } from "./needs.ts";
 
 interface PlaceToOpen {
@@ -19,6 +20,16 @@ export async function openReferencedNote(zibId: string, options?: PlaceToOpen): 
   if (!zib) return;
   const isPassage = !options?.openInNewTab && !options?.openInNewPane && (await passages().open(zib));
   if (!isPassage) await zib.goToZib(options);
+}
+
+/** Documents that others have shared, while they are read: each has a knowledge base of its own, in memory alone. */
+export const openedSharedNotes = new Set<KnowledgeBaseId>();
+
+/** Where a note stands to which something on screen refers. */
+export function ownerOfReferenced(zibId: string): KnowledgeBaseId {
+  const current = currentKnowledgeBaseId();
+  const has = (id: KnowledgeBaseId) => getZibCollection(id).findOne(zibId, { reactive: false }) !== undefined;
+  return openedSharedNotes.size === 0 || has(current) ? current : ([...openedSharedNotes].find(has) ?? current);
 }
 
 /** From memory. */
