@@ -11,8 +11,12 @@ const { SavedSharedArticleStudy, SavedSharedLearningOutline, SavedStudyDeck } = 
 /** What was saved once is there without a backend too. */
 export function provideCommunity(): void {
   sourceViews.add("sharedText", {
+    // One with lines opens as its outline: they are what was shared, with its cards and tables.
     matches: (zib, prefix) =>
-      !prefix && (zib.hasPowerup(SavedSharedArticleStudy) || zib.hasPowerup(SavedSharedLearningOutline)),
+      !prefix &&
+      (zib.hasPowerup(SavedSharedLearningOutline) ||
+        (zib.hasPowerup(SavedSharedArticleStudy) &&
+          !zib.getPowerupProperty(SavedSharedArticleStudy, PowerupSlotCodes.SavedSharedArticleStudy.HasHadLines))),
     View: lazyComponent(async () => (await import("./articles/shared_text_view.tsx")).SharedTextView),
   });
   if (!backendBaseUrl) return;

@@ -2,17 +2,29 @@ import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { linesFromElsewhere, originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
 import { copiedWithAllBelow } from "#client/editor/outline/pasting/copied_below.ts";
+import { isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
+import { keyOfName } from "#client/model/rich_text/plain_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 
 export interface LinesToTake {
   lines: CopiedLine[];
   /** Of the notes that they come from: a line behind those below it. Tables have none. */
   sourceIds: string[];
+  /** Of the notes that they refer to, by `keyOfName`. */
+  names: Readonly<Record<string, string>>;
 }
 
-/** Notes of a shared document with all below them, for the notes of whoever takes them over. */
-export async function linesToTake(owner: string, zibs: readonly ZibObject[]): Promise<LinesToTake> {
+/**
+ * Notes of a shared document with all below them, for the notes of whoever takes them over. With `keepsLinks`, references between them
+ * stay for `linkCopies`.
+ */
+export async function linesToTake(
+  owner: string,
+  zibs: readonly ZibObject[],
+  { keepsLinks = false } = {},
+): Promise<LinesToTake> {
   const notes = getZibNotes(owner);
   const sourceIds: string[] = [];
   const textOf = (id: string) => {
@@ -24,7 +36,31 @@ export async function linesToTake(owner: string, zibs: readonly ZibObject[]): Pr
   const reading = { notes, textOf, unread: [], portals: new Set<string>() };
   const lines: CopiedLine[] = [];
   await inSlices(ids, async (id) => lines.push(...copiedWithAllBelow(id, reading)));
-  return { lines: linesFromElsewhere(lines, originOf(lines, owner)), sourceIds };
+  const origin = originOf(lines, owner);
+  const taken = linesFromElsewhere(lines, { ...origin, ...(keepsLinks && { comingIds: new Set(sourceIds) }) });
+  return { lines: taken, sourceIds, names: origin.names };
+}
+
+/** In the write that has made the copies: they refer to each other as their originals do. */
+export async function linkCopies(
+  { names, sourceIds }: LinesToTake,
+  copies: ReadonlyMap<string, ZibObject>,
+): Promise<void> {
+  const sources = new Set(sourceIds);
+  const link = (text: RichText) =>
+    text.map((item): RichTextItem => {
+      if (!isRichTextZibReferenceItem(item) || !sources.has(item._id)) return item;
+      const { aliasId: _, ...reference } = item;
+      const copy = copies.get(item._id);
+      return copy ? { ...reference, _id: copy._id } : (names[keyOfName(item)] ?? "");
+    });
+  const isLinked = (text: RichText | null | undefined) =>
+    text?.some((item) => isRichTextZibReferenceItem(item) && sources.has(item._id)) === true;
+  for (const copy of copies.values()) {
+    const { key, value } = copy;
+    if (!isLinked(key) && !isLinked(value)) continue;
+    await copy.update({ ...(isLinked(key) && { key: link(key!) }), ...(isLinked(value) && { value: link(value!) }) });
+  }
 }
 
 interface MadeLine {

@@ -152,3 +152,18 @@ test("an article is saved with all that makes its cards, in one step, and its li
   await undoHistory.undo();
   expect(getZibCollection(again.owner).findOne(again._id)).toBeUndefined();
 });
+
+test("lines of a saved article refer to each other as those of the article do", async () => {
+  await openModel(server);
+  const { loadArticle, contentOfArticle } = await import("./open_article.ts");
+  const { saveArticle } = await import("./saved_items.ts");
+  const { ownerOfReferenced } = await import("#client/editor/references/open_note.ts");
+  published.article = { _id: "linked", title: "Kidney" };
+  publish("v-linked", "nephron", { key: ["The ", { i: "q", _id: "line0" }, " filters"] });
+  const loaded = await loadArticle({ articleId: "linked" });
+  expect(ownerOfReferenced("line0")).toBe(loaded.localPseudoKnowledgeBaseId);
+  const saved = await saveArticle(loaded, await contentOfArticle(loaded));
+  loaded.close();
+  const [nephron, line] = await saved.childrenZibAsync();
+  expect([nephron!.key, line!.key]).toEqual([["nephron"], ["The ", { i: "q", _id: nephron!._id }, " filters"]]);
+});

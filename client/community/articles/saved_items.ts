@@ -24,7 +24,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { classSharing, type SharedItem } from "../needs.ts";
 import { idOfSaved, type SavedKind, saveAsNote } from "../saved_note.ts";
 import { isInStudyFolder } from "../study_decks/study_folder.ts";
-import { copiesBySource } from "./article_lines.ts";
+import { copiesBySource, linkCopies } from "./article_lines.ts";
 import { type ArticleContent, contentOfArticle, type LoadedArticle, loadArticle } from "./open_article.ts";
 import { asNewSection, getSharedLearningOutline } from "./shared_outline.ts";
 
@@ -76,6 +76,7 @@ export function saveArticle(
         // With their cards. From then on they are the reader's own.
         const created = await createLines(notes, given.lines, { portalId: zib._id, parentId: zib._id });
         copies = copiesBySource(given, created);
+        await linkCopies(given, copies);
         await zib.setPowerupPropertyAsEnum(SavedSharedArticleStudy, HasHadLines, "true");
       }
       return zib;

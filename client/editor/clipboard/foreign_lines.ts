@@ -24,6 +24,8 @@ export interface LineOrigin {
   knowledgeBaseId: string;
   /** Of the notes that the lines refer to, by `keyOfName`. */
   names: Readonly<Record<string, string>>;
+  /** Notes that come along themselves: references to them stay as they are, until it is known which notes the copies are. */
+  comingIds?: ReadonlySet<string>;
 }
 
 export function originOf(lines: readonly CopiedLine[], knowledgeBaseId: string): LineOrigin {
@@ -118,6 +120,7 @@ function textFromElsewhere(text: RichText, origin: LineOrigin): RichText {
       items: drawingFromElsewhere(items, origin),
     }));
     if (isRichTextZibReferenceItem(item)) {
+      if (origin.comingIds?.has(item._id)) return item;
       const text = names[keyOfName(item)] ?? "";
       // It may stand in a cloze.
       const marks = text ? marksOnTextItem(item) : {};

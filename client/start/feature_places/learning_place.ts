@@ -31,7 +31,8 @@ import { provide } from "#libs/shared/service.ts";
 
 const { LearnTools, Quizzes } = RightSidebarTabId;
 const { rightSidebarCollapsed } = LocalReactiveDataStore.sidebar;
-const { AIGeneratedSource, AudioRecording, HandwrittenDocument, Link, UploadedFile, Video } = BuiltInPowerupCode;
+const { AIGeneratedSource, AudioRecording, HandwrittenDocument, Link, SavedSharedArticleStudy, UploadedFile, Video } =
+  BuiltInPowerupCode;
 const { EnableLearnThisUI } = PowerupSlotCodes.HandwrittenDocument;
 const { LEARN_PDF_GENERATION } = ZibFieldKeys;
 
@@ -210,6 +211,7 @@ function isReadable(zib: ZibObject): boolean {
     zib.hasPowerup(UploadedFile) ||
     zib.hasPowerup(AIGeneratedSource) ||
     zib.hasPowerup(Video) ||
+    zib.hasPowerup(SavedSharedArticleStudy) ||
     (zib.isDrawing() && zib.getPowerupPropertyBoolean(HandwrittenDocument, EnableLearnThisUI)) ||
     zib.getPowerupPropertyBoolean(Link, PowerupSlotCodes.Link.ShouldOpenInTextReader) ||
     zib.getPowerupPropertyBoolean(AudioRecording, PowerupSlotCodes.AudioRecording.HasTranscript)
