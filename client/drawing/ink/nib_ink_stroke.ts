@@ -59,7 +59,11 @@ export interface InkLine {
 export function buildNibInkStroke(input: readonly StrokeInputPoint[], options: NibInkStrokeOptions): InkLine {
   if (input.length === 0) return { points: [], halfWidths: [] };
   const size = Math.max(0.1, options.baseSize);
-  const points = resample(stabilize(input, options.stabilization, size), clamp(size / 2, 0.3, 1.5));
+  const calmed = stabilize(input, options.stabilization, size);
+  // Of a prepared drawing, two points may lie a million pixels apart.
+  const mostPoints = Math.max(2000, 300 * input.length);
+  const spacing = Math.max(clamp(size / 2, 0.3, 1.5), lengthsAlong(calmed).at(-1)! / mostPoints);
+  const points = resample(calmed, spacing);
   const halfWidths = smooth(widthFactors(points, size, options)).map((factor) => (size / 2) * factor);
   const lengths = lengthsAlong(points);
   applyTapers(halfWidths, lengths, taperOf(input, size, options, "start"), taperOf(input, size, options, "end"));
@@ -98,7 +102,7 @@ function resample(points: readonly StrokeInputPoint[], spacing: number): StrokeI
   let from = points[0]!;
   for (let k = 1; k < points.length; k++) {
     const [a, b] = [points[k - 1]!, points[k]!];
-    const steps = Math.max(1, Math.ceil(distance(a, b) / Math.min(0.5 * spacing, 0.75)));
+    const steps = Math.max(1, Math.ceil(distance(a, b) / (0.5 * spacing)));
     const curve = curveBetween(points[k - 2] ?? a, a, b, points[k + 1] ?? b);
     for (let j = 1; j <= steps; j++) {
       const part = j / steps;

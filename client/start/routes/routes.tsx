@@ -25,6 +25,7 @@ import { leavesOf } from "#client/window/tabs/window_tree.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { featureRoutes } from "./feature_routes.tsx";
 import { flashcardRoutes } from "./flashcard_routes.ts";
+import { stoodStillWith, tellOfSkipped, whileOpening } from "./last_opening.ts";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { checkRedirects } from "./required/check_redirects.ts";
 
@@ -106,10 +107,18 @@ function rootRouteAction(): void {
   // Also to an address whose route loads with it.
   if (wanted) router.redirect(wanted);
   else if (!last) redirectTo("Notes");
-  else {
-    router.redirect(pathOfTab(last), last.id);
-    void makeTodaysPageAfter(last);
+  else openLast(last);
+}
+
+function openLast(tab: Tab): void {
+  const path = pathOfTab(tab);
+  if (stoodStillWith(path)) {
+    redirectTo("Notes");
+    void tellOfSkipped(tab);
+    return;
   }
+  void whileOpening(path, tab, () => router.redirect(path, tab.id));
+  void makeTodaysPageAfter(tab);
 }
 
 function redirectTo(route: string): void {

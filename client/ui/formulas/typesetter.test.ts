@@ -10,3 +10,9 @@ test.each([
 ])("why %s cannot be read is said without the words of the parser", (source, problem) => {
   expect(typeset(source, false)).toEqual({ problem });
 });
+
+test("a few letters that stand for millions are refused at once, and ordinary commands of one's own are not", () => {
+  const bomb = `\\def\\a{${"x".repeat(1000)}}${"\\a".repeat(400)}`;
+  expect(typeset(bomb, false)).toHaveProperty("problem");
+  expect(typeset("\\def\\R{\\mathbb{R}} \\R^2 \\implies \\R \\ne \\R^3", false)).toHaveProperty("html");
+});

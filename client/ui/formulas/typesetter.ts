@@ -10,18 +10,35 @@ export function typeset(source: string, block: boolean): { html: string } | { pr
   try {
     // A formula can define macros, which are for it alone.
     const options = { displayMode: block, macros: {}, strict: "ignore", maxSize: LARGEST_SIZE } as const;
-    return { html: katex.renderToString(source, options) };
+    const limits = limitsFor(source);
+    return { html: katex.renderToString(source, { ...options, ...limits }) };
   } catch (error) {
     // Also one that is nested too deeply for the stack.
     return { problem: error instanceof katex.ParseError ? inPlainWords(error.rawMessage) : String(error) };
   }
 }
 
+const DEFINITION = /\\(?:[gex]?def|(?:future)?let|(?:re)?newcommand|providecommand)(?![a-zA-Z])/;
+/** Letters that own commands of a formula may stand for, all together. */
+const MOST_WRITTEN = 30_000;
+const MOST_EXPANSIONS = 1000;
+
+/** A few letters could stand for millions, and the window would stand still. */
+function limitsFor(source: string): { maxExpand?: number } {
+  if (!DEFINITION.test(source)) return {};
+  let [longest, begin, depth] = [1, 0, 0];
+  for (const { 0: sign, index } of source.matchAll(/\\.|[{}]/gs)) {
+    if (sign === "{" && depth++ === 0) begin = index;
+    if (sign === "}" && depth > 0 && --depth === 0) longest = Math.max(longest, index - begin);
+  }
+  return { maxExpand: Math.min(MOST_EXPANSIONS, Math.ceil(MOST_WRITTEN / longest)) };
+}
+
 /** The formula as other programs read it. Nothing where it cannot be read. */
 export function mathMarkup(source: string, block: boolean): string | undefined {
   try {
     const options = { displayMode: block, macros: {}, strict: "ignore", output: "mathml" } as const;
-    return /<math.*<\/math>/s.exec(katex.renderToString(source, options))?.[0];
+    return /<math.*<\/math>/s.exec(katex.renderToString(source, { ...options, ...limitsFor(source) }))?.[0];
   } catch {
     return undefined;
   }
