@@ -89,7 +89,7 @@ test("lines from another knowledge base name the notes that are not here", () =>
   expect(linesFromElsewhere(readLines([line]), origin)).toEqual([
     {
       key: ["see ", "Cells", words, { i: "m", text: "Cells", cId: "c" }, "", "Cell"],
-      kind: { tags: [{ name: "Tag" }] },
+      kind: { tags: [{ name: "Tag", isCopied: true }] },
       children: [],
     },
   ]);

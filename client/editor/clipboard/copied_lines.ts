@@ -174,13 +174,24 @@ const typesOfCopiedKind: Readonly<Partial<Record<keyof LineKind, string>>> = {
   isTypedIn: "boolean",
   isExtraDetail: "boolean",
   isPrivate: "boolean",
+  isDocument: "boolean",
+  isFolder: "boolean",
+  icon: "string",
+  isFolded: "boolean",
 };
+
+const areWidths = (widths: unknown): widths is (number | null)[] =>
+  Array.isArray(widths) && widths.every((width) => width === null || typeof width === "number");
 
 function readTable(rows: unknown): TableRowText[] | undefined {
   if (!Array.isArray(rows)) return undefined;
   return rows
     .filter((row) => Array.isArray(row?.cells) && row.cells.every(isRichText))
-    .map(({ isHeader, cells }) => ({ isHeader: isHeader === true, cells }));
+    .map(({ isHeader, cells, widths }) => ({
+      isHeader: isHeader === true,
+      cells,
+      ...(areWidths(widths) && { widths }),
+    }));
 }
 
 function readKind({ clozesOff, sidePicture, tags, table, task, ...kind }: Record<string, unknown>): LineKind {

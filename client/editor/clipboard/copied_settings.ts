@@ -8,10 +8,12 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { isObjectLike } from "#client/runtime/values/records.ts";
 import type { LineSettings } from "./line_kind.ts";
 
-const { ExtraCardDetail, MultiLineCard, Todo, TypeInAnswer } = BuiltInPowerupCode;
+const { DailyDocument, Document, ExtraCardDetail, MultiLineCard, Todo, TypeInAnswer } = BuiltInPowerupCode;
+const { BulletIcon } = PowerupSlotCodes.Document;
 const { DueDate, Recurrence, StartDate, Status, ...otherSlots } = PowerupSlotCodes.Todo;
 const plainSlots: ReadonlySet<string> = new Set(Object.values(otherSlots));
-const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, HIDE_ALL_TEST_ONE, TYPE } = ZibFieldKeys;
+const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, HIDE_ALL_TEST_ONE, IS_COLLAPSED, TYPE } =
+  ZibFieldKeys;
 
 /** What a line says of its cards and of when it is to be done. */
 export function settingsOf(zib: ZibObject): LineSettings {
@@ -38,7 +40,19 @@ export function settingsOf(zib: ZibObject): LineSettings {
     });
     if (values.length > 0) settings.task = Object.fromEntries(values);
   }
-  return settings;
+  return { ...settings, ...documentSettingsOf(zib) };
+}
+
+/** Two pages of one day would be joined. */
+function documentSettingsOf(zib: ZibObject): LineSettings {
+  if (!zib.isTaggedAsDocument() || zib.hasPowerup(DailyDocument)) return {};
+  const icon = zib.getPowerupProperty(Document, BulletIcon);
+  return {
+    isDocument: true,
+    ...(zib.isExplicitFolder() && { isFolder: true }),
+    ...(icon && { icon }),
+    ...(zib[IS_COLLAPSED] && { isFolded: true }),
+  };
 }
 
 /** The clipboard can hold anything. */
@@ -63,5 +77,14 @@ export async function applySettings(zib: ZibObject, settings: LineSettings): Pro
   if (hidesAllClozes) await zib.update({ [HIDE_ALL_TEST_ONE]: true });
   if (isTypedIn) await zib.addPowerupByCode(TypeInAnswer);
   if (isExtraDetail) await zib.addPowerupByCode(ExtraCardDetail);
+  if (settings.isDocument) await makeDocument(zib, settings);
   for (const [slot, value] of Object.entries(task ?? {})) await zib.setPowerupPropertyAsEnum(Todo, slot, value);
+}
+
+/** Open until the lines in it are there. */
+async function makeDocument(zib: ZibObject, { icon, isFolder }: LineSettings): Promise<void> {
+  await zib.setIsDocument(true);
+  if (icon) await zib.setPowerupProperty(Document, BulletIcon, [icon]);
+  if (isFolder) await zib.setIsFolder(true);
+  await zib.update({ [IS_COLLAPSED]: false });
 }

@@ -65,7 +65,7 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
     ...(kind && {
       kind: {
         ...kind,
-        tags: kind.tags?.map(({ name }) => ({ name })),
+        tags: kind.tags?.map(({ name }) => ({ name, isCopied: true })),
         sidePicture: kind.sidePicture && textFromElsewhere(kind.sidePicture, origin),
         table: kind.table?.map(({ cells, ...row }) => ({
           ...row,

@@ -17,6 +17,12 @@ export interface LineSettings {
   isPrivate?: boolean;
   /** The days and the like of a to-do, by their slots. */
   task?: Readonly<Record<string, string>>;
+  isDocument?: boolean;
+  isFolder?: boolean;
+  /** Of a document: the sign before its name. */
+  icon?: string;
+  /** Of a document: what stands in it is out of sight. */
+  isFolded?: boolean;
 }
 
 /** What a line is besides its text. */
@@ -56,6 +62,8 @@ export interface NamedTag {
   id?: string;
   name: string;
   parentId?: string;
+  /** It stood on a line in the application, which has all that the tag gives already. So has each with an id. */
+  isCopied?: boolean;
 }
 
 /** A note that is still to be made below the line. The text refers to it by this id already. */

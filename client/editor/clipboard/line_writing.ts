@@ -1,6 +1,7 @@
 import { keepImageData, keepWebImage } from "#client/model/files/stored_images.ts";
 import { isRichTextImageItem } from "#client/model/rich_text/elements.ts";
 import { makeSimpleTable, type TableRowText } from "#client/model/tables/new_tables.ts";
+import { fieldPath } from "#client/model/zib/field_path.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
 import { asyncGetOrCreateZibWithKey } from "#client/model/zib/zib_by_key.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -16,6 +17,7 @@ import { isNamedText, isUnsettledText } from "./unsettled_text.ts";
 
 export { findNamedNotes } from "./named_notes.ts";
 
+const { TYPE_PARENT_ALIAS_MAP, TYPE_PARENT_DICT } = ZibFieldKeys;
 const { Callout, Code, Divider, Image, List, MultiLineCard, Todo } = BuiltInPowerupCode;
 
 /** The tag of footnotes. */
@@ -78,9 +80,23 @@ export async function applyLineKind(zib: ZibObject, kind: LineKind): Promise<voi
   }
   await applySettings(zib, kind);
   if (kind.table) await makeSimpleTable(zib, await settleRows(kind.table, naming));
-  for (const tag of kind.tags ?? []) await zib.addTypeParent(await tagOf(tag, naming));
+  for (const named of kind.tags ?? []) {
+    const tag = await tagOf(named, naming);
+    if (named.id || named.isCopied) await tagCopy(zib, tag, aliasNamed(named.name, tag), kind);
+    else await zib.addTypeParent(tag);
+  }
   for (const code of kind.powerupCodes ?? []) await zib.addPowerupByCode(code);
   await addFootnotes(zib, kind.footnotes ?? [], naming);
+}
+
+/** With the tag alone: its template and the values that it finds for a new note came along with the lines below. */
+async function tagCopy(zib: ZibObject, tag: ZibObject, aliasId: string | undefined, kind: LineKind): Promise<void> {
+  await zib.update({
+    ...(aliasId && { [TYPE_PARENT_ALIAS_MAP]: { ...zib[TYPE_PARENT_ALIAS_MAP], [tag._id]: aliasId } }),
+    [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true,
+  });
+  // Only a line with a back says which way its cards go.
+  if (!kind.cardDelimiter && !kind.direction) await zib.setCardDirectionFromTheTypeParent(tag);
 }
 
 /** The same for the cells of a table. */

@@ -11,7 +11,7 @@ import { createChildZib, createZib } from "#client/model/zib/new_zib.ts";
 import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
-import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
+import { FieldLocation, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { SearchHit } from "#client/search/search_hits.ts";
@@ -712,6 +712,31 @@ test("a copied question keeps its options and the right one among them, and a ca
     .slice(-3)
     .map(({ zibId }) => outline.notes.look(zibId, "doc"));
   expect([question.hasOptions, option.isRightOption, callout.calloutIcon]).toEqual([true, true, "!"]);
+});
+
+test("a copy has the lines and values of its original, once, and is a folder with documents like that", async () => {
+  setCurrentKnowledgeBaseId(zib("doc").owner);
+  const tag = await createZib(zib("doc").owner, { key: ["Meeting"] });
+  const slot = await tag.createSlotForTag();
+  await slot.update({ [ZibFieldKeys.FIELD_LOCATION]: FieldLocation.ONLY_IN_TABLE });
+  await zib("a").addTypeParent(tag);
+  await zib("a").setSlotValue(slot._id, ["Anna"]);
+  await zib("b").setIsFolder(true);
+  await createChildZib(await createChildZib(zib("b"), { key: ["b1"] }), { key: ["b2"] });
+  await zib("b").childrenZibLazy()[0].setIsDocument(true);
+  await shown();
+  const isFolded = async () => (await shown()).replace("|", "").endsWith("\nb\n  b1");
+
+  const copy = copied(["a", "b"]);
+  outline.focusOnChild("doc", "c");
+  outline.clipboard.paste(copy);
+  await outline.writes.whenIdle();
+  await expect.poll(isFolded).toBe(true);
+  const [a, b] = outline.tree.root.childrenNodes.slice(-2).map(({ zibId }) => zib(zibId));
+  const textsBelow = (line: ZibObject) => line.allDescendants().map((child) => child.getKeyAsString());
+  const documents = (folder: ZibObject) => [folder, ...folder.childrenZibLazy()].map(settingsOf);
+  expect([textsBelow(a).toSorted(), a.typeParentIds()]).toEqual([textsBelow(zib("a")).toSorted(), [tag._id]]);
+  expect([textsBelow(b), documents(b)]).toEqual([["b1", "b2"], documents(zib("b"))]);
 });
 
 test("a copied line that stands for a page of drawings leads there", async () => {

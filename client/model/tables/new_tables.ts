@@ -15,6 +15,8 @@ import { widthsOfTexts } from "./text_widths.ts";
 export interface TableRowText {
   isHeader?: boolean;
   cells: readonly (string | RichText)[];
+  /** Of the columns, in the first row of a copied table. Those that nobody has drawn have none. */
+  widths?: readonly (number | null)[];
 }
 
 const {
@@ -70,12 +72,10 @@ export function makeSimpleTable(
     for (let i = 0; i < width; i++) columns.push(await createPropertyOfTag(tag, { key: toText(header?.cells[i]) }));
     await tag.setColumnOrderInTable([tag, ...columns]);
     await table.updateHiddenColumns([{ zibId: tag._id, type: HideColumn.HIDE }]);
-    const widths = widthsOfTexts(
-      rows.map(({ cells }) => cells),
-      width,
-      table.owner,
-    );
-    await table.update(Object.fromEntries(columns.map(({ _id }, i) => [fieldPath(TABLE_WIDTH, _id, "w"), widths[i]])));
+    const texts = rows.map(({ cells }) => cells);
+    const widths = rows[0]?.widths ?? widthsOfTexts(texts, width, table.owner);
+    const drawn = columns.flatMap(({ _id }, i) => (widths[i] ? [[fieldPath(TABLE_WIDTH, _id, "w"), widths[i]]] : []));
+    if (drawn.length > 0) await table.update(Object.fromEntries(drawn));
 
     const lines = header ? rows.slice(1) : rows;
     const made = await createRows(tag, lines.length, (ids) => orderRows(table, ids, ids));

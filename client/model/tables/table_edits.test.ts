@@ -123,6 +123,13 @@ test("values stand above what is written in a row, in the order of the columns, 
   expect(note!.childrenZibLazy().map(({ key, value }) => value?.[0] ?? key?.[0])).toEqual(["a", "b", "c", "written"]);
 });
 
+test("a copied table has the widths of its original, also where nobody had drawn any", async () => {
+  const zib = await openOutline("other");
+  const rows = [{ cells: ["a", "b"], widths: [300, null] }];
+  const made = await createSimpleTableFromRows(rows, zib("other").owner);
+  expect(Object.values(made.refind()![ZibFieldKeys.TABLE_WIDTH] ?? {})).toEqual([{ w: 300 }]);
+});
+
 test("a row that a filter hides gets its name too", async () => {
   const { table, row, texts } = await openTable();
   const [first, second, third] = [row(0), row(1), row(2)];

@@ -14,6 +14,7 @@ interface Row {
   /** Those beside it, and its number among them. */
   siblings: Coming;
   position: number;
+  isFolded?: boolean;
 }
 
 /** The lines beside each other that are still to come, below one line. */
@@ -26,6 +27,8 @@ interface Coming {
   /** Where they are shown. Somebody may have taken it away meanwhile. */
   parent: EditorTreeNode;
   last: EditorTreeNode | undefined;
+  /** They stand in a document that will be folded. */
+  areFolded?: boolean;
   kept?: readonly KeptPlace[];
 }
 
@@ -71,7 +74,8 @@ export class ManyLines {
       else added.set(below, [node]);
       below.lastId = node.zibId;
       if (!added.has(below)) below.last = node;
-      if (line.children.length > 0) coming.push(comingBelow(node, line.children));
+      if (line.children.length > 0)
+        coming.push(comingBelow(node, line.children, below.areFolded || line.kind?.isFolded));
     }
     parts.tree.patch(() => {
       for (const [below, nodes] of added) this.insert(below, nodes);
@@ -100,6 +104,9 @@ export class ManyLines {
       if (count % ROWS_AT_ONCE === ROWS_AT_ONCE - 1) notes.keepWhatIsWritten();
       await slices.pause();
     }
+    // Not before the lines in them are there: each would open them again.
+    for (const { isFolded, place, zibId } of this.unwritten)
+      if (isFolded) await notes.setCollapsed([zibId], place.portalId, true);
   }
 
   private makeNode({ children: _, kind, ...text }: CopiedLine, siblings: Coming): EditorTreeNode {
@@ -107,9 +114,10 @@ export class ManyLines {
     const { parent, parentId, lastId, linesAbove, next } = siblings;
     const zibId = notes.draft(text, { kind });
     const place = { portalId: contextBelow(parent), parentId, afterId: lastId, linesAbove };
-    this.unwritten.push({ zibId, place, siblings, position: next - 1 });
-    this.last = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
-    return this.last;
+    this.unwritten.push({ zibId, place, siblings, position: next - 1, isFolded: kind?.isFolded });
+    const node = tree.makeNode(zibId, EditorNodeType.ZIB, parent);
+    if (!siblings.areFolded) this.last = node;
+    return node;
   }
 
   private insert(below: Coming, nodes: readonly EditorTreeNode[]): void {
@@ -125,8 +133,8 @@ export class ManyLines {
   }
 }
 
-function comingBelow(parent: EditorTreeNode, lines: readonly CopiedLine[]): Coming {
-  return { lines, next: 0, parentId: parent.zibId, lastId: undefined, parent, last: undefined };
+function comingBelow(parent: EditorTreeNode, lines: readonly CopiedLine[], areFolded?: boolean): Coming {
+  return { lines, next: 0, parentId: parent.zibId, lastId: undefined, parent, last: undefined, areFolded };
 }
 
 function attach(node: EditorTreeNode, parent: EditorTreeNode): void {

@@ -199,6 +199,8 @@ export interface NotesPort {
   allChildren(zibId: string): { zibIds: readonly string[]; areAll: boolean };
   /** The same, and of a portal what it lists, in its order. */
   allListed(zibId: string): { zibIds: readonly string[]; areAll: boolean };
+  /** Values of properties that are shown beside the note, or in tables alone. From memory. */
+  valuesOutOfSight?(zibId: string): readonly string[];
   /** Of a table, with the names of its columns first. From memory too. */
   rowsOfTable(zibId: string): readonly TableRowText[] | undefined;
   /** Brings everything below the Zibs into memory, shown or not, with what tables and portals among them list. */

@@ -12,7 +12,7 @@ import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
-import { loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
+import { getTableData, loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { createChildZib, WITH_NEW_ID } from "#client/model/zib/new_zib.ts";
@@ -99,6 +99,7 @@ const {
   PORTAL_TYPE,
   SEARCH_PORTAL_ORDER,
   SIMPLE_TABLE,
+  TABLE_WIDTH,
   TYPE,
   VALUE,
 } = ZibFieldKeys;
@@ -346,6 +347,11 @@ export class ZibNotes implements NotesPort {
     return { zibIds, areAll: children.length >= count };
   }
 
+  valuesOutOfSight(zibId: string): string[] {
+    if (!this.find(zibId)?.typeParentIds().length) return [];
+    return this.allChildren(zibId).zibIds.filter((id) => !isListedBelow(this.find(id)!, false));
+  }
+
   allListed(zibId: string) {
     if (this.typeOf(zibId) !== EditorNodeType.PORTAL) return this.allChildren(zibId);
     const areAll = this.find(zibId)!
@@ -359,7 +365,11 @@ export class ZibNotes implements NotesPort {
     if (!table) return undefined;
     const [names = [], ...rows] = textsOfTable(table);
     const head = names.some((name) => name.length > 0) ? [{ isHeader: true, cells: names }] : [];
-    return [...head, ...rows.map((cells) => ({ cells: cells.map((cell) => withStrokes(cell, this.knowledgeBaseId)) }))];
+    const body = rows.map((cells) => ({ cells: cells.map((cell) => withStrokes(cell, this.knowledgeBaseId)) }));
+    const [first, ...others] = [...head, ...body];
+    if (!first || !table[SIMPLE_TABLE]) return first && [first, ...others];
+    const widths = getTableData(table)!.visible.map(({ _id }) => table[TABLE_WIDTH]?.[_id]?.w ?? null);
+    return [{ ...first, widths }, ...others];
   }
 
   async loadAllBelow(zibIds: readonly string[], met = new Set<string>()): Promise<void> {

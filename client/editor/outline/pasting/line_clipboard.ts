@@ -230,7 +230,9 @@ export class LineClipboard {
       const type = notes.typeOf(zibId);
       if (type === EditorNodeType.PORTAL) reading.portals.add(zibId);
       const children = this.copiedLines(childrenNodes, reading);
-      return type === EditorNodeType.ZIB ? copiedLine(zibId, children, reading) : children;
+      if (type !== EditorNodeType.ZIB) return children;
+      const values = (notes.valuesOutOfSight?.(zibId) ?? []).flatMap((id) => copiedWithAllBelow(id, reading));
+      return copiedLine(zibId, [...values, ...children], reading);
     });
   }
 }
@@ -259,7 +261,7 @@ export function writeWhenInserted(
 ): void {
   const cutFrom = paste.cutFrom === noteId() ? undefined : paste.cutFrom;
   const left = cutFrom ? texts.richTextOf(cutFrom) : [];
-  const around = cutFrom ? [...texts.richTextOf(noteId()), ...left] : [];
+  const around = [...texts.richTextOf(noteId()), ...left];
   // Each line counts the blanks of its formulas: two of one name would share a card.
   const { text: moved, newIds } = withFreeLatexClozes({ key: paste.richText ?? [] }, { key: around });
   if (newIds.size > 0) paste.richText = moved.key;

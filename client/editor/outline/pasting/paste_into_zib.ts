@@ -96,6 +96,8 @@ export async function createLines(
     const zib = (await getZibCollection(notes.knowledgeBaseId).findOneAsync(zibId))!;
     const below = { portalId: place.portalId, parentId: zibId };
     created.push({ zib, children: await createLines(notes, children, below, { slices }) });
+    // Each line in it would open it again.
+    if (kind?.isFolded) await notes.setCollapsed([zibId], place.portalId, true);
     await slices.pause();
   }
   return created;
