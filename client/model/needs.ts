@@ -1,6 +1,8 @@
 import type { FocusId, FocusProps } from "#client/records/focus_id.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import type { PortalHiddenState } from "#client/records/stored_codes.ts";
+import type { DocumentCollection } from "#client/storage/documents/document_collection.ts";
+import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { service } from "#libs/shared/service.ts";
 import type { ZibObject } from "./zib/zib_object.ts";
 
@@ -102,9 +104,20 @@ export const outlineViews = service<{
   isPracticeQueue(contextId: string): boolean;
 }>("outlineViews", { filteredView: () => undefined, isPracticeQueue: () => false });
 
+export interface WrittenNote {
+  collection: DocumentCollection;
+  id: string;
+  before: ChangeSet | undefined;
+  after: ChangeSet | undefined;
+}
+
 /** Where the user was, so that undo and redo go back there, unless the user has gone on since the key was pressed. */
 // Filled in client/editor/outline/provide_outline.ts
-export const undoFocus = service<{ take(): unknown; restore(focus: unknown, atKey?: unknown): void }>("undoFocus", {
+export const undoFocus = service<{
+  take(): unknown;
+  /** `written`: what the step has changed, for one that was made where no document was on screen. */
+  restore(focus: unknown, atKey?: unknown, written?: readonly WrittenNote[]): void;
+}>("undoFocus", {
   take: () => undefined,
   restore() {},
 });

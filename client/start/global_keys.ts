@@ -7,6 +7,7 @@ import { undoHistory } from "#client/model/undo/undo_history.ts";
 import { recordShortcutUsage } from "#client/settings/usage/shortcut_usage.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
+import { textFields } from "#client/ui/popups/layer_focus.ts";
 import { pageUndo } from "#client/ui/registries/page_undo.ts";
 import { createMenu } from "#client/window/documents/create_menu.ts";
 import { reloadUnlessWordsAreLost } from "#client/window/leaving/reload.ts";
@@ -47,7 +48,7 @@ export function listenToGlobalKeys(): void {
   tellHostOfSystemShortcuts();
 }
 
-const WITH_UNDO_OF_THEIR_OWN = "input, textarea, [contenteditable=true], [role=dialog]";
+const WITH_UNDO_OF_THEIR_OWN = `${textFields}, [role=dialog]`;
 
 /** While nobody writes anywhere, the document in front takes back what was done in it. */
 function undoOrRedo(event: KeyboardEvent): boolean {

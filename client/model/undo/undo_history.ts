@@ -18,15 +18,11 @@ import {
 } from "#client/storage/locks/write_guarantee.ts";
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type { LineText } from "../lines/needs.ts";
-import { toasts, undoFocus } from "../needs.ts";
+import { toasts, undoFocus, type WrittenNote } from "../needs.ts";
 import { copyOf, withoutWorkOfOthers } from "./work_of_others.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
-export interface RecordedWrite {
-  collection: DocumentCollection;
-  id: string;
-  before: ChangeSet | undefined;
-  after: ChangeSet | undefined;
+export interface RecordedWrite extends WrittenNote {
   isWhole: boolean;
   /** A removal whose document nobody has read: `before` is empty until the trash is asked. */
   isUnread?: boolean;
@@ -202,7 +198,7 @@ class UndoHistory {
       await unwrite(step);
       this.redoSteps.push(step);
       this.tell();
-      if (!staysHere) undoFocus().restore(step.focusBefore, atKey);
+      if (!staysHere) undoFocus().restore(step.focusBefore, atKey, step.writes);
       for (const { undone } of step.followers.toReversed()) undone();
     });
   }
@@ -218,7 +214,7 @@ class UndoHistory {
       );
       this.undoSteps.push(step);
       this.tell();
-      if (!staysHere) undoFocus().restore(step.focusAfter, atKey);
+      if (!staysHere) undoFocus().restore(step.focusAfter, atKey, step.writes);
       for (const { redone } of step.followers) redone();
     });
   }

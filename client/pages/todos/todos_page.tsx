@@ -18,6 +18,7 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { CalendarAltIcon, CheckIcon, ClockIcon, ListIcon, PlusIcon, SquareCheckIcon } from "#client/ui/icons/icons.ts";
 import type { Icon } from "#client/ui/icons/make_icon.tsx";
 import { useStatePersistedGlobal } from "#client/ui/registries/page_state.ts";
+import { usePageUndo } from "#client/ui/registries/page_undo.ts";
 import { openRow } from "#client/window/documents/open_row.ts";
 import { iconOf } from "#client/window/looks/note_look.ts";
 import { SidebarRow } from "#client/window/sidebar/sidebar_row.tsx";
@@ -48,6 +49,7 @@ export function TodosPage(): ReactElement {
   const [selection, setSelection] = useState<Selection>({ view: "open" });
   // What is ticked off here stays where it is until the user looks at something else.
   const [staying, setStaying] = useState<ReadonlySet<string>>(new Set());
+  usePageUndo(({ id }) => staying.has(id));
   const toggleKeys = useKeyHint("ToggleTodoStatus");
   const [isGrouped, setGrouped] = useStatePersistedGlobal("areTodosGrouped", true);
   const groups = useMemo(() => groupsOf(entries ?? []), [entries]);

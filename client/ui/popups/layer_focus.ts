@@ -9,7 +9,7 @@ import {
 } from "react";
 import { useLatestRef } from "../hooks/use_latest_ref.ts";
 
-const textFields = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, [contenteditable="true"]';
+export const textFields = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, [contenteditable="true"]';
 const focusable =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])';
 

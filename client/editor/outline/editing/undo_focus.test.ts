@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { FocusContext, type FocusId } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import { type OutlineOnScreen, outlinesOnScreen } from "../outlines_on_screen.ts";
-import { rememberFocusOfEdit, undoFocusOfOutlines } from "./undo_focus.ts";
+import { rememberFocusOfEdit, undoFocusOfOutlines, whenUndoneStepIsShown } from "./undo_focus.ts";
 
 test("an edit whose write overlaps with another one is remembered with its own place", async () => {
   const editAt = (key: string) => {
@@ -46,5 +46,30 @@ test("who has gone on to another document while a long step was taken back stays
     return restoredTo();
   };
   expect([undoLong({}), undoLong(undefined)]).toEqual(["next", "left"]);
+  outlinesOnScreen.clear();
+});
+
+test("undo leads to a line that has left the document, and to what was changed on a page without one", async () => {
+  const goToZib = vi.fn();
+  const zibOf = (_id: string) => ({ _id, goToZib: () => goToZib(_id), isDescendantOfAsync: async () => false });
+  const notes = new Map(["moved", "todo", "doc"].map((id) => [id, zibOf(id)]));
+  const zibs = await import("#client/model/zib/zib_collection.ts");
+  vi.spyOn(zibs, "getZibCollection").mockReturnValue({ findOneAsync: async (id: string) => notes.get(id) } as never);
+  const onPage = undoFocusOfOutlines.take();
+  const focusId: FocusId = [{ type: FocusContext.HierarchyEditorTree, key: "doc" }];
+  const tree = { rootId: "doc", nodesOf: (id?: string) => (id === "there" ? [{}] : []) };
+  outlinesOnScreen.add({ controller: { focus: { focusId }, tree, notes: {} }, view: {} } as unknown as OutlineOnScreen);
+  const inLine = (key: string) => {
+    const portal = { type: FocusContext.HierarchyEditorTreePortal, key: "doc" };
+    FocusManager.setFocusedElementId([...focusId, portal, { type: FocusContext.HierarchyEditorTreeZib, key }]);
+    return undoFocusOfOutlines.take();
+  };
+  const collection = { collectionName: "quanta", findOneRaw: (id: string) => notes.get(id) };
+  const writes = ["gone", "todo"].map((id) => ({ collection, id })) as never[];
+  for (const focus of [inLine("there"), inLine("moved"), onPage]) {
+    undoFocusOfOutlines.restore(focus, inLine("there"), writes);
+    await whenUndoneStepIsShown();
+  }
+  expect(goToZib.mock.calls).toEqual([["moved"], ["todo"]]);
   outlinesOnScreen.clear();
 });

@@ -1,9 +1,15 @@
+import type { WrittenNote } from "#client/model/needs.ts";
+import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
+import type { RichText } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { FocusContext, type FocusId, type FocusProps } from "#client/ui/focus/focus_id.ts";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { notices } from "../../line/needs.ts";
 import { type OutlineOnScreen, outlinesOnScreen } from "../outlines_on_screen.ts";
 
 interface FocusSnapshot {
@@ -14,6 +20,8 @@ interface FocusSnapshot {
   knowledgeBaseId?: string;
   /** Of the document that the outline stands below, such as a list of backlinks. */
   documentId?: string;
+  /** Pages such as that of to-dos have none. */
+  isOutlineOnScreen: boolean;
 }
 
 interface FocusAround {
@@ -21,6 +29,7 @@ interface FocusAround {
   after: FocusSnapshot;
 }
 
+const { KEY } = ZibFieldKeys;
 const LONGEST_WAIT_MS = 500;
 
 /**
@@ -46,6 +55,7 @@ function currentFocus(): FocusSnapshot {
     rootId: focused?.controller.tree.rootId,
     knowledgeBaseId: focused?.controller.notes.knowledgeBaseId,
     documentId: first?.controller.tree.rootId,
+    isOutlineOnScreen: outlinesOnScreen.size > 0,
   };
 }
 
@@ -57,7 +67,7 @@ function outlineOfPath(path: FocusId | undefined): OutlineOnScreen | undefined {
 /** What undo and redo remember with each step. */
 export const undoFocusOfOutlines = {
   take: (): unknown => [...focusOfEdits].at(-1)?.now ?? currentFocus(),
-  restore(focus: unknown, atKey?: unknown): void {
+  restore(focus: unknown, atKey?: unknown, writes: readonly WrittenNote[] = []): void {
     if (atKey && hasGoneOnSince(atKey as FocusSnapshot)) return;
     const snapshot = focus as FocusSnapshot;
     const { path, props, rootId, documentId } = snapshot;
@@ -65,7 +75,12 @@ export const undoFocusOfOutlines = {
     const isAway = rootId && outlineOfPath(path)?.controller.tree.rootId !== rootId;
     if (documentId !== rootId && isOnScreen(documentId)) showing = showInList(snapshot);
     else if (isAway) showing = showElsewhere(snapshot);
-    else FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
+    else if (!snapshot.isOutlineOnScreen && (atKey as FocusSnapshot | undefined)?.isOutlineOnScreen)
+      showing = showChanged(writes);
+    else {
+      FocusManager.restoreFocusFromGlobalUndoRedo(path, props);
+      showing = followLine(snapshot);
+    }
   },
 };
 
@@ -100,7 +115,12 @@ async function showInList(snapshot: FocusSnapshot): Promise<void> {
 }
 
 /** The step was made in a document that has been left since. Nothing changes where the user cannot see it. */
-async function showElsewhere({ path = [], props, rootId, knowledgeBaseId }: FocusSnapshot): Promise<void> {
+async function showElsewhere({
+  path = [],
+  props,
+  rootId,
+  knowledgeBaseId,
+}: Omit<FocusSnapshot, "isOutlineOnScreen">): Promise<void> {
   const zibId = path.findLast(({ type }) => type === FocusContext.HierarchyEditorTreeZib)?.key;
   for (const { controller } of outlinesOnScreen) {
     const { focus, notes, sync, tree } = controller;
@@ -117,6 +137,31 @@ async function showElsewhere({ path = [], props, rootId, knowledgeBaseId }: Focu
   const [line, root] = await Promise.all([collection.findOneAsync(zibId), collection.findOneAsync(rootId)]);
   const isInRoot = root && line && (await line.isDescendantOfAsync(root));
   await (isInRoot ? line.goToZib({ documentIdOverride: rootId }) : (root ?? line)?.goToZib());
+}
+
+/** The step was made on a page without a document, such as that of to-dos, and is taken back in a document. */
+async function showChanged(writes: readonly WrittenNote[]): Promise<void> {
+  const notes = writes.filter(({ collection }) => collection.collectionName === "quanta");
+  const there = notes.find(({ collection, id }) => collection.findOneRaw(id));
+  if (there) {
+    const path = [{ type: FocusContext.HierarchyEditorTreeZib, key: there.id }];
+    return showElsewhere({ path, props: undefined, knowledgeBaseId: there.collection.owner });
+  }
+  const names = notes.map(({ after, before }) => richTextToString(((before ?? after)?.[KEY] ?? []) as RichText).trim());
+  const name = names.find(Boolean);
+  if (name) notices().info(translate("“{{name}}” is gone again.", { name }));
+}
+
+/** Another window has moved the line out of the document, which is still on screen. Its words must not change unseen. */
+async function followLine({ path = [], rootId, knowledgeBaseId }: FocusSnapshot): Promise<void> {
+  const keyOf = (step: FocusContext) => path.findLast(({ type }) => type === step)?.key;
+  const zibId = keyOf(FocusContext.HierarchyEditorTreeZib);
+  // Lines in portals stand below other documents.
+  const stoodInDocument = rootId && keyOf(FocusContext.HierarchyEditorTreePortal) === rootId;
+  if (!stoodInDocument || !zibId || outlineOfPath(path)?.controller.tree.nodesOf(zibId).length) return;
+  const collection = getZibCollection(knowledgeBaseId ?? currentKnowledgeBaseId());
+  const [line, root] = await Promise.all([collection.findOneAsync(zibId), collection.findOneAsync(rootId)]);
+  if (line && root && line !== root && !(await line.isDescendantOfAsync(root))) await line.goToZib();
 }
 
 type Write<T> = (body: () => Promise<T>) => Promise<T>;
