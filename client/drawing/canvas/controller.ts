@@ -219,7 +219,12 @@ export class DrawingCanvasController implements PageCanvas {
       select,
       selectionMode: this.selectionMode,
     };
-    this.selectionActions = new SelectionActions({ ...context, select, removable: (items) => this.removable(items) });
+    this.selectionActions = new SelectionActions({
+      ...context,
+      select,
+      removable: (items) => this.removable(items),
+      followersOf: (ids) => mindMaps.followersOf(ids),
+    });
     this.textActions = new TextActions(this.selectionActions);
     const { selectionActions: actions } = this;
     this.documentEmbeds = new DocumentEmbeds({ ...context, ...options, select });

@@ -36,6 +36,8 @@ const nudges: Record<string, Point | undefined> = {
   ArrowDown: { x: 0, y: 1 },
 };
 
+const isNode = ({ type }: DrawingItem) => type === "mindmap";
+
 const canBeInGroup = ({ type }: DrawingItem) => type !== "pdf_area_highlight" && type !== "viewable_occlusion_area";
 
 interface SelectionActionsOptions
@@ -44,6 +46,8 @@ interface SelectionActionsOptions
   select(ids: readonly string[]): void;
   /** Those that may go. Asks before notes go with them. */
   removable(items: readonly DrawingItem[]): Promise<readonly DrawingItem[]>;
+  /** Items that follow one of these, such as the branches of a mind map. */
+  followersOf?(ids: ReadonlySet<string>): readonly string[];
 }
 
 /** What can be done with the selected items, by keys and menus. Each is one step for undo. */
@@ -57,12 +61,21 @@ export class SelectionActions {
 
   /** What moves with them too, and is copied with them. */
   get itemsWithThoseInGroups(): DrawingItem[] {
-    const { store } = this.options;
-    return withItemsInGroups(store.getSelectedItemIds(), store);
+    const { store, followersOf } = this.options;
+    const selected = store.getSelectedItemIds();
+    return withItemsInGroups([...new Set([...selected, ...(followersOf?.(new Set(selected)) ?? [])])], store);
   }
 
-  /** Of a group only the frame. */
-  async remove(items: readonly DrawingItem[] = this.items): Promise<void> {
+  /** Nodes go with their branches, but what a line joins to them stays, and so does what lies in a group. */
+  private get itemsToRemove(): DrawingItem[] {
+    const { store, followersOf } = this.options;
+    const { items } = this;
+    const nodes = items.filter(isNode).map(({ _id }) => _id);
+    const followers = (followersOf?.(new Set(nodes)) ?? []).flatMap((id) => store.getItem(id) ?? []);
+    return [...new Set([...items, ...followers.filter(isNode)])];
+  }
+
+  async remove(items: readonly DrawingItem[] = this.itemsToRemove): Promise<void> {
     const going = await this.options.removable(items);
     this.asStep(() =>
       removeItems(
