@@ -240,7 +240,7 @@ export class DrawingCanvasController implements PageCanvas {
       save: () => this.saveCoordinator.flushPendingSaveWork(),
     });
     const moveMode = new DrawingMoveMode(context);
-    const { missedSnaps } = viewOf ?? this;
+    const { missedSnaps, eraserBlocks } = viewOf ?? this;
     this.modes = readOnly
       ? { move: moveMode }
       : {
@@ -252,7 +252,7 @@ export class DrawingCanvasController implements PageCanvas {
           highlight: new DrawingPenMode(context, "highlight", () => missedSnaps.dispatchEvent("highlight")),
           erase: new DrawingEraseMode(
             context,
-            () => this.eraserBlocks.dispatchEvent(),
+            () => eraserBlocks.dispatchEvent(),
             ({ zibId }) => (viewOf ?? this).pdf?.hasNotes(zibId) ?? false,
           ),
           mindmap: new DrawingMindMapMode(

@@ -10,6 +10,7 @@ import { DrawingCanvasController } from "../canvas/controller.ts";
 import { WritingContinuationDetector } from "../canvas/writing_continuation.ts";
 import { moveWritingWindow, type WritingMove } from "../canvas/writing_moves.ts";
 import { doBoxesMeet, type Point } from "../items/points.ts";
+import { ConnectorMenu } from "../toolbar/connector_menu.tsx";
 import { runCanvasKey } from "./canvas_keys.ts";
 
 const ArrowUpIcon = makeIcon("drawing/arrow-up", '<path d="m5 12 7-7 7 7"/><path d="M12 19V5"/>');
@@ -128,6 +129,8 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
     frame.current!.addEventListener("wheel", scrollPage, { passive: false });
     const stop = [
       overview.modeChanges.addListener(() => opened.setMode(overview.getCurrentMode())),
+      // A key or a pen has changed the tool here: the toolbar belongs to the page.
+      opened.modeChanges.addListener(() => overview.setMode(opened.getCurrentMode())),
       opened.zoomModule.moves.addListener(showFrame),
       zoomModule.moves.addListener(showFrame),
     ];
@@ -207,6 +210,7 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
               event.stopPropagation();
             }}
           />
+          {controller && <ConnectorMenu controller={controller} />}
           {advances && (
             <div
               className="pointer-events-none absolute inset-y-0 right-0 bg-(--background-accent) mix-blend-multiply dark:mix-blend-screen"
