@@ -143,11 +143,12 @@ export class MindMaps {
       inkOverlay.clear();
       return;
     }
-    const arrow = this.edgeBetween(target.parent.item, target.dragged.item, target.side);
+    const { dragged } = target;
+    const arrow = this.edgeBetween(target.parent.item, dragged.item, target.side, dragged.edge);
     inkOverlay.draw(drawnBox(arrow), (context) => {
       context.globalAlpha = 0.7;
-      context.lineWidth = EDGE_THICKNESS;
-      context.strokeStyle = getColorToUse(BRANCH_COLOUR, isDark());
+      context.lineWidth = arrow.thickness;
+      context.strokeStyle = getColorToUse(arrow.color, isDark());
       context.stroke(new Path2D(arrowPath(arrow).line));
     });
   }
@@ -161,9 +162,10 @@ export class MindMaps {
     if (!dragged) return;
     const target = this.attachmentOf(ids);
     const { edge, parent } = dragged;
-    if (edge && parent !== target?.parent) store.removeItem(edge._id);
-    if (target && parent !== target.parent) {
-      store.addItem(this.edgeBetween(target.parent.item, dragged.item, target.side));
+    // The nodes were made anew meanwhile.
+    if (parent?.item._id !== target?.parent.item._id) {
+      if (edge) store.removeItem(edge._id);
+      if (target) store.addItem(this.edgeBetween(target.parent.item, dragged.item, target.side, edge));
     }
     this.queueLayout(true);
   }
@@ -296,7 +298,9 @@ export class MindMaps {
     };
   }
 
-  private edgeBetween(parent: DrawingItem, child: DrawingItem, side: Side): ArrowItem {
+  /** Looks like the line before it, where the child had one. */
+  private edgeBetween(parent: DrawingItem, child: DrawingItem, side: Side, before?: ArrowItem): ArrowItem {
+    const { color = BRANCH_COLOUR, opacity = 1, shape = "curve", thickness = EDGE_THICKNESS } = before ?? {};
     const arrow: ArrowItem = {
       _id: generateId(),
       type: "arrow",
@@ -304,13 +308,13 @@ export class MindMaps {
       x: parent.x,
       y: parent.y,
       width: 1,
-      height: EDGE_THICKNESS,
+      height: thickness,
       rotation: 0,
-      opacity: 1,
-      color: BRANCH_COLOUR,
-      thickness: EDGE_THICKNESS,
+      opacity,
+      color,
+      thickness,
       arrowType: "line",
-      shape: "curve",
+      shape,
       snapTailOntoItemId: parent._id,
       snapTailEdge: side,
       snapHeadOntoItemId: child._id,
