@@ -236,6 +236,7 @@ export class DrawingCanvasController implements PageCanvas {
       actions,
       documentEmbeds,
       select,
+      isMindMapLine: (itemId) => mindMaps.isEdge(itemId),
       overlay: this.overlay,
       save: () => this.saveCoordinator.flushPendingSaveWork(),
     });

@@ -1,7 +1,6 @@
 import type { CommandLookup } from "#client/editor/commands/command_lookup.ts";
 import { KeptPlace } from "#client/editor/line/kept_place.ts";
-import { type DrawingElement, RichTextElementKind } from "#client/records/rich_text.ts";
-import { generateId } from "#client/storage/ids/document_id.ts";
+import { makeDrawingElement } from "../items/drawing_element.ts";
 import { openDrawingPopup } from "./popup_canvas.tsx";
 
 /** As wide as a line, and a third as high as a page. */
@@ -11,12 +10,7 @@ const SIZE = { width: 720, height: 400 };
 export async function insertDrawing(lookup: CommandLookup): Promise<void> {
   const { line, outline } = lookup;
   if (!line || !outline) return;
-  const drawing: DrawingElement = {
-    i: RichTextElementKind.DRAWING,
-    imgId: `p_${generateId()}`,
-    ...SIZE,
-    drawing: { items: [], itemZibIds: [], bounds: { type: "fixed", ...SIZE }, zOrderVersion: 2 },
-  };
+  const drawing = makeDrawingElement(SIZE);
   const place = new KeptPlace(line);
   outline.texts.endTyping();
   await place.insert([drawing]);

@@ -8,13 +8,14 @@ import {
 } from "#client/editor/clipboard/foreign_lines.ts";
 import { wordsOfPaste } from "#client/editor/clipboard/pasted_words.ts";
 import type { ChosenImages } from "#client/editor/images/image_question.tsx";
+import { richTextToClipboardHtml } from "#client/editor/line/input/clipboard.ts";
 import { extensionOf, typeOfExtension } from "#client/model/files/file_types.ts";
 import { saveFile } from "#client/model/files/stored_files.ts";
 import { keepImageData, keepWebImage, saveImage } from "#client/model/files/stored_images.ts";
 import { UploadedPDFPowerup } from "#client/model/files/uploaded_pdf.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { DrawingItem as StoredDrawingItem } from "#client/records/drawing_item.ts";
-import type { RichText } from "#client/records/rich_text.ts";
+import type { DrawingElement, RichText } from "#client/records/rich_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { orAfter } from "#client/runtime/waiting/sleep.ts";
@@ -22,9 +23,12 @@ import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { FastSession } from "#client/settings/fast_session.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import { toast } from "#client/ui/popups/toast.ts";
+import { makeDrawingElement } from "../items/drawing_element.ts";
 import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
+import { drawnBox } from "../items/item_box.ts";
 import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
+import { copiesOf } from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 import type { DocumentEmbeds } from "./document_embeds.ts";
 import type { SelectionActions } from "./selection_actions.ts";
@@ -33,6 +37,7 @@ import type { SelectionActions } from "./selection_actions.ts";
 const CANVAS_TYPE = "web drawing-canvas/json";
 const PLAIN_CANVAS_TYPE = "drawing-canvas/json";
 const { virtualClipboardData } = FastSession;
+const staysOnCanvas: readonly string[] = ["pdf_area_highlight", "document_embed", "viewable_occlusion_area"];
 const PASTE_MARGIN = 40;
 const TEXT_WIDTH = 320;
 const IMAGE_PART_OF_VIEW = 0.4;
@@ -45,6 +50,7 @@ interface CanvasClipboardOptions extends Pick<ToolContext, "store" | "undoRedo" 
   actions: SelectionActions;
   documentEmbeds: DocumentEmbeds;
   select(ids: readonly string[]): void;
+  isMindMapLine(itemId: string): boolean;
   /** Moves with the items. */
   overlay: HTMLElement;
   /** Brings what is on the canvas to the notes. */
@@ -85,9 +91,12 @@ export class CanvasClipboard {
     const origin = originOfDrawing(asStored(items), this.options.knowledgeBaseId);
     const json = JSON.stringify({ items, origin });
     const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
-    const text: RichText = texts.length > 0 ? RichTextStore.join(["\n"], texts) : [json];
-    const plain = RichTextStore.toString(text);
-    const html = RichTextStore.toHTML(text);
+    const words: RichText = RichTextStore.join(["\n"], texts);
+    const plain = texts.length > 0 ? RichTextStore.toString(words) : json;
+    const drawing = this.drawingOf(items);
+    const html = drawing
+      ? richTextToClipboardHtml([drawing], undefined, texts.length > 0 ? words : [drawing])
+      : RichTextStore.toHTML(words);
     const data = { [PLAIN_CANVAS_TYPE]: json, "text/plain": plain, "text/html": html };
     virtualClipboardData.set({ ...virtualClipboardData.getNonReactive(), ...data });
     const blobs = { [CANVAS_TYPE]: json, "text/plain": plain, "text/html": html };
@@ -100,6 +109,17 @@ export class CanvasClipboard {
       toast.error(translate("Nothing was copied: the clipboard cannot be written to."));
       return false;
     }
+  }
+
+  /** For the notes. Words come as such, and covers stay: they would make cards there. */
+  private drawingOf(copied: readonly DrawingItem[]): DrawingElement | undefined {
+    const { isMindMapLine, store } = this.options;
+    const items = copied.filter((item) => !item.occlusionCard && !staysOnCanvas.includes(item.type));
+    const isWords = ({ _id, type }: DrawingItem) => type === "text" || type === "mindmap" || isMindMapLine(_id);
+    const around = boxAround(items.map(drawnBox));
+    if (!around || items.every(isWords)) return undefined;
+    const size = { width: Math.ceil(around.width), height: Math.ceil(around.height) };
+    return makeDrawingElement(size, copiesOf(items, store, { x: -around.x, y: -around.y }));
   }
 
   async cut(): Promise<void> {

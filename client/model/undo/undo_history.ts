@@ -160,10 +160,17 @@ class UndoHistory {
    * since: to the user both are one action.
    */
   continueMakingOf(id: string): void {
-    if (isWrittenApart()) return;
+    this.goOnIfLast((write) => write.id === id && !write.before);
+  }
+
+  /** The same for the step that has written the text of the note. */
+  continueWritingOf(id: string): void {
+    this.goOnIfLast(({ id: written, after }) => written === id && !!after && (KEY in after || VALUE in after));
+  }
+
+  private goOnIfLast(isOfAction: (write: RecordedWrite) => boolean): void {
     const last = this.undoSteps.at(-1);
-    const hasMadeIt = last?.writes.some((write) => write.id === id && !write.before);
-    if (last && hasMadeIt && !this.openStep) this.goOnWith(last);
+    if (!isWrittenApart() && !this.openStep && last?.writes.some(isOfAction)) this.goOnWith(last);
   }
 
   /** What has become known of a note's text since a step was made, and is to come back with it. */

@@ -1,7 +1,15 @@
 import { drawnOn, textsOn, withStrokes } from "#client/model/payloads/copied_drawings.ts";
+import { isRichTextDrawingItem } from "#client/model/rich_text/elements.ts";
 import { toHTML } from "#client/model/rich_text/html.ts";
 import { namesOfReferences, richTextToString } from "#client/model/rich_text/plain_text.ts";
-import { hintMarks, type RichText, RichTextElementKind, RichTextMark } from "#client/records/rich_text.ts";
+import {
+  hintMarks,
+  type RichText,
+  RichTextElementKind,
+  type RichTextItem,
+  RichTextMark,
+} from "#client/records/rich_text.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "../items/conversion.ts";
 import { isTextItem, isWithoutText, isWorkInProgress, type LinearItem, textItem } from "../items/items.ts";
@@ -10,7 +18,7 @@ import { itemsAtRange } from "../items/points.ts";
 import { deleteRange, replaceSelection } from "../items/transforms.ts";
 import type { LineEditor } from "../line_editor.ts";
 import type { LinePaste } from "../line_inputs.ts";
-import { copiedImages, pastedWords } from "../needs.ts";
+import { copiedImages, notices, pastedWords } from "../needs.ts";
 import { isRichText, withoutUnseenSigns } from "./foreign_text.ts";
 import { isInCode } from "./typing_shortcuts.ts";
 
@@ -64,7 +72,8 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
   line.captureSelection();
   line.endTyping();
   const { core } = line;
-  if (isInCode(line)) {
+  if (holdsNoDrawing(line, pasted)) pasteWordsOnDrawing(line, pasted);
+  else if (isInCode(line)) {
     if (pasted.text) replaceSelection(core, pastedWords().take(pasted));
   } else if (takesWordsOnly(line, pasted) && pasted.text.trim()) {
     replaceSelection(core, pastedWords().take(pasted).trim().replace(/\s+/g, " "));
@@ -73,6 +82,22 @@ function paste(line: LineEditor, event: Event, data: DataTransfer | null): void 
     else if (pasted.text) replaceSelection(core, pastedWords().take(pasted));
   }
   requestAnimationFrame(() => line.scrollIfFocusPointCovered());
+}
+
+const copiedTextIn = ({ richText, elsewhere }: LinePaste): RichText => richText ?? elsewhere?.richText ?? [];
+
+const holdsNoDrawing = (line: LineEditor, pasted: LinePaste): boolean =>
+  (isInCode(line) || !line.inputs.place?.holds.has("picture")) && copiedTextIn(pasted).some(isRichTextDrawingItem);
+
+function pasteWordsOnDrawing({ core }: LineEditor, pasted: LinePaste): void {
+  const wordsOn = (item: RichTextItem) => drawnOn(item).map((drawn) => richTextToString(textsOn([drawn])));
+  const words = copiedTextIn(pasted).map((item) =>
+    isRichTextDrawingItem(item)
+      ? wordsOn(item).filter(Boolean).join("\n")
+      : richTextToString([item], { excludeImages: true }),
+  );
+  if (words.some((each) => each.trim())) replaceSelection(core, words.join(""));
+  else notices().info(translate("Only words can be pasted here."));
 }
 
 /** An open search and a hint would be cut in two by anything else, and a cloze by what can't be a part of it. */
@@ -136,10 +161,12 @@ export function readPaste(data: DataTransfer): LinePaste {
 }
 
 export function plainTextOf(pasted: string): string {
+  if (isCanvasWithoutWords(pasted)) return "";
   return withoutUnseenSigns(pasted).replace(/\r\n?|[\v\f]/g, "\n");
 }
 
-function richTextToClipboardHtml(richText: RichText, cutFrom: string | undefined): string {
+/** `seen`: what other programs show of it. */
+export function richTextToClipboardHtml(richText: RichText, cutFrom?: string, seen = richText): string {
   // In a document without a window, nothing that the text names is fetched.
   const holder = document.implementation.createHTMLDocument().createElement("span");
   holder.setAttribute(RICH_TEXT_ATTRIBUTE, JSON.stringify(richText));
@@ -147,7 +174,7 @@ function richTextToClipboardHtml(richText: RichText, cutFrom: string | undefined
   const named = [...richText, ...textsOn(richText.flatMap(drawnOn))];
   holder.setAttribute(NAMES_ATTRIBUTE, JSON.stringify(namesOfReferences(named, currentKnowledgeBaseId())));
   if (cutFrom) holder.setAttribute(CUT_FROM_ATTRIBUTE, cutFrom);
-  holder.innerHTML = toHTML(richText);
+  holder.innerHTML = toHTML(seen);
   return holder.outerHTML;
 }
 
@@ -170,3 +197,7 @@ function richTextFromClipboardHtml(html: string): Pick<LinePaste, "cutFrom" | "e
     return undefined;
   }
 }
+
+/** Items of a canvas among which there are no words. They are there for other canvases. */
+const isCanvasWithoutWords = (pasted: string): boolean =>
+  pasted.startsWith('{"items":[{"') && pasted.includes('],"origin":{"knowledgeBaseId":');

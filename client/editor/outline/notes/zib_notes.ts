@@ -579,9 +579,16 @@ export class ZibNotes implements NotesPort {
       void import("../../images/image_words.ts").then(({ keepImageWords }) => keepImageWords(zibId, unread));
     }
     const zib = hasLinkedDrawings(text) && this.find(zibId);
-    if (zib) {
-      void import("#client/model/payloads/linked_drawings.ts").then(({ ownLinkedDrawings }) => ownLinkedDrawings(zib));
-    }
+    if (zib) void this.keepStrokes(zib);
+  }
+
+  /** With the paste that has brought them: to the user both are one action. */
+  private async keepStrokes(zib: ZibObject): Promise<void> {
+    const { ownLinkedDrawings } = await import("#client/model/payloads/linked_drawings.ts");
+    await writeGuarantee("keepCopiedStrokes", async () => {
+      undoHistory.continueWritingOf(zib._id);
+      await ownLinkedDrawings(zib);
+    });
   }
 
   async settle(text: LineText): Promise<LineText> {
