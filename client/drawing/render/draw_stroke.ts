@@ -33,13 +33,14 @@ export function drawStroke(
   const color = isOff ? OFF_COLOUR[isDark ? "dark" : "light"] : getColorToUse(item.color, isDark);
   const baseSize = baseSizeOf(item);
   const isThin = baseSize * zoom < THIN_PIXELS;
-  if (isThin || (item.dashing ?? "solid") !== "solid") {
+  const isDashed = (item.dashing ?? "solid") !== "solid";
+  if (isThin || isDashed) {
     context.strokeStyle = color;
     context.lineCap = "round";
     context.lineJoin = "round";
     context.lineWidth = Math.max(baseSize, 0.75 / zoom);
     context.setLineDash(dashesOf(item, baseSize));
-    context.stroke(middleLine(item, isThin ? 3 : 1));
+    context.stroke(middleLine(item, isDashed ? 0 : 1 / zoom));
   } else {
     context.fillStyle = color;
     context.fill(getCanvasPathForSquiggle(item), "nonzero");
@@ -55,11 +56,20 @@ export function dashesOf({ dashing }: { dashing?: Dashing }, baseSize: number): 
   return dashing === "dotted" ? [0.01, baseSize * 2.5] : [];
 }
 
-function middleLine({ p: points }: SquiggleItem, step: number): Path2D {
+/** Points that are nearer to the last one than `leastStep` say nothing: far out, nobody waits for them. */
+function middleLine({ p: points, penType }: SquiggleItem, leastStep: number): Path2D {
   const path = new Path2D();
-  path.moveTo(points[0]![0], points[0]![1]);
-  for (let i = step; i < points.length - 1; i += step) path.lineTo(points[i]![0], points[i]![1]);
-  const [x, y] = points.at(-1)!;
-  path.lineTo(x, y + (points.length === 1 ? 0.01 : 0));
+  const hasCorners = penType === "line_segments";
+  let [x, y] = points[0]!;
+  path.moveTo(x, y);
+  for (let i = 1; i < points.length - 1; i++) {
+    const [nextX, nextY] = points[i]!;
+    if (!hasCorners && Math.hypot(nextX - x, nextY - y) < leastStep) continue;
+    if (hasCorners) path.lineTo(nextX, nextY);
+    else path.quadraticCurveTo(x, y, (x + nextX) / 2, (y + nextY) / 2);
+    [x, y] = [nextX, nextY];
+  }
+  const [endX, endY] = points.at(-1)!;
+  path.quadraticCurveTo(x, y, endX, endY + (points.length === 1 ? 0.01 : 0));
   return path;
 }
