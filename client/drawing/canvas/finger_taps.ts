@@ -1,7 +1,7 @@
 /** For a tap, and between two of them. */
 const QUICK_MS = 400;
 /** Fingers that went further have moved the page. */
-const STILL_PIXELS = 12;
+export const STILL_PIXELS = 12;
 
 interface Touches {
   since: number;

@@ -1,5 +1,5 @@
 import { DCClientPoint } from "../items/points.ts";
-import { FingerTaps } from "./finger_taps.ts";
+import { FingerTaps, STILL_PIXELS } from "./finger_taps.ts";
 import type { FrameScheduler } from "./frame_scheduler.ts";
 import { Momentum } from "./momentum.ts";
 import type { DrawingZoomModule } from "./zoom_module.ts";
@@ -59,6 +59,9 @@ interface Press {
   pointerId: number;
   target: PointerTarget;
   since: number;
+  start: DCClientPoint;
+  /** From its start, in pixels: who writes an "o" ends where it began. */
+  farthest: number;
   last: DrawingCanvasPointerEvent;
 }
 
@@ -170,7 +173,7 @@ export class PointerInput {
       element.setPointerCapture(event.pointerId);
       const target = getTarget(event);
       const last = normalizeCanvasPointerEvent(event);
-      this.press = { pointerId: event.pointerId, target, since: event.timeStamp, last };
+      this.press = { pointerId: event.pointerId, target, since: event.timeStamp, start: point, farthest: 0, last };
       target.onPointerDown(last);
     }
   }
@@ -180,6 +183,8 @@ export class PointerInput {
     if (event.pointerType === "pen") this.lastPenTime = event.timeStamp;
     if (event.pointerId === this.press?.pointerId) {
       this.press.last = normalizeCanvasPointerEvent(event);
+      const distance = this.press.start.distanceToOther(DCClientPoint.fromEvent(event));
+      this.press.farthest = Math.max(this.press.farthest, distance);
       if (event.pointerType === "touch") this.touches.set(event.pointerId, DCClientPoint.fromEvent(event));
       this.press.target.onPointerMove(this.press.last);
     } else if (event.pointerId === this.pan?.pointerId) {
@@ -219,7 +224,8 @@ export class PointerInput {
   private endTouchPress(now: number): void {
     const { press } = this;
     if (!press) return;
-    if (now - press.since > PINCH_BEGINS_WITHIN_MS) {
+    // One that only rested there has placed nothing, however late the second one comes.
+    if (now - press.since > PINCH_BEGINS_WITHIN_MS && press.farthest >= STILL_PIXELS) {
       this.isPalmDown = true;
       this.release();
     } else this.cancelPress();
