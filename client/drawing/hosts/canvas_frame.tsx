@@ -39,7 +39,8 @@ interface CanvasFrameProps {
   open(element: HTMLElement): OpenedCanvas;
   focusId: FocusId;
   className?: string;
-  takesFocus?: boolean;
+  /** Asked once, when it opens. */
+  takesFocus?(): boolean;
   toolbarPosition?: ToolbarPosition;
   /** Stands on the canvas, in place of the strip of tools beside it. */
   Toolbar?: ComponentType<{ controller: DrawingCanvasController }>;
@@ -79,7 +80,7 @@ export function CanvasFrame({
       write: () => saveCoordinator.flushPendingSaveWork(),
     });
     setController(opened.controller);
-    if (takesFocus) element.current!.focus();
+    if (takesFocus?.()) element.current!.focus();
     // For tests and for whoever looks for a fault.
     Object.assign(globalThis, { drawingCanvas: opened.controller });
     return () => {

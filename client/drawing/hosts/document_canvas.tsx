@@ -28,7 +28,7 @@ const { HandwrittenDocument } = BuiltInPowerupCode;
 const { InfiniteCanvas } = PowerupSlotCodes.HandwrittenDocument;
 
 /** The canvas of a document, in its pane. */
-export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): ReactElement | null {
+export function DocumentDrawingCanvas({ paneId, takesFocus, zibId }: SourceViewProps): ReactElement | null {
   const document = useReactive(
     () => getZibCollection(currentKnowledgeBaseId()).findOneAsyncReactive(zibId),
     [zibId],
@@ -44,6 +44,7 @@ export function DocumentDrawingCanvas({ paneId, zibId }: SourceViewProps): React
       open={open}
       focusId={focusId}
       className="h-full"
+      takesFocus={takesFocus}
       toolbarPosition={toolbarPosition}
       renderControls={(controller) => (
         <>

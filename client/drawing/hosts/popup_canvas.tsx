@@ -92,7 +92,13 @@ export function showLinkedDrawing(zib: ZibObject, drawing: DrawingElement): void
   const size = { width: `min(${bounds.width + 32}px, 94vw)`, height: `min(${bounds.height + 32}px, 90vh)` };
   openCanvasPopup(
     <div className="flex flex-col" style={size}>
-      <CanvasFrame open={open} focusId={FOCUS_ID} className="min-h-0 flex-1" takesFocus Toolbar={ZoomButtons} />
+      <CanvasFrame
+        open={open}
+        focusId={FOCUS_ID}
+        className="min-h-0 flex-1"
+        takesFocus={() => true}
+        Toolbar={ZoomButtons}
+      />
     </div>,
   );
 }
@@ -141,7 +147,7 @@ function PopupEditorDrawingCanvas({ zib, drawing, bounds }: PopupCanvasProps): R
         open={open}
         focusId={FOCUS_ID}
         className="min-h-0 flex-1"
-        takesFocus
+        takesFocus={() => true}
         renderControls={(opened) => <CoverControls controller={opened} zib={zib} />}
       />
       {hasChoices && (

@@ -116,7 +116,7 @@ function OcclusionEditor({ zib, image, tool, bounds }: OcclusionEditorProps): Re
         open={open}
         focusId={[{ type: FocusContext.Drawing, key: `${image.url}_popup_editor`, blockUndoRedo: true }]}
         className="min-h-0 flex-1"
-        takesFocus
+        takesFocus={() => true}
         renderControls={(controller) => (
           <>
             <CoverControls controller={controller} zib={zib} />

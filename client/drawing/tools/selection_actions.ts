@@ -200,7 +200,8 @@ export class SelectionActions {
       this.arrange(way);
       return true;
     }
-    const nudge = nudges[event.key];
+    // With Alt, arrows lead back and forward.
+    const nudge = event.altKey ? undefined : nudges[event.key];
     if (event.key === "Delete" || event.key === "Backspace") void this.remove();
     else if (event.key === "Escape") this.options.store.selectItems([]);
     else if (hasMod && letter === "d") this.duplicate();

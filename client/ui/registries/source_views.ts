@@ -8,6 +8,8 @@ export interface SourceViewProps {
   prefix?: string;
   /** Of a view that shows a part of the source: which one. */
   slug?: string;
+  /** Whether the keys are for this pane, and nobody types elsewhere. To be asked when the view opens. */
+  takesFocus?(): boolean;
 }
 
 /** What a pane shows in place of the outline: a drawing, a PDF file, the graph around a note. */

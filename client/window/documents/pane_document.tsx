@@ -9,7 +9,7 @@ import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { Env } from "#libs/shared/env.ts";
 import { ErrorBoundary } from "../errors/error_boundary.tsx";
 import { findZib } from "../looks/note_look.ts";
-import { closePane, followCaretOf } from "../panes/pane_carets.ts";
+import { closePane, followCaretOf, isKeyboardElsewhere } from "../panes/pane_carets.ts";
 import { dragPane, type PaneDrop } from "../panes/pane_dragging.ts";
 import { panes } from "../tabs/window_tabs.ts";
 import type { PaneDescriptor, Side } from "../tabs/window_tree.ts";
@@ -42,7 +42,13 @@ export const PaneDocument = memo(function PaneDocument(props: PaneDocumentProps)
       <ErrorBoundary key={zibId}>
         {sourceView ? (
           <Suspense>
-            <sourceView.View paneId={paneId} zibId={zibId} prefix={prefix} slug={slug} />
+            <sourceView.View
+              paneId={paneId}
+              zibId={zibId}
+              prefix={prefix}
+              slug={slug}
+              takesFocus={() => panes.focusedPaneId === paneId && !isKeyboardElsewhere()}
+            />
           </Suspense>
         ) : (
           <DocumentView

@@ -100,6 +100,10 @@ export async function goToPane(paneId: string | undefined, enter = enterFirstLin
   const zibId = paneId === SIDE_PANE ? sideDocument.getNonReactive() : panes.panes.get(paneId ?? "")?.zibId;
   if (!paneId || !zibId) return;
   panes.focus(paneId);
+  if (paneId !== SIDE_PANE && showsDrawing(zibId, panes.panes.get(paneId)?.prefix)) {
+    enterCanvas(paneId);
+    return;
+  }
   const left = caretsByPane.get(paneId);
   if (left?.zibId === zibId) {
     FocusManager.takeFocus(left.path, left.props);
@@ -153,6 +157,21 @@ function hasViewOfItsOwn(zibId: string, prefix: string | undefined): boolean {
   return sourceViews.viewOf(getZibCollection(currentKnowledgeBaseId()).findOne(zibId), prefix) !== undefined;
 }
 
+const showsDrawing = (zibId: string, prefix: string | undefined): boolean =>
+  !prefix && getZibCollection(currentKnowledgeBaseId()).findOne(zibId)?.isDrawing() === true;
+
+/** One that is still to come takes the keyboard by itself, but not from a row that has it. */
+function enterCanvas(paneId: string): void {
+  const canvas = document.querySelector<HTMLElement>(`[data-pane-id="${paneId}"] .drawing-canvas`);
+  if (canvas) canvas.focus({ preventScroll: true });
+  else leaveKeyboard();
+}
+
+function leaveKeyboard(): void {
+  FocusManager.blurFocusedElement();
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 function enterFirstLine(outline: HierarchyEditorTreeController): void {
   outline.focus.focusOn(outline.display?.linesInView()[0] ?? outline.tree.root);
 }
@@ -181,10 +200,7 @@ export function beginToWrite(outline: HierarchyEditorTreeController): void {
   const line = display?.linesInView().find((node) => !isTitle(node));
   if (line) focus.focusOn(line);
   else if (tree.root.childrenNodes.length === 0 && texts.richTextOf(tree.rootId).length === 0) focus.focusOn(tree.root);
-  else {
-    FocusManager.blurFocusedElement();
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  }
+  else leaveKeyboard();
 }
 
 /** Who was writing in it goes on in the pane that takes its place. */
