@@ -512,9 +512,12 @@ function sidesOf(items: readonly DrawingItem[]): FrameSides {
   return isSquiggleItem(item!) || item!.type === "pdf_area_highlight" ? "none" : "all";
 }
 
-/** Covers stand on words, and the title of a group and the text of a document are to be read. */
+/** Titles of groups and texts of documents are to be read, and what is marked in a PDF stands upright there. */
+const upright: readonly DrawingItem["type"][] = ["group", "document_embed", "pdf_area_highlight"];
+
+/** Covers stand on words, and turn only with the picture below them. */
 export const canTurn = (items: readonly DrawingItem[]): boolean =>
-  items.some(({ occlusionCard, type }) => !occlusionCard && type !== "group" && type !== "document_embed");
+  items.some(({ occlusionCard }) => !occlusionCard) && !items.some(({ type }) => upright.includes(type));
 
 const spotsOfArrow = (arrow: ArrowItem): Spot[] =>
   arrowHandles(arrow).map(({ handle, point }) => ({ name: handle, point }));
