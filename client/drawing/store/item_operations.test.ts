@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ImageItem } from "../items/drawing_item.ts";
 import { box } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "./canvas_store.ts";
-import { copiesOf, withItemsInGroups } from "./item_operations.ts";
+import { arrangeItems, copiesOf, frameAround, withItemsInGroups } from "./item_operations.ts";
 
 const picture = (_id: string, fields: Partial<ImageItem> = {}): ImageItem => ({
   ...{
@@ -31,4 +31,14 @@ test("covers go with the picture below them, and not with a copy that lies over 
   store.addItems(copies);
   expect(goingWith("leaf")).toEqual(["leaf", "vein"]);
   expect(goingWith(copies[0]!._id)).toEqual(copies.map(({ _id }) => _id));
+});
+
+test("in a drawing from before there were numbers, a group lies below all, and an item passes one neighbour", () => {
+  const store = new DrawingCanvasStore();
+  store.addItems(["a", "b", "c", "d"].map((id, i) => ({ ...box(id), createdAt: i, zIndex: undefined })));
+  const order = () => store.getItemsSortedByZIndex().map(({ _id }) => _id);
+  const group = frameAround(store.getItemsArray(), store)!;
+  store.addItem(group);
+  arrangeItems(store, new Set(["b"]), "forward");
+  expect(order()).toEqual([group._id, "a", "c", "b", "d"]);
 });

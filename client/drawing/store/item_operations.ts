@@ -141,7 +141,7 @@ export function frameAround(items: readonly DrawingItem[], store: DrawingCanvasS
     rotation: 0,
     opacity: 1,
     text: [""],
-    zIndex: (store.getItemsSortedByZIndex()[0]?.zIndex ?? 1) - 1,
+    zIndex: (store.getItemsSortedByZIndex()[0]?.zIndex ?? 0) - 1,
   };
 }
 
@@ -149,6 +149,7 @@ export type Arrangement = "forward" | "backward" | "front" | "back";
 
 /** Puts items in front of others or behind them. Among each other they keep their order. */
 export function arrangeItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, way: Arrangement): void {
+  numberItems(store);
   const sorted = store.getItemsSortedByZIndex();
   const chosen = sorted.filter(({ _id }) => ids.has(_id));
   const others = sorted.filter(({ _id }) => !ids.has(_id));
@@ -168,4 +169,12 @@ export function arrangeItems(store: DrawingCanvasStore, ids: ReadonlySet<string>
   store.updateItems(
     chosen.map(({ _id }, i) => ({ _id, zIndex: from + ((to - from) * (i + 1)) / (chosen.length + 1) })),
   );
+}
+
+/** In old drawings items lie in the order of their times, and there is no place between two of them. */
+function numberItems(store: DrawingCanvasStore): void {
+  // Marked areas lie below all ink, and what changes on them is taken for a move.
+  const items = store.getItemsSortedByZIndex().filter(({ type }) => type !== "pdf_area_highlight");
+  if (items.every(({ zIndex }) => zIndex !== undefined)) return;
+  store.updateItems(items.map(({ _id }, i) => ({ _id, zIndex: i + 1 })));
 }
