@@ -183,6 +183,8 @@ async function recordingDocumentOf(notes: ZibObject): Promise<ZibObject> {
     if (!recording.isTaggedAsDocument()) {
       await recording.setIsDocument(true);
       await placeBeside(notes, recording);
+      // It stands elsewhere, and anybody at the screen could play it.
+      if (isAnyPrivate([notes]) && !isAnyPrivate([recording])) await recording.setIsPrivate(true);
     }
     if (recording.isTextEmpty()) {
       const title = titleOfRecording(Date.now());
