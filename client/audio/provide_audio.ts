@@ -1,8 +1,8 @@
 import { addCommands } from "#client/editor/commands/feature_commands.ts";
 import { itemDrawings } from "#client/editor/line/needs.ts";
 import { drawWhenLoaded } from "#client/editor/line/view/loaded_drawing.ts";
-import { outlineAdditions } from "#client/editor/outline/needs.ts";
-import { isRichTextAudioItem } from "#client/model/rich_text/rich_text_store.ts";
+import { notesOfRecording, outlineAdditions } from "#client/editor/outline/needs.ts";
+import { getZibIdsFromRichText, isRichTextAudioItem } from "#client/model/rich_text/rich_text_store.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
 import { RichTextElementKind } from "#client/records/rich_text.ts";
@@ -21,7 +21,7 @@ import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { provide } from "#libs/shared/service.ts";
 import { recorderPlace, recordingWords, transcriptHighlights } from "./needs.ts";
 import { SOUND_FILE_ENDINGS } from "./player/sound_kinds.ts";
-import { hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
+import { growingRecordingId, hasOpenedRecording, showRecorderOf } from "./recording_on_screen.ts";
 import { isTextToSpeechEnabledFor } from "./speech/reads_aloud.ts";
 import { speechSettings } from "./speech/speech_settings.ts";
 
@@ -103,6 +103,13 @@ export function provideAudio(): void {
           if (document && note) await (await import("./player/said_moment.ts")).playWhatWasSaid(note, document);
         },
       },
+    },
+  });
+  provide(notesOfRecording, {
+    include(line) {
+      const recordingId = growingRecordingId.getNonReactive();
+      const isSourceOf = (zib: ZibObject) => getZibIdsFromRichText(zib.getSourcesRichText()).includes(recordingId!);
+      return recordingId !== undefined && line.getAncestors().some(isSourceOf);
     },
   });
   const loadWords = () => import("./transcripts/written_words.ts");

@@ -29,6 +29,7 @@ import { ChosenLines } from "./choosing/chosen_lines.ts";
 import { HierarchyEditorTreeController, type OutlineDisplay } from "./controller.ts";
 import { insertPortalAfterFocus, makeBelowLine, showBeside, wrapInPortal } from "./editing/portal_lines.ts";
 import { insertMultiChoiceCard, insertMultiLineCard } from "./editing/special_lines.ts";
+import { notesOfRecording } from "./needs.ts";
 import type { LineLook } from "./notes/notes_port.ts";
 import { zibThatBlockDelete } from "./notes/removal_question.ts";
 import { getZibNotes, provideLineTexts } from "./notes/zib_notes.ts";
@@ -75,6 +76,16 @@ test("a line gets no cards before it is known which way they go, however fast it
   outline.edits.markAsCard(outline.tree.nodesOf("a")[0], "<<");
   await outline.sync.whenDone();
   expect([zib("a").value, directions]).toEqual([["Katze"], ["back"]]);
+});
+
+test("a line in the notes of a recording is as old as its first words", async () => {
+  onTestFinished(provide(notesOfRecording, { include: () => true }));
+  const [withLinesBelow, withWords, empty] = ["a", "b", "c"];
+  for (const id of [withLinesBelow, withWords, empty]) {
+    await zib(id).update({ createdAt: 5, ...(id !== withWords && { key: [] }) });
+    await outline.notes.writeText(id, { key: ["words"] });
+  }
+  expect([withLinesBelow, withWords, empty].filter((id) => zib(id).createdAt !== 5)).toEqual([empty]);
 });
 
 test("portals are made, filled and emptied", async () => {

@@ -1,3 +1,4 @@
+import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { service } from "#libs/shared/service.ts";
 import type { CopiedLine } from "../clipboard/copied_lines.ts";
 import type { HtmlTable } from "../clipboard/html/html_tables.ts";
@@ -41,6 +42,12 @@ export const outlineSettings = service<{
   logsTyping?(): boolean;
   clozeSigns?: Pick<TypingShortcutInputs, "usesBracketForCloze" | "isBracketForTags" | "dontAllowCards">;
 }>("outlineSettings", { splitsOnlyWithAlt: () => false, outdentsWithFollowing: () => false });
+
+/** A line in the notes of the recording that runs is as old as its first words: by that, one finds what was said then. */
+// Filled in client/audio/provide_audio.ts
+export const notesOfRecording = service<{ include(line: ZibObject): boolean }>("notesOfRecording", {
+  include: () => false,
+});
 
 /** What a feature adds to the lines of one outline on screen. `badges/` has the beginnings of badges. */
 export interface OutlineAddition {

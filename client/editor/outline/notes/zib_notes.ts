@@ -24,6 +24,7 @@ import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_c
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
@@ -47,6 +48,7 @@ import {
 import { type LineText, lineTexts, notices } from "../../line/needs.ts";
 import { BACKLINK_FIELDS, countBacklinks } from "../badges/line_backlinks.ts";
 import { takeFocusOfTyping } from "../editing/undo_focus.ts";
+import { notesOfRecording } from "../needs.ts";
 import { EditorNodeType } from "../tree/editor_tree_node.ts";
 import { LineFilter, lineFilters } from "../tree/filtered_lines.ts";
 import {
@@ -90,6 +92,7 @@ const { Callout, Code, Columns, Header, Highlight, List, MultiLineCard, Quote, S
   BuiltInPowerupCode;
 const formatPowerups = [Callout, Code, Header, Highlight, List, Quote, Todo];
 const {
+  CREATED_AT,
   DRAWING,
   GENERATE_CARDS_FOR_COLUMN,
   IS_NOT_SHOWN_IN_EDITOR,
@@ -612,7 +615,10 @@ export class ZibNotes implements NotesPort {
     const hasWords = text.key.length > 0 || !!text.value?.length;
     if (hasWords) await this.bringBackIfTaken(zibId);
     await write(async () => {
-      await this.find(zibId)?.updateZibProperties({ key: text.key, value: text.value }, writtenOn);
+      const zib = this.find(zibId);
+      const isBegun = hasWords && zib?.isTextEmpty() && !zib.hasChildren() && notesOfRecording().include(zib);
+      await zib?.updateZibProperties({ key: text.key, value: text.value }, writtenOn);
+      if (isBegun) await zib?.update({ [CREATED_AT]: currentTimeMs() }, { dontAddToUndoRedo: true });
     });
   }
 
