@@ -282,6 +282,7 @@ function* placedCells(table: HTMLTableElement): Generator<{ cells: Map<number, H
   /** By column: how many rows a merged cell from above still reaches into. */
   const covered: number[] = [];
   for (const row of table.rows) {
+    if (isForWidths(row)) continue;
     const cells = new Map<number, HTMLTableCellElement>();
     let width = 0;
     const leaveCovered = () => {
@@ -296,6 +297,9 @@ function* placedCells(table: HTMLTableElement): Generator<{ cells: Map<number, H
     yield { cells, width };
   }
 }
+
+/** Where cells are merged, word processors end a table with an unseen row that keeps the widths of its columns. */
+const isForWidths = (row: HTMLTableRowElement) => row.getAttribute("height") === "0" && !row.textContent.trim();
 
 export interface TableRow extends TableRowText {
   cells: readonly RichText[];
