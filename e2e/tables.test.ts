@@ -469,7 +469,7 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
 
 test("the cells of a page stand beside and below each other as they did there, with their raised signs", async () => {
   const html = `<table><tr><th><button>Where</button></th><th>Cells</th></tr><tr><td><p>Room</p><ul><li>5</li></ul></td>
-    <td>10<sup>6</sup></td></tr></table>`;
+    <td>10<sup>6</sup></td></tr><tr height=0><td></td><td></td></tr></table>`;
   const entries = { "text/html": html, "text/plain": "Where\nCells\nRoom\n5\n106" };
   await writeDocument(page, "Counted", "");
   await paste(page, entries);
@@ -479,6 +479,14 @@ test("the cells of a page stand beside and below each other as they did there, w
   await paste(page, entries);
   await shown("Name|Column 1|Column 2", "Where|Cells|", "Room\n5|106*|", "last||");
   await page.locator(".outline-table .mark-superscript", { hasText: "6" }).waitFor();
+  // What was copied in another knowledge base.
+  await press(page, "ArrowLeft");
+  await paste(page, {
+    "application/x-kessaro-cells": '{"owner":"other"}',
+    "text/html": "<table><tr><td>a\nb</td><td>c</td></tr></table>",
+    "text/plain": '"a\nb"\tc',
+  });
+  await shown("Name|Column 1|Column 2", "Where|Cells|", "a\nb|c*|", "last||");
 });
 
 test("a table gets columns for what is pasted beyond its last one", async () => {

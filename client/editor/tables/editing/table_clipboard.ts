@@ -405,11 +405,11 @@ function holdsCells({ html, text }: LinePaste, ofPage: PastedCell[][] | undefine
   return html.trim() ? ofPage !== undefined && /[\t\n]/.test(text.trim()) : areCells(text);
 }
 
-/** As another program shows them. */
-function cellsOfPage({ html }: LinePaste): PastedCell[][] | undefined {
-  return cellsOfHtml(html)?.map((row) =>
-    row.map((written) => ({ plain: RichTextStore.toStringWithoutMedia(written), written })),
-  );
+/** As another program shows them. Those of another knowledge base have their rows in the plain text alone. */
+function cellsOfPage({ entries, html, text }: LinePaste): PastedCell[][] | undefined {
+  const cells = cellsOfHtml(html);
+  if (cells && entries[CELLS_TYPE]) return cellsOfText(text);
+  return cells?.map((row) => row.map((written) => ({ plain: RichTextStore.toStringWithoutMedia(written), written })));
 }
 
 const cellsOfText = (text: string): PastedCell[][] =>
