@@ -25,7 +25,7 @@ import { leavesOf } from "#client/window/tabs/window_tree.ts";
 import { backendBaseUrl, Env } from "#libs/shared/env.ts";
 import { featureRoutes } from "./feature_routes.tsx";
 import { flashcardRoutes } from "./flashcard_routes.ts";
-import { stoodStillWith, tellOfSkipped, whileOpening } from "./last_opening.ts";
+import { noteOpening, stoodStillWith, tellOfSkipped } from "./last_opening.ts";
 import { switchKBOrShowMissingKBErrorWithLoader } from "./other_knowledge_base.tsx";
 import { checkRedirects } from "./required/check_redirects.ts";
 
@@ -117,7 +117,8 @@ function openLast(tab: Tab): void {
     void tellOfSkipped(tab);
     return;
   }
-  void whileOpening(path, tab, () => router.redirect(path, tab.id));
+  noteOpening(path, tab);
+  router.redirect(path, tab.id);
   void makeTodaysPageAfter(tab);
 }
 
