@@ -561,7 +561,11 @@ test("all notes can be searched by name, and a deleted one comes back there by t
   await page.keyboard.press("Control+z");
   await page.locator("main").getByRole("button", { name: "Botany" }).waitFor();
   expect(await page.locator("main [data-row]").count()).toBe(1);
-  await page.getByRole("textbox", { name: "Search by name" }).fill("");
+  const field = page.getByRole("textbox", { name: "Search by name" });
+  await field.press("Enter");
+  await expect.poll(() => title(page).last().textContent()).toBe("Botany");
+  await page.locator("aside").getByText("All notes").click();
+  await field.fill("");
 });
 
 test("on a phone a document keeps to its room when the keyboard takes half of it", async () => {

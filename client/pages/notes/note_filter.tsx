@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useMemo, useRef } from "react";
+import { type KeyboardEventHandler, type ReactElement, useEffect, useMemo, useRef } from "react";
 import type { NoteSummary } from "#client/import_export/backup/listed_notes.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { X_NUMBER_ID } from "#client/records/document_fields.ts";
@@ -19,10 +19,12 @@ interface NoteFilterProps {
   notes: readonly NoteSummary[];
   /** Nothing until the names have been read. */
   onFound(notes: readonly NoteSummary[] | undefined): void;
+  /** In the field for the name. */
+  onKeyDown: KeyboardEventHandler<HTMLInputElement>;
 }
 
 /** Leaves the notes of one kind, or with these words in their names. Both are still there when one comes back. */
-export function NoteFilter({ notes, onFound }: NoteFilterProps): ReactElement {
+export function NoteFilter({ notes, onFound, onKeyDown }: NoteFilterProps): ReactElement {
   const query = alzIvadoSearchQuery.useHook();
   const kind = alzIvadoRequestedFilter.useHook() as Kind | "";
   const isSearching = query.trim() !== "";
@@ -56,6 +58,7 @@ export function NoteFilter({ notes, onFound }: NoteFilterProps): ReactElement {
         placeholder={translate("Search by name")}
         value={query}
         onChange={(next) => alzIvadoSearchQuery.set(next)}
+        onKeyDown={onKeyDown}
       />
       {offered.length > 0 && (
         <Select<Kind | "">

@@ -1,4 +1,11 @@
-import { type ReactElement, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type ReactElement,
+  type KeyboardEvent as ReactKeyboardEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { useKeyHint } from "#client/editor/keys/key_bindings.ts";
 import { isListed, type NoteSummary } from "#client/import_export/backup/listed_notes.ts";
 import type { RecordedWrite } from "#client/model/undo/undo_history.ts";
@@ -58,6 +65,14 @@ export function NotesPage(): ReactElement {
     addEventListener("keydown", enterList);
     return () => removeEventListener("keydown", enterList);
   }, []);
+  const leaveFilter = (event: ReactKeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return;
+    const firstRow = list.current?.querySelector("button");
+    if (event.key === "ArrowDown") {
+      event.preventDefault();
+      firstRow?.focus();
+    } else if (event.key === "Enter" && event.currentTarget.value.trim() !== "") firstRow?.click();
+  };
   if (!listed) return <div />;
   if (listed.length === 0) return isFetching ? <FirstFetch /> : <FirstNote />;
   const shown = isFiltered ? found : listed;
@@ -67,7 +82,7 @@ export function NotesPage(): ReactElement {
       <p className="mt-1.5 mb-4 flex gap-3.5 text-ui leading-6 zq-clr-content-tertiary">
         <Counts notes={listed} />
       </p>
-      <NoteFilter notes={listed} onFound={setFound} />
+      <NoteFilter notes={listed} onFound={setFound} onKeyDown={leaveFilter} />
       <div className="mt-4">
         {shown?.length === 0 && <p className="text-ui zq-clr-content-tertiary">{translate("Nothing found")}</p>}
         {shown && shown.length > 0 && (
