@@ -81,6 +81,8 @@ export class DocumentFind {
   private readonly notesByTable = new Map<string, readonly string[]>();
   private readonly textsByZib = new Map<string, ComparedText>();
   private whole?: Promise<WholeDocument>;
+  /** Notes have changed since it was read. */
+  private isWholeOld = false;
   /** The Zibs with the text, whether their lines are shown or not. */
   private foundIds = new Set<string>();
   /** The lines that pass the chosen filters; all when there are none. */
@@ -137,7 +139,7 @@ export class DocumentFind {
       const isLost = () => !this.outline.notes.exists(id) || !this.isFoundIn(this.textOf(id));
       if (this.foundIds.has(id) && isLost()) this.foundIds.delete(id);
     }
-    this.whole = undefined;
+    this.isWholeOld = true;
     this.showPlaces({ staysInPlace: true });
     this.countHiddenLines();
     void this.readTables().then((hasTables) => hasTables && this.showPlaces({ staysInPlace: true }));
@@ -343,11 +345,13 @@ export class DocumentFind {
   }
 
   private readWhole(): Promise<WholeDocument> {
-    if (!this.whole) {
+    if (!this.whole || this.isWholeOld) {
       const whole = this.readIndex();
       this.whole = whole;
-      // What the index does not know yet is missing among the hits.
-      void waitForSearchToFlush(this.outline.notes.knowledgeBaseId)
+      // What the index does not know yet is missing among the hits. Edits wait for their turn before they are written.
+      void this.outline.writes
+        .whenIdle()
+        .then(() => waitForSearchToFlush(this.outline.notes.knowledgeBaseId))
         .catch(() => {})
         .then(() => this.whole === whole && this.lookAgain());
     }
@@ -356,6 +360,7 @@ export class DocumentFind {
 
   /** Without the index, the lines on screen are still found. */
   private async readIndex(): Promise<WholeDocument> {
+    this.isWholeOld = false;
     try {
       const { notes, tree } = this.outline;
       const lines = await readLinesBelow(tree.rootId, notes.knowledgeBaseId);
