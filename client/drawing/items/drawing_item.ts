@@ -143,6 +143,8 @@ export const hasWords = (item: DrawingItem): boolean =>
 export const isSeeThrough = (strokeType: StrokeType): boolean =>
   strokeType === StrokeType.DEFAULT_HIGHLIGHTER || strokeType === StrokeType.DEFAULT_OCCLUSION_TAPE;
 
+export const isMarker = (item: DrawingItem): boolean => isSquiggleItem(item) && isSeeThrough(item.strokeType);
+
 /** From the back to the front, the same in every window. Items of old drawings have no number: what was drawn later covers. */
 export function compareZOrder(a: DrawingItem, b: DrawingItem): number {
   const byNumber = (a.zIndex ?? 0) - (b.zIndex ?? 0) || a.createdAt - b.createdAt;

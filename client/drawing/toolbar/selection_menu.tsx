@@ -8,7 +8,7 @@ import { showMenu } from "#client/ui/popups/context_menu.tsx";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
 import { StrokeConfigTable } from "../ink/stroke_config.ts";
 import { getColorToUse, MARKER_COLOURS, PEN_COLOURS } from "../items/colours.ts";
-import { type DrawingItem, isSeeThrough, isSquiggleItem } from "../items/drawing_item.ts";
+import { type DrawingItem, isMarker, isSquiggleItem } from "../items/drawing_item.ts";
 import { selectsNothing } from "../tools/canvas_tool.ts";
 import { SHAPE_THICKNESS_PRESETS } from "../tools/selection_actions.ts";
 import { selectionMenuEntries } from "./canvas_menus.ts";
@@ -59,8 +59,11 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
     );
   }
   const strokes = items.filter(isSquiggleItem);
-  const isOnlyInk = strokes.length === items.length && strokes.every(({ strokeType }) => !isSeeThrough(strokeType));
-  const colour = items.find((item) => "color" in item);
+  const isOnlyInk = strokes.length === items.length && !strokes.some(isMarker);
+  const coloured = items.filter((item) => "color" in item);
+  const hasOnlyMarkers = coloured.every(isMarker);
+  // The first one that the choice can change.
+  const colour = coloured.find((item) => isMarker(item) === hasOnlyMarkers);
   return (
     <div ref={menu} data-test="Selection Menu" className={MENU_LOOK}>
       {colour && "color" in colour && (
@@ -94,11 +97,7 @@ export function SelectionMenu({ controller }: { controller: DrawingCanvasControl
       {isColourOpen && colour && "color" in colour && (
         <div className="absolute left-0 top-full mt-1 w-44 animate-appear rounded-md p-3 shadow-50 zq-clr-background-elevated">
           <ColourChoice
-            colours={
-              strokes.length > 0 && strokes.every(({ strokeType }) => isSeeThrough(strokeType))
-                ? MARKER_COLOURS
-                : PEN_COLOURS
-            }
+            colours={hasOnlyMarkers ? MARKER_COLOURS : PEN_COLOURS}
             value={colour.color}
             onSelect={(color) => actions.setColor(color)}
           />

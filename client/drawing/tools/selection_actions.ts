@@ -1,7 +1,8 @@
 import { matchesShortcutAction } from "#client/editor/keys/key_bindings.ts";
 import { letterOfKey } from "#client/ui/focus/key_letter.ts";
 import { CURRENT_STROKE_CONFIG_VERSION, StrokeConfigTable } from "../ink/stroke_config.ts";
-import { type DrawingItem, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
+import { MARKER_COLOURS } from "../items/colours.ts";
+import { type DrawingItem, isMarker, isSquiggleItem, StrokeType } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boxAround, type Point } from "../items/points.ts";
 import type { ItemFields } from "../store/canvas_store.ts";
@@ -150,8 +151,10 @@ export class SelectionActions {
     this.asStep(() => moveItems(store, ids, by));
   }
 
+  /** Marked words could not be read below the colour of a pen, and markers have their own. */
   setColor(color: number): void {
-    this.change((item) => ("color" in item ? { color } : undefined));
+    const isForMarkers = MARKER_COLOURS.some((each) => each === color);
+    this.change((item) => ("color" in item && isMarker(item) === isForMarkers ? { color } : undefined));
   }
 
   /** Small, medium or large, as each kind of item has it. */
