@@ -16,9 +16,12 @@ import { clamp, type DCClientPoint } from "../items/points.ts";
 import type { ItemLayers } from "../render/item_layers.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { diffItems } from "../store/item_diffs.ts";
-import { removeItems } from "../store/item_operations.ts";
+import { moveItems, removeItems } from "../store/item_operations.ts";
 import type { DrawingUndoRedoModule } from "../store/undo_redo.ts";
 import { CANVAS_CONTROL } from "./pointer_input.ts";
+
+/** Above and below the words in a shape, together. */
+const SHAPE_PADDING = 16;
 
 interface TextEditingOptions {
   store: DrawingCanvasStore;
@@ -133,6 +136,9 @@ export class TextEditing {
     if (!now) return;
     store.recordDiff(diffItems(edited.before, now));
     if (now.type === "text" && RichTextStore.empty(RichTextStore.trim(now.text))) removeItems(store, [_id]);
+    // Arrows go on to its edges.
+    else if (now.type !== "mindmap" && now.height !== edited.before.height)
+      moveItems(store, new Set([_id]), { x: 0, y: 0 });
     undoRedo.closeStep();
   }
 
@@ -178,14 +184,24 @@ export class TextEditing {
     store.withoutDiffTracking(() => store.updateItem(id, { text }));
   }
 
-  /** A text box is as high as its words, whatever has changed them or its width. */
   private fitHeights(ids: readonly string[]): void {
-    const { store, layers } = this.options;
+    const { store } = this.options;
     const fitted = ids.flatMap((_id) => {
-      const height = store.getItem(_id)?.type === "text" && layers.viewOf(_id)?.text.offsetHeight;
+      const height = this.fittingHeight(store.getItem(_id));
       return height ? [{ _id, height }] : [];
     });
     if (fitted.length > 0) store.withoutDiffTracking(() => store.updateItems(fitted));
+  }
+
+  /**
+   * A text box is as high as its words, whatever has changed them or its width. A shape grows around the words while they are typed, and
+   * keeps its height otherwise.
+   */
+  private fittingHeight(item: DrawingItem | undefined): number | undefined {
+    const height = item && this.options.layers.viewOf(item._id)?.text.offsetHeight;
+    if (!height || item.type === "text") return height;
+    const isTypedIn = item.type === "shape" && item._id === this.edited?.before._id;
+    return isTypedIn ? Math.max(item.height, height + SHAPE_PADDING) : undefined;
   }
 }
 
