@@ -1,6 +1,7 @@
 import {
   type CanvasView,
   canvasViewText,
+  kindOfDevice,
   storedCanvasView,
   writeCanvasView,
 } from "#client/model/payloads/canvas_view.ts";
@@ -37,8 +38,11 @@ export class LastView {
 
 function parseView(text: string): CanvasView | undefined {
   try {
-    const { x, y, zoomLevel, isFitted } = JSON.parse(text);
-    return [x, y, zoomLevel].every(Number.isFinite) && zoomLevel > 0 ? { x, y, zoomLevel, isFitted } : undefined;
+    const { device, x, y, zoomLevel, ...stored } = JSON.parse(text);
+    if (![x, y, zoomLevel].every(Number.isFinite) || zoomLevel <= 0) return undefined;
+    // What filled a large screen leaves an empty corner on a small one.
+    const isFitted = stored.isFitted || (device !== undefined && device !== kindOfDevice());
+    return { x, y, zoomLevel, isFitted };
   } catch {
     return undefined;
   }

@@ -1,5 +1,6 @@
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { Env } from "#libs/shared/env.ts";
 import { powerupSlotStoreKey } from "../powerups/registry.ts";
 import { fieldPath } from "../zib/field_path.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -19,7 +20,13 @@ export interface CanvasView {
 export const storedCanvasView = (document: ZibObject): string =>
   String(document.getPowerupProperty(HandwrittenDocument, LastZoomWorkspacePoint) ?? "");
 
-export const canvasViewText = (view: CanvasView): string => JSON.stringify({ ...view, device: "desktop" });
+/** Its screen says how much of a canvas is seen at once. */
+export const kindOfDevice = (): "mobile" | "tablet" | "desktop" => {
+  const { isPhone, isTablet } = Env.mobile.mode;
+  return isPhone ? "mobile" : isTablet ? "tablet" : "desktop";
+};
+
+export const canvasViewText = (view: CanvasView): string => JSON.stringify({ ...view, device: kindOfDevice() });
 
 /** Looking at a canvas is no edit: it leaves neither an undo step nor an edit time. */
 export async function writeCanvasView(document: ZibObject, text: string): Promise<void> {
