@@ -137,7 +137,9 @@ export const isSquiggleItem = (item: DrawingItem): item is SquiggleItem =>
 
 /** Words can be written in it, and there are some. A text or a node is there for them. */
 export const hasWords = (item: DrawingItem): boolean =>
-  item.type === "text" || item.type === "mindmap" || (!item.occlusionCard && "text" in item && !!item.text?.length);
+  item.type === "text" ||
+  item.type === "mindmap" ||
+  (!item.occlusionCard && "text" in item && !!item.text?.some((part) => part !== ""));
 
 /** What lies below markers and tape can be read. */
 export const isSeeThrough = (strokeType: StrokeType): boolean =>
