@@ -112,6 +112,8 @@ export class DrawingCanvasController implements PageCanvas {
   private readonly stopListening: (() => void)[];
   private transformFrame?: FrameTask;
   private isPlaced = false;
+  /** By the last press. */
+  private hasEndedWriting = false;
   private modeBeforeSelection: ToolName = "pen";
 
   constructor(
@@ -218,6 +220,7 @@ export class DrawingCanvasController implements PageCanvas {
       getItemAtPoint: (point) => this.selectionMode.getItemAtPoint(point),
       select,
       selectionMode: this.selectionMode,
+      hasEndedWriting: () => this.hasEndedWriting,
     };
     this.selectionActions = new SelectionActions({
       ...context,
@@ -277,7 +280,10 @@ export class DrawingCanvasController implements PageCanvas {
       onFingerTaps: (fingers) => this.undoByTaps(fingers),
       onPenButton: () => this.togglePenAndSelection(),
       getTarget: (event) => this.targetOf(event),
-      onPress: () => element.focus({ preventScroll: true }),
+      onPress: () => {
+        this.hasEndedWriting = this.textEditing.editor !== undefined;
+        element.focus({ preventScroll: true });
+      },
       onAllReleased: () => {
         // The other end of the pen has erased.
         if (this.currentMode() !== this.modes.erase) this.modes.erase?.onModeExit?.();

@@ -17,6 +17,8 @@ export interface InsertOptions extends ToolContext {
   /** That of the words which are typed next. */
   setTextColor(color: number): void;
   getItemAtPoint(point: Point): DrawingItem | undefined;
+  /** The press has taken the caret out of a text. */
+  hasEndedWriting(): boolean;
   /** Takes presses on what is there already. */
   selectionMode: DrawingSelectionMode;
 }
@@ -241,13 +243,15 @@ export class DrawingTextMode implements DrawingCanvasMode {
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
     const { press } = this;
-    const { selectionMode } = this.options;
+    const { hasEndedWriting, selectionMode } = this.options;
     if (press) {
       const distance = DCClientPoint.fromEvent(press).distanceToOther(DCClientPoint.fromEvent(event));
       if (distance <= LEAST_DRAG_OF_TEXT) return;
       const words = (this.pressed && selectionMode.getWordsAtPoint(this.pressed)) ?? null;
       this.press = undefined;
       this.pressed = undefined;
+      // Whoever wrote until now has only left the words.
+      if (!words && hasEndedWriting()) return;
       this.isSelecting = true;
       selectionMode.onPointerDown(press, words);
     }
