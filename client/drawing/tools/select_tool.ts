@@ -66,7 +66,14 @@ interface Transform {
 type TransformKind = Pick<Transform, "apply" | "frameAt" | "isDrag">;
 
 type Gesture =
-  | { kind: "press"; start: DCClientPoint; item?: DrawingItem; isSecond: boolean; wasSelectedAlone: boolean }
+  | {
+      kind: "press";
+      start: DCClientPoint;
+      item?: DrawingItem;
+      isSecond: boolean;
+      wasSelectedAlone: boolean;
+      leavesCovers: boolean;
+    }
   | { kind: "band"; start: Point; kept: readonly string[] }
   | { kind: "lasso"; points: Point[]; kept: readonly string[] }
   | { kind: "spot"; drag: SpotDrag }
@@ -133,7 +140,8 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       this.gesture = isLasso ? { kind: "lasso", points: [from], kept } : { kind: "band", start: from, kept };
       return;
     }
-    this.gesture = { kind: "press", start, item: item ?? undefined, isSecond, wasSelectedAlone };
+    const leavesCovers = item !== null && isOtherThanCovers && !selected.includes(item._id);
+    this.gesture = { kind: "press", start, item: item ?? undefined, isSecond, wasSelectedAlone, leavesCovers };
   }
 
   onPointerMove(event: DrawingCanvasPointerEvent): void {
@@ -172,9 +180,10 @@ export class DrawingSelectionMode implements DrawingCanvasMode {
       this.isBusy.set(false);
       gesture.drag.finish(event);
     } else if (gesture?.kind === "press" && gesture.item && !event.shiftKey) {
-      const { item, isSecond, wasSelectedAlone } = gesture;
-      // The first click selects, the next one writes.
-      if (isSecond) this.options.editText(item);
+      const { item, isSecond, leavesCovers, wasSelectedAlone } = gesture;
+      // The first click selects, the next one writes. Beside covers it only leaves these, and a drag moves what it begins on.
+      if (leavesCovers) this.options.store.selectItems([]);
+      else if (isSecond) this.options.editText(item);
       else if (hasWords(item) && wasSelectedAlone) this.options.editText(item, DCClientPoint.fromEvent(event));
     }
   }
