@@ -26,12 +26,12 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { makeDrawingElement } from "../items/drawing_element.ts";
 import { type DrawingItem, type ImageItem, readItem, type TextItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
-import { boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
+import { type Box, boxAround, clamp, DCWorkspaceFrameRect, type Point, roundCoordinate } from "../items/points.ts";
 import type { DrawingCanvasStore } from "../store/canvas_store.ts";
 import { copiesOf } from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
 import type { DocumentEmbeds } from "./document_embeds.ts";
-import type { SelectionActions } from "./selection_actions.ts";
+import { DUPLICATE_BESIDE, type SelectionActions } from "./selection_actions.ts";
 
 /** The browser writes other types only with this prefix, and refuses all of them without. */
 const CANVAS_TYPE = "web drawing-canvas/json";
@@ -77,6 +77,8 @@ function cardsThatGoOn(store: DrawingCanvasStore, documentId?: string): Readonly
 export class CanvasClipboard {
   /** Who pastes right after it means what was copied. */
   private copying: Promise<boolean> = Promise.resolve(true);
+  /** What was copied here last, and how often it lies here since: each copy goes beside the one before. */
+  private copied?: { json: string; count: number };
 
   constructor(private readonly options: CanvasClipboardOptions) {}
 
@@ -90,6 +92,7 @@ export class CanvasClipboard {
     if (items.length === 0) return false;
     const origin = originOfDrawing(asStored(items), this.options.knowledgeBaseId);
     const json = JSON.stringify({ items, origin });
+    this.copied = { json, count: 1 };
     const texts = items.flatMap((item) => ("text" in item && item.text?.length ? [item.text] : []));
     const words: RichText = RichTextStore.join(["\n"], texts);
     const plain = texts.length > 0 ? RichTextStore.toString(words) : json;
@@ -126,13 +129,17 @@ export class CanvasClipboard {
     const { actions, documentId, store } = this.options;
     const items = actions.itemsWithThoseInGroups;
     if (!(await this.copy(items))) return;
+    if (this.copied) this.copied.count = 0;
     const ids = items.flatMap(({ occlusionCard }) => occlusionCard?.cId ?? []);
     cutCards = { ids, documentId, store };
     // A marked area would not come back with the paste, and its notes would be gone.
     await actions.remove(items.filter(({ type }) => type !== "pdf_area_highlight"));
   }
 
-  /** Where the pointer was last, or in the middle of the view. The first thing that can be read counts. */
+  /**
+   * What was copied on this canvas comes beside it, where that is in view, all else in the middle of the view. The first thing that can
+   * be read counts.
+   */
   paste(at?: Point): Promise<void> {
     return this.untilSaved(this.pasteAt(at));
   }
@@ -168,7 +175,7 @@ export class CanvasClipboard {
     });
     for (const entry of entries) {
       const type = entry.types.find((each) => each === CANVAS_TYPE || each === PLAIN_CANVAS_TYPE);
-      if (type && (await this.pasteItems(await (await entry.getType(type)).text(), center))) return;
+      if (type && (await this.pasteItems(await (await entry.getType(type)).text(), center, !at))) return;
     }
     for (const entry of entries) {
       const type = entry.types.find((each) => each.startsWith("image/"));
@@ -177,7 +184,7 @@ export class CanvasClipboard {
     for (const entry of entries) {
       if (!entry.types.includes("text/plain")) continue;
       const text = await (await entry.getType("text/plain")).text();
-      if (await this.pasteItems(text, center)) return;
+      if (await this.pasteItems(text, center, !at)) return;
       const address = text.trim();
       if (isImageAddress(address) && (await this.insertWebImage(address, center))) return;
       const html = entry.types.includes("text/html") ? await (await entry.getType("text/html")).text() : "";
@@ -267,16 +274,28 @@ export class CanvasClipboard {
   }
 
   /** Text from anywhere may look like items: only what can be read as such becomes one. */
-  private async pasteItems(json: string, center: Point): Promise<boolean> {
+  private async pasteItems(json: string, center: Point, isBesideOriginal: boolean): Promise<boolean> {
     const items = await this.itemsFrom(json);
     const around = boxAround(items.map((item) => DCWorkspaceFrameRect.fromDrawingItem(item).getUnrotatedBoundingBox()));
     if (!around) return false;
-    const to = { x: center.x - around.width / 2, y: center.y - around.height / 2 };
+    const beside = isBesideOriginal ? this.placeBeside(json, around) : undefined;
+    const to = beside ?? { x: center.x - around.width / 2, y: center.y - around.height / 2 };
     const by = this.wayInto(new DCWorkspaceFrameRect(to.x, to.y, around.width, around.height));
     const { actions, documentId, store } = this.options;
     const cards = cardsThatGoOn(store, documentId);
     actions.insertCopies(items, { x: to.x - around.x + by.x, y: to.y - around.y + by.y }, cards);
     return true;
+  }
+
+  /** What was cut comes back to its place first. */
+  private placeBeside(json: string, { x, y, width, height }: Box): Point | undefined {
+    const { copied } = this;
+    if (copied?.json !== json) return undefined;
+    const place = { x: x + copied.count * DUPLICATE_BESIDE.x, y: y + copied.count * DUPLICATE_BESIDE.y };
+    const view = this.options.zoomModule.getVisibleWorkspaceRect();
+    if (!view.containsPoint({ x: place.x + width / 2, y: place.y + height / 2 })) return undefined;
+    copied.count++;
+    return place;
   }
 
   /** In another knowledge base there are neither the notes that they name nor their pictures. */

@@ -19,7 +19,7 @@ import {
 import type { ToolContext } from "./canvas_tool.ts";
 import { isTakenInBulk } from "./selection_filters.ts";
 
-const DUPLICATE_BESIDE = { x: 20, y: 20 };
+export const DUPLICATE_BESIDE = { x: 20, y: 20 };
 /** Of shapes and arrows, in units. */
 export const SHAPE_THICKNESS_PRESETS = [1, 2, 4] as const;
 
