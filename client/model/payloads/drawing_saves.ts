@@ -42,18 +42,20 @@ defineZibMethods<DrawingSaves>(
   {},
   {
     async setDrawingItems__RUNS_IN_WORKER__(items, options) {
-      if (ownsLocalStore) return save(this, allItems(items), options);
+      if (ownsLocalStore) return save(this, "full-snapshot", allItems(items), options);
       await heavyWorkerFunctions.saveDrawingItemsInHeavyWorker(this.owner, this._id, items, options);
     },
     async setDrawingItemDiffs__RUNS_IN_WORKER__(diffs, options) {
-      if (ownsLocalStore) return save(this, async () => diffs, options);
+      if (ownsLocalStore) return save(this, "item-diffs", async () => diffs, options);
       await heavyWorkerFunctions.saveDrawingItemDiffsInHeavyWorker(this.owner, this._id, diffs, options);
     },
     saveDrawingItemsInMainProcess__LAGGY__(items, options) {
-      return save(this, allItems(items), options);
+      return save(this, "full-snapshot", allItems(items), options);
     },
   },
 );
+
+type SaveOperation = "full-snapshot" | "item-diffs";
 
 const allItems = (items: readonly DrawingItem[]) => async (holders: readonly ZibObject[]) => {
   const kept = new Set(items.map(({ _id }) => _id));
@@ -65,6 +67,7 @@ const lockOf = ({ _id, owner }: ZibObject) => `setDrawingItems:${owner}:${_id}`;
 
 function save(
   document: ZibObject,
+  operation: SaveOperation,
   readDiffs: (holders: readonly ZibObject[]) => Promise<DrawingItemDiffs>,
   options?: DrawingSaveOptions,
 ): Promise<void> {
@@ -72,11 +75,13 @@ function save(
     writeGuarantee(`saveDrawingItems.${document._id}`, async () => {
       const holders = await holdersOf(document);
       const diffs = await readDiffs(holders);
+      // A stroke on a full canvas needs no look at all others.
+      const priorLiveItems = diffs.deletedItemIds.length > 1 ? countLiveItems(holders) : 0;
       const { removed, hasChanged, hasOtherAreas } = await writeDrawingItems(document, holders, diffs, options);
       // Who draws edits the document.
       if (hasChanged) await document.update({ [DOC_UPDATED]: currentTimeMs() }, { dontAddToUndoRedo: true });
       if (hasOtherAreas) await cardUpkeep().ensureCardsExistForZib(document);
-      if (removed.length > 1) logRemoval(document, removed);
+      if (removed.length > 1) logRemoval(document, removed, { operation, priorLiveItems });
     }),
   );
 }
@@ -198,14 +203,24 @@ function countFitting(items: readonly DrawingItem[], taken = 0, size = 0): numbe
   return count;
 }
 
+function countLiveItems(holders: readonly ZibObject[]): number {
+  const stored = holders.flatMap((holder) => holder.getDirectlyStoredDrawingItems());
+  return new Set(stored.flatMap(({ _id, deletedAt }) => (deletedAt ? [] : _id))).size;
+}
+
 const itemIdsIn = (changes: ChangeSet) => Object.keys(changes).map((path) => path.split(".")[1]!);
 
 /** For who misses strokes: what went at once, never what it showed. */
-function logRemoval(document: ZibObject, removed: readonly DrawingItem[]): void {
+function logRemoval(
+  document: ZibObject,
+  removed: readonly DrawingItem[],
+  save: { operation: SaveOperation; priorLiveItems: number },
+): void {
   const removedByType: Record<string, number> = {};
   for (const { type } of removed) removedByType[type] = (removedByType[type] ?? 0) + 1;
   PersistedLogs.addPersistedLog("drawing_deletions", "Drawing items removed", {
     documentId: document._id.slice(0, 128),
+    ...save,
     removedItems: removed.length,
     removedOcclusionItems: removed.filter(({ occlusionCard }) => occlusionCard).length,
     removedByType,
