@@ -23,7 +23,7 @@ type Step = ItemStep | ForeignStep;
 type DrawingUndoEntry = readonly Step[];
 
 export interface HistoryEvent {
-  name: "undo-requested" | "undo-empty";
+  name: "undo-requested" | "undo-empty" | "undo-applied";
   undoDepth: number;
   redoDepth: number;
 }
@@ -90,9 +90,11 @@ export class DrawingUndoRedoModule {
     return this.enqueue(async () => {
       // What no save has closed yet is the latest step.
       this.closeStep();
-      const [undoDepth, redoDepth] = [this.undoStack.length, this.redoStack.length];
-      this.record({ name: undoDepth > 0 ? "undo-requested" : "undo-empty", undoDepth, redoDepth });
+      const isEmpty = this.undoStack.length === 0;
+      this.note(isEmpty ? "undo-empty" : "undo-requested");
+      if (isEmpty) return;
       await this.move(this.undoStack, this.redoStack, "undo");
+      this.note("undo-applied");
     });
   }
 
@@ -101,6 +103,10 @@ export class DrawingUndoRedoModule {
       this.closeStep();
       await this.move(this.redoStack, this.undoStack, "redo");
     });
+  }
+
+  private note(name: HistoryEvent["name"]): void {
+    this.record({ name, undoDepth: this.undoStack.length, redoDepth: this.redoStack.length });
   }
 
   private enqueue(run: () => Promise<void>): Promise<void> {
