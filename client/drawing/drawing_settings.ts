@@ -16,6 +16,13 @@ export const showBoxesInEditorAsOutline = createSetting<boolean>({
   defaultValue: false,
 });
 
+/** On any canvas of the account. Set by the first press of a pen. */
+export const hasEverConnectedStylusToDrawingCanvas = createSetting<boolean>({
+  key: "hasEverConnectedStylusToDrawingCanvas",
+  syncType: SettingSyncType.Sync,
+  defaultValue: false,
+});
+
 export const drawingSettings = (): SettingsGroup[] => [
   {
     key: "drawing",

@@ -5,11 +5,16 @@ import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { NOT_FOR_UNDO } from "#client/settings/setting_definition.ts";
 import { generateId } from "#client/storage/ids/document_id.ts";
 import type { MenuEntry } from "#client/ui/popups/menu.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { isDarkMode } from "#client/ui/theme/dark_mode.ts";
-import { enableDrawingUndoRedoWithTwoOrThreeFingers, showBoxesInEditorAsOutline } from "../drawing_settings.ts";
+import {
+  enableDrawingUndoRedoWithTwoOrThreeFingers,
+  hasEverConnectedStylusToDrawingCanvas,
+  showBoxesInEditorAsOutline,
+} from "../drawing_settings.ts";
 import type { DrawingItem } from "../items/drawing_item.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { boundsOfPages, type DrawingBounds, type DrawingPageInfo, pageRects } from "../items/pages.ts";
@@ -280,7 +285,9 @@ export class DrawingCanvasController implements PageCanvas {
       onFingerTaps: (fingers) => this.undoByTaps(fingers),
       onPenButton: () => this.togglePenAndSelection(),
       getTarget: (event) => this.targetOf(event),
-      onPress: () => {
+      onPress: ({ pointerType }) => {
+        if (pointerType === "pen" && !hasEverConnectedStylusToDrawingCanvas.getNonReactive())
+          void hasEverConnectedStylusToDrawingCanvas.set(true, NOT_FOR_UNDO);
         this.hasEndedWriting = this.textEditing.editor !== undefined;
         element.focus({ preventScroll: true });
       },

@@ -45,7 +45,7 @@ export interface PointerInputOptions {
   /** Asked at each press, and while the pointer passes over the canvas. */
   getTarget(event: PointerEvent): PointerTarget;
   /** Before a press reaches the tool. */
-  onPress(): void;
+  onPress(event: PointerEvent): void;
   /** No pointer is down any more. */
   onAllReleased(): void;
   /** Several fingers have tapped twice. */
@@ -140,7 +140,7 @@ export class PointerInput {
   private pointerdown(event: PointerEvent): void {
     if (isOnCanvasControl(event)) return;
     const { element, getTarget, onPress } = this.options;
-    onPress();
+    onPress(event);
     this.momentum.stop();
     const point = DCClientPoint.fromEvent(event);
     if (event.pointerType === "pen") {

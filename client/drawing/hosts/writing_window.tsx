@@ -6,9 +6,11 @@ import { IconButton } from "#client/ui/controls/button.tsx";
 import { Switch } from "#client/ui/controls/switch.tsx";
 import { ArrowDownIcon, ArrowLeftIcon, ArrowRightIcon, CloseIcon } from "#client/ui/icons/icons.ts";
 import { makeIcon } from "#client/ui/icons/make_icon.tsx";
+import { Env } from "#libs/shared/env.ts";
 import { DrawingCanvasController } from "../canvas/controller.ts";
 import { WritingContinuationDetector } from "../canvas/writing_continuation.ts";
 import { moveWritingWindow, type WritingMove } from "../canvas/writing_moves.ts";
+import { hasEverConnectedStylusToDrawingCanvas } from "../drawing_settings.ts";
 import { doBoxesMeet, type Point } from "../items/points.ts";
 import { ConnectorMenu } from "../toolbar/connector_menu.tsx";
 import { runCanvasKey } from "./canvas_keys.ts";
@@ -104,14 +106,17 @@ function WritingWindow({ overview, onClose }: { overview: DrawingCanvasControlle
 
   useEffect(() => {
     const start = placeToWriteOn(overview);
+    // Nobody writes by hand with a mouse.
+    const hasPen = Env.mobile.isPhoneOrTablet || hasEverConnectedStylusToDrawingCanvas.getNonReactive();
+    const tool = hasPen ? "pen" : "select";
     const opened = new DrawingCanvasController(element.current!, {
       ...overview.options,
       canChangePages: false,
       viewOf: overview,
-      initialMode: "pen",
+      initialMode: tool,
       initialView: { ...start, zoomLevel: ZOOM },
     });
-    overview.setMode("pen");
+    overview.setMode(tool);
     const { zoomModule, element: page } = overview;
     // The last lines of the page can be scrolled to above the window, not behind it.
     page.style.height = `calc(100% - ${panel.current!.offsetHeight}px)`;
