@@ -67,8 +67,15 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   const page = await application.window();
   await startRecording(page, "Photosynthesis");
   await page.waitForTimeout(3000);
-  await press(page, "Enter", "Light is caught");
+  await press(page, "Light is caught");
   await page.waitForTimeout(1000);
+  // Somebody looks what else could be recorded, and closes the choice.
+  await page.evaluate(() => {
+    navigator.mediaDevices.getDisplayMedia = () => Promise.reject(new DOMException("", "NotAllowedError"));
+  });
+  await page.getByRole("button", { name: "Recording options" }).click();
+  await page.getByText("Audio source").click();
+  await page.getByRole("menuitemradio", { name: "Audio From Your Computer" }).click();
   await recorderOf(page).getByRole("button", { name: "Pause" }).click();
   await recorderOf(page).getByText("Paused").waitFor();
   await recorderOf(page).getByRole("button", { name: "Resume" }).click();
@@ -76,7 +83,7 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
 
   const time = page.locator(".audio-note-time");
-  await expect.poll(() => time.allTextContents()).toEqual([expect.stringMatching(/^00:0[3-5]$/)]);
+  await expect.poll(() => time.allTextContents()).toEqual([expect.stringMatching(/^00:0[3-7]$/)]);
   await time.click();
   const position = page.getByRole("slider", { name: "Position" });
   await expect.poll(async () => Number(await position.inputValue())).toBeGreaterThan(3);

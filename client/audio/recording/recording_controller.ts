@@ -204,9 +204,18 @@ class RecordingController {
   ): Promise<void> {
     const isSameDevice = source !== "microphone" || deviceId === selectedAudioInputDeviceId.getNonReactive();
     if (source === selectedRecordingAudioSource.getNonReactive() && isSameDevice) return;
+    let shared: MediaStream | undefined;
+    if (source === "browser_tab" && session.canPause()) {
+      // The microphone runs on while the user looks what could be shared, and also if that comes to nothing.
+      try {
+        shared = await openAudioInput(source);
+      } catch (error) {
+        return this.tellOfFailedStart(error, source);
+      }
+    }
     if (source === "microphone") await selectedAudioInputDeviceId.set(deviceId);
     await selectedRecordingAudioSource.set(source);
-    await this.restartCapture();
+    await this.restartCapture({ shared });
   }
 
   selectAudioInputDevice(deviceId: string | null): Promise<void> {
@@ -357,10 +366,11 @@ class RecordingController {
     void waiting.then(() => this.waitingForDisk.delete(segment));
   }
 
-  /** Records on with the chosen input, or with the one that the system uses. */
-  private restartCapture(deviceId?: string | null): Promise<void> {
+  /** Records on with the chosen input, with another microphone, or with what the user has just shared. */
+  private restartCapture({ deviceId, shared }: { deviceId?: null; shared?: MediaStream } = {}): Promise<void> {
     return withLock("audioInputChange", async () => {
       if (!session.canPause()) {
+        if (shared) stopInput(shared);
         if (!session.isSessionActive()) this.releaseInput();
         return;
       }
@@ -369,9 +379,10 @@ class RecordingController {
       await this.storeSegment();
       this.releaseInput();
       if (session.getPhase() === "paused" && !session.isFinishRequested()) {
+        if (shared) this.input = { source: "browser_tab", stream: shared };
         session.markStartingSegment("resume");
         await this.startSegment("resume", deviceId);
-      }
+      } else if (shared) stopInput(shared);
       session.isChangingAudioInput.set(false);
     });
   }
@@ -389,7 +400,7 @@ class RecordingController {
       });
       return;
     }
-    await this.restartCapture(null);
+    await this.restartCapture({ deviceId: null });
     if (!session.isCapturing()) return;
     toast.warning(translate("The microphone was gone. Your recording goes on with another one."), {
       id: INPUT_TOAST,
@@ -469,11 +480,14 @@ class RecordingController {
     );
   }
 
-  private async tellOfFailedStart(error: unknown): Promise<void> {
+  private async tellOfFailedStart(
+    error: unknown,
+    source = selectedRecordingAudioSource.getNonReactive(),
+  ): Promise<void> {
     const name = error instanceof DOMException ? error.name : "";
     if (error instanceof MissingTabAudioError) {
       toast.error(translate("Choose a tab or screen with audio sharing enabled to record audio from your computer."));
-    } else if (selectedRecordingAudioSource.getNonReactive() === "browser_tab") {
+    } else if (source === "browser_tab") {
       // The user has closed the choice.
       if (name === "NotAllowedError" || name === "AbortError") return;
       console.error("Could not start browser tab audio capture", error);
