@@ -171,6 +171,12 @@ test("what is said can be read while it is said, and what a lost connection has 
   await page.waitForTimeout(4000);
   await backend.comeBack();
   await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(3);
+  // Its file is written down at the end. Until then nothing of it goes.
+  await recorderOf(page).getByRole("button", { name: "Pause" }).click();
+  await viewer.getByText("Paused Recording").waitFor();
+  await recorderOf(page).getByRole("button", { name: "Resume" }).click();
+  await expect.poll(() => viewer.getByText("Sentence 1.").count()).toBe(4);
+  expect(await viewer.getByRole("button", { name: "Generate Transcript" }).count()).toBe(0);
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await viewer.getByText("It lets water through.").waitFor();
 });

@@ -1,4 +1,3 @@
-import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { TranscriptTurn } from "../player/recorded_words.ts";
 import { beforeLastSection, finalTurns } from "./outline.ts";
 
@@ -11,9 +10,6 @@ export interface LiveOutline {
 
 export const NO_OUTLINE: LiveOutline = { text: "", highestTurn: -1 };
 
-/** Of the file that is being recorded. */
-export const liveOutline = new ReactiveVar(NO_OUTLINE, Object.is, "liveOutline");
-
 const UPDATE_MS = 60_000;
 
 /** Writes the outline while somebody speaks, a part each minute, and the rest when asked for it. */
@@ -25,8 +21,8 @@ export class LiveOutliner {
   constructor(
     private readonly getTurns: () => readonly TranscriptTurn[],
     private readonly write: (turns: readonly TranscriptTurn[]) => Promise<string>,
+    private readonly show: (outline: LiveOutline) => void,
   ) {
-    liveOutline.set(NO_OUTLINE);
     this.timer = setInterval(() => void this.update(), UPDATE_MS);
   }
 
@@ -43,7 +39,7 @@ export class LiveOutliner {
   private update(): Promise<unknown> {
     this.work = this.work.then(async () => {
       this.outline = await extendOutline(this.outline, this.getTurns(), this.write);
-      liveOutline.set(this.outline);
+      this.show(this.outline);
     });
     return this.work;
   }

@@ -1,12 +1,28 @@
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import type { TranscriptTurn } from "../player/recorded_words.ts";
+import type { LiveOutline } from "./live_outline.ts";
 
 export interface LiveTurn extends TranscriptTurn {
   turn_order: number;
 }
 
-/** What is being said, until it is stored. Its times count from the beginning of its file. */
-export const liveTurns = new ReactiveVar<readonly LiveTurn[]>([], Object.is, "liveTurns");
+/** What was heard of one file while it was recorded. All times count from the beginning of the file. */
+export interface LiveFile {
+  fileName: string;
+  turns: readonly LiveTurn[];
+  /** Those that are over. */
+  gaps: readonly Required<LiveGap>[];
+  outline: LiveOutline;
+}
+
+/** In their order, each until the player has its words: one is still being stored while the next is heard. */
+export const liveFiles = new ReactiveVar<readonly LiveFile[]>([], Object.is, "liveFiles");
+
+/** Nothing where it is gone already. */
+export function changeLiveFile(fileName: string, changes: Partial<LiveFile>): void {
+  const files = liveFiles.getNonReactive();
+  liveFiles.set(files.map((file) => (file.fileName === fileName ? { ...file, ...changes } : file)));
+}
 
 /** The file that was listened to last while it was recorded. */
 export const liveFileName = new ReactiveVar<string | undefined>(undefined, Object.is, "liveFileName");
@@ -16,9 +32,6 @@ export interface LiveGap {
   startMs: number;
   endMs?: number;
 }
-
-/** Of the same file. Those that are over. */
-export const liveGaps = new ReactiveVar<readonly Required<LiveGap>[]>([], Object.is, "liveGaps");
 
 /** Nobody says much in a shorter one: connecting takes a moment. */
 const SHORTEST_GAP_MS = 3000;

@@ -13,8 +13,8 @@ import { recordingQueue } from "../recording/recording_queue.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
 import { getRecordingLanguageCode } from "../recording/recording_settings.ts";
 import { openListeningLine } from "./listening_line.ts";
-import { LiveOutliner, liveOutline, NO_OUTLINE } from "./live_outline.ts";
-import { LiveTurns, liveFileName, liveGaps, liveTurns } from "./live_turns.ts";
+import { LiveOutliner, NO_OUTLINE } from "./live_outline.ts";
+import { changeLiveFile, LiveTurns, liveFileName, liveFiles } from "./live_turns.ts";
 import { plainBullets } from "./outline.ts";
 import { keepWords, markAsWritten, outlineOf } from "./written_words.ts";
 
@@ -35,21 +35,22 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const elapsed = () => performance.now() - startedAt;
   const turns = new LiveTurns(Date.now());
   const end = new AbortController();
-  liveTurns.set([]);
-  liveGaps.set([]);
-  liveFileName.set(audioFileName);
+  beginLiveFile(audioFileName);
   const outliner = new LiveOutliner(
     () => turns.all,
     async (said) => {
       const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
       return recording ? outlineOf(recording, said) : plainBullets(said);
     },
+    (outline) => changeLiveFile(audioFileName, { outline }),
   );
   const listen = async () => {
     const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
     if (!recording || end.signal.aborted) return;
     const endFor = (reason: string) => {
       if (end.signal.aborted) return;
+      // Should that change until the recording has ended, the file is written down as a whole.
+      turns.disconnected(elapsed());
       end.abort();
       outliner.stop();
       GlobalAudioRecordingController.stopTranscription();
@@ -63,7 +64,7 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
       else if (!enableAIFeatures(AiFeature.LectureRecorder))
         endFor(translate("AI is off now. Your recording goes on, but it is not written down."));
     }, "listenToSegment");
-    await stayConnected(stream, recording, turns, elapsed, end.signal);
+    await stayConnected({ stream, audioFileName }, recording, turns, elapsed, end.signal);
     watch.stop();
   };
   const listening = listen();
@@ -84,6 +85,14 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   };
 }
 
+/** Those of an earlier recording are no longer shown. */
+function beginLiveFile(fileName: string): void {
+  const recorded = session.recordingTimelineSegments.getNonReactive();
+  const files = liveFiles.getNonReactive().filter((file) => recorded.some((each) => each.fileName === file.fileName));
+  liveFiles.set([...files, { fileName, turns: [], gaps: [], outline: NO_OUTLINE }]);
+  liveFileName.set(fileName);
+}
+
 const findRecording = (id: string) => getZibCollection(currentKnowledgeBaseId()).findOneAsync(id);
 
 async function finishWords(
@@ -97,19 +106,16 @@ async function finishWords(
   logRecordingEvent("liveWords.finish", { audioFileName, gaps: turns.gaps, turnCount: turns.all.length });
   // Else the server listens to the file once the recording has ended. Where it may not, this is all there is.
   if (!turns.isWhole() && !(await whyUnheard(recording))) return;
-  if (turns.all.length > 0) {
-    await keepWords(recording, audioFileName, turns.all, await outliner.finish());
-    await markAsWritten(recording, turns.all);
-  }
+  const hasWords = turns.all.length > 0;
+  if (hasWords) await keepWords(recording, audioFileName, turns.all, await outliner.finish());
+  // The player has them now.
+  liveFiles.set(liveFiles.getNonReactive().filter(({ fileName }) => fileName !== audioFileName));
+  if (hasWords) await markAsWritten(recording, turns.all);
   await recordingQueue.dropTranscription(audioFileName);
-  // The player has them now, and another file may have begun.
-  if (liveFileName.getNonReactive() !== audioFileName) return;
-  liveTurns.set([]);
-  liveOutline.set(NO_OUTLINE);
 }
 
 async function stayConnected(
-  stream: MediaStream,
+  { audioFileName, stream }: RecordedSegment,
   recording: ZibObject,
   turns: LiveTurns,
   elapsed: () => number,
@@ -122,13 +128,13 @@ async function stayConnected(
         onReady() {
           attempt = 0;
           turns.connected(elapsed());
-          liveGaps.set(turns.closedGaps);
+          changeLiveFile(audioFileName, { gaps: turns.closedGaps });
           session.liveTranscriptionStatus.set("ready");
           toast.dismiss(TOAST);
         },
         onTurn(turn) {
           turns.add(turn);
-          liveTurns.set(turns.all);
+          changeLiveFile(audioFileName, { turns: turns.all });
         },
       });
     } catch (error) {

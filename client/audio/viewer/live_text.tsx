@@ -5,9 +5,10 @@ import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { PauseThickerIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { lengthOf } from "../player/timeline.ts";
+import { recordedSecondsAt } from "../recording/recording_notes.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
-import { liveOutline, NO_OUTLINE } from "../transcripts/live_outline.ts";
-import { type LiveGap, type LiveTurn, liveFileName, liveGaps, liveTurns } from "../transcripts/live_turns.ts";
+import { NO_OUTLINE } from "../transcripts/live_outline.ts";
+import { type LiveFile, type LiveGap, type LiveTurn, liveFileName, liveFiles } from "../transcripts/live_turns.ts";
 import { withTimes } from "../transcripts/outline.ts";
 import { Block } from "./transcript_block.tsx";
 import { blocksOf, type TranscriptView } from "./transcript_text.ts";
@@ -25,39 +26,63 @@ interface LiveTextProps {
   player: AudioPlayerController;
 }
 
-/** What is being said, below what was said before. As an outline it comes a part each minute, and the latest words below it. */
+/** What is being said, below what was said before. */
 export function LiveText({ view, player }: LiveTextProps): ReactElement {
-  // In seconds. One that the player doesn't have yet comes last.
-  const startOf = (fileName: string | undefined) => {
-    const index = player.timeline.findIndex(({ name }) => name === fileName);
-    return lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
-  };
-  const { gaps, isHeard, outline, sessionStart, start, turns } = useReactive(
+  const { files, isHeard, sessionStart } = useReactive(
     () => {
-      const outline = view === "notes" ? liveOutline.get() : NO_OUTLINE;
-      const isNew = ({ turn_order }: { turn_order: number }) => turn_order > outline.highestTurn;
-      const isHeard = LectureRecordingSession.liveTranscriptionStatus.get() !== "disabled";
+      const { liveTranscriptionStatus, recordingTimelineSegments } = LectureRecordingSession;
+      const segments = recordingTimelineSegments.get();
       // Another file may have come.
       player.readSnapshot();
-      const start = startOf(liveFileName.get());
-      return {
-        ...{ isHeard, start },
-        sessionStart: startOf(LectureRecordingSession.recordingTimelineSegments.get()[0]?.fileName),
-        outline: blocksOf(withTimes(outline.text, liveTurns.get()), start),
-        turns: liveTurns.get().filter(isNew),
-        gaps: liveGaps
+      const index = player.timeline.findIndex(({ name }) => name === segments[0]?.fileName);
+      // In seconds, behind what the recording had before.
+      const sessionStart = lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
+      const files = segments.flatMap(({ fileName, startTime }) =>
+        liveFiles
           .get()
-          .filter(({ startMs }) => startMs >= lastTimeIn(liveTurns.get().filter((turn) => !isNew(turn)))),
-      };
+          .filter((file) => file.fileName === fileName)
+          .map((file) => ({ file, start: sessionStart + recordedSecondsAt(segments, startTime) })),
+      );
+      return { files, isHeard: liveTranscriptionStatus.get() !== "disabled", sessionStart };
     },
-    [view, player],
+    [player],
     "LiveText",
   );
   const { elapsedSeconds, isPausedUi } = LectureRecordingSession.useRecordingState("live-text");
   const PillIcon = isPausedUi ? PauseThickerIcon : RecordLectureIcon;
   return (
     <div className="pb-16" aria-live="polite">
-      {outline.map((block, index) => (
+      {/* Paragraphs are made of the whole. */}
+      {view !== "paragraphs" &&
+        files.map(({ file, start }) => <FileText key={file.fileName} {...{ file, start, view }} />)}
+      {(isHeard || isPausedUi) && (
+        <p className="flex items-center zq-clr-content-tertiary">
+          <Time seconds={sessionStart + elapsedSeconds} />
+          <PillIcon size={isPausedUi ? 12 : 14} className="mr-1.5" />
+          {isPausedUi ? translate("Paused Recording") : translate("Listening...")}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface FileTextProps {
+  file: LiveFile;
+  /** Of the file, in seconds. */
+  start: number;
+  view: TranscriptView;
+}
+
+/** As an outline it comes a part each minute, and the latest words below it. */
+function FileText({ file, start, view }: FileTextProps): ReactElement {
+  const outline = view === "notes" ? file.outline : NO_OUTLINE;
+  const isNew = ({ turn_order }: LiveTurn) => turn_order > outline.highestTurn;
+  const turns = file.turns.filter(isNew);
+  const outlinedUntil = lastTimeIn(file.turns.filter((turn) => !isNew(turn)));
+  const gaps = file.gaps.filter(({ startMs }) => startMs >= outlinedUntil);
+  return (
+    <>
+      {blocksOf(withTimes(outline.text, file.turns), start).map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a text has nothing else that tells its parts apart
         <Block key={index} block={block} />
       ))}
@@ -83,14 +108,7 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
         .map((gap) => (
           <Gap key={gap.startMs} gap={gap} start={start} />
         ))}
-      {(isHeard || isPausedUi) && (
-        <p className="flex items-center zq-clr-content-tertiary">
-          <Time seconds={sessionStart + elapsedSeconds} />
-          <PillIcon size={isPausedUi ? 12 : 14} className="mr-1.5" />
-          {isPausedUi ? translate("Paused Recording") : translate("Listening...")}
-        </p>
-      )}
-    </div>
+    </>
   );
 }
 

@@ -24,6 +24,7 @@ import { recordingWords, transcriptHighlights } from "../needs.ts";
 import type { AudioPlayerController } from "../player/audio_player.ts";
 import { isShownAsPrivate } from "../recording/private_recordings.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
+import { LectureRecordingSession } from "../recording/recording_session.ts";
 import { followProcessing, isBeingProcessed, processingStateOf } from "../transcripts/processing.ts";
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
@@ -118,7 +119,10 @@ export function Transcript({
   const [text, setText] = useState<HTMLElement | null>(null);
   const view = useReactive(chosenView, [], "Transcript.view");
   const blocks = useReactive(
-    () => blocksOfRecording(player.readWords(), player.timeline, view),
+    () =>
+      blocksOfRecording(player.readWords(), player.timeline, view).map((block) =>
+        block.kind === "silent" ? { ...block, audioFileNames: withoutRunning(block.audioFileNames) } : block,
+      ),
     [player, view],
     "Transcript.blocks",
   );
@@ -173,6 +177,12 @@ export function Transcript({
   );
 }
 
+/** Reactive. What belongs to the recording that runs can be written down once that has ended. */
+function withoutRunning(audioFileNames: readonly string[]): string[] {
+  const running = LectureRecordingSession.recordingTimelineSegments.get();
+  return audioFileNames.filter((name) => !running.some(({ fileName }) => fileName === name));
+}
+
 /**
  * Another window, or another device, may have it written down: whoever is offered that here would pay a second time. Answers
  * whether the words are on their way.
@@ -200,8 +210,9 @@ function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boole
 
 function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): ReactElement | null {
   const { isLoading, player, recording } = props;
-  const { isOnline, isPrivate, state } = useReactive(
+  const { audioFileNames, isOnline, isPrivate, state } = useReactive(
     () => ({
+      audioFileNames: withoutRunning(recordedFilesOf(recording.refind() ?? recording).map(({ name }) => name)),
       isOnline: isBackendInReach(),
       isPrivate: isShownAsPrivate(recording),
       state: processingStateOf(recording._id),
@@ -247,11 +258,9 @@ function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): Rea
       </div>
     );
   }
-  const write = () => {
-    const names = recordedFilesOf(recording).map(({ name }) => name);
-    // The reason of a failure is shown here.
-    void writeDown(recording, names).catch(() => {});
-  };
+  if (audioFileNames.length === 0) return null;
+  // The reason of a failure is shown here.
+  const write = () => void writeDown(recording, audioFileNames).catch(() => {});
   return (
     <section className="mt-6 flex flex-col items-start gap-3 rounded-md border zq-clr-border p-4 text-ui">
       <h2 className="flex items-center gap-2 font-semibold text-md">

@@ -34,7 +34,7 @@ export function Block({ block, isWriting, onPlay, onWrite }: BlockProps): ReactE
         >
           {start} – {end}
         </Button>
-        {onWrite && (
+        {onWrite && block.audioFileNames.length > 0 && (
           <Button kind="quiet" isLoading={isWriting} onClick={() => onWrite(block.audioFileNames)}>
             {isWriting ? translate("Being transcribed") : translate("Generate Transcript")}
           </Button>
