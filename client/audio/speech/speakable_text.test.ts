@@ -13,8 +13,19 @@ test.each([
 });
 
 test("a long text is read in parts of whole sentences", () => {
-  expect(partsOfSpeech("One two. Three four. Five six seven eight nine ten.", 4)).toEqual([
+  expect(partsOfSpeech("One two. Three four. Five six seven.", 4)).toEqual([
     "One two. Three four. ",
-    "Five six seven eight nine ten.",
+    "Five six seven.",
   ]);
+});
+
+test.each([
+  ["a table", "hablar hablo hablas habla ".repeat(300)],
+  ["Chinese", `${"细胞有膜".repeat(900)}。`],
+  ["letters outside the basic plane", "𠮷".repeat(4000)],
+])("nothing of one long sentence is left out: %s", (_, text) => {
+  const parts = partsOfSpeech(text);
+  expect(parts.join("")).toBe(text);
+  expect(Math.max(...parts.map((part) => part.length))).toBeLessThanOrEqual(1500);
+  for (const part of parts) expect(() => encodeURIComponent(part)).not.toThrow();
 });

@@ -42,19 +42,33 @@ const speakNumber = (text: string) =>
   );
 
 const MOST_WORDS = 200;
+const MOST_LETTERS = 1500;
 
-/** Whole sentences, as many as a voice says in a minute or two: a long text begins as soon as a short one. */
+/**
+ * Whole sentences, as many as a voice says in a minute or two: a long text begins as soon as a short one. The parts make up the text,
+ * also where a table is one long sentence.
+ */
 export function partsOfSpeech(text: string, mostWords = MOST_WORDS): string[] {
   const parts: string[] = [];
   let wordCount = Number.POSITIVE_INFINITY;
-  for (const { segment } of new Intl.Segmenter(undefined, { granularity: "sentence" }).segment(text)) {
-    const words = segment.split(/\s+/).filter(Boolean).length;
-    if (wordCount + words > mostWords) {
+  const sentences = new Intl.Segmenter(undefined, { granularity: "sentence" }).segment(text);
+  for (const piece of [...sentences].flatMap(({ segment }) => piecesOf(segment, mostWords))) {
+    const words = countWords(piece);
+    if (wordCount + words > mostWords || parts.at(-1)!.length + piece.length > MOST_LETTERS) {
       parts.push("");
       wordCount = 0;
     }
-    parts[parts.length - 1] += segment;
+    parts[parts.length - 1] += piece;
     wordCount += words;
   }
   return parts;
+}
+
+const countWords = (text: string) => text.split(/\s+/).filter(Boolean).length;
+
+/** Between words, or somewhere within where a script has no blanks. */
+function piecesOf(sentence: string, mostWords: number): string[] {
+  if (countWords(sentence) <= mostWords && sentence.length <= MOST_LETTERS) return [sentence];
+  const words = sentence.match(/\S+\s*|\s+/g) ?? [];
+  return words.flatMap((word) => word.match(/.{1,500}/gsu) ?? []);
 }
