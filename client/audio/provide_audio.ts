@@ -139,6 +139,7 @@ export function provideAudio(): void {
     startsByItself: () => speechSettings.autoPlayTextToSpeech.get() || speechSettings.readContentAloud.get(),
     read: async (request) => (await import("./speech/speech_control.tsx")).readAloud(request),
     stop: async (key) => (await import("./speech/read_aloud_player.ts")).readAloudPlayer.stop(key),
+    stopAll: async () => (await import("./speech/current_speech.ts")).currentSpeech.stop(),
   });
   addSettings({
     pane: "Queue",

@@ -142,6 +142,8 @@ export const readingAloud = service<{
   read(texts: TextsToRead): void;
   /** With a key only when it is that which is read. */
   stop(key?: string): void;
+  /** Whoever speaks: also lessons, which have a voice of their own. */
+  stopAll(): void;
 }>("readingAloud", {
   isEnabledFor: () => false,
   isEnabledForAll: () => false,
@@ -150,6 +152,7 @@ export const readingAloud = service<{
   startsByItself: () => false,
   read() {},
   stop() {},
+  stopAll() {},
 });
 
 /** Kinds of places whose words people can have explained. Settings decide for some of them where known terms are underlined. */

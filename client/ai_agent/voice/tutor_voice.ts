@@ -32,7 +32,7 @@ export function setZibbyVoiceOn(isOn: boolean): void {
   }
   const present = { replies: voiceOutputEnabled.get(), slides: tutorVoice().readsContentAloud() };
   if (present.replies || present.slides) beforeMute.set({ ...beforeMute.get(), [userId]: present });
-  readingAloud().stop();
+  readingAloud().stopAll();
   set({ replies: false, slides: false });
 }
 

@@ -69,7 +69,7 @@ function TimerPanel(): ReactElement {
     void studyTimer.start(phase);
   };
   const pauseAll = () => {
-    readingAloud().stop();
+    readingAloud().stopAll();
     void studyTimer.pause();
   };
   return (
