@@ -285,11 +285,12 @@ export class AudioPlayerController {
   }
 
   private contextOf(fileIndex: number, element: HTMLAudioElement): Record<string, unknown> {
-    const { error, networkState, readyState, buffered } = element;
+    const { buffered, currentSrc, error, networkState, readyState, src } = element;
     return {
       audioFileName: this.files[fileIndex]?.name,
       fileIndex,
       recordingDocumentId: this.zibObjectDidInitFrom?._id,
+      playbackSourceProtocol: schemeOf(currentSrc || src),
       mediaErrorCode: error?.code,
       networkState,
       readyState,
@@ -297,6 +298,8 @@ export class AudioPlayerController {
     };
   }
 }
+
+const schemeOf = (source: string) => (source ? (/^(blob|https?|file):/.exec(source)?.[1] ?? "other") : "absent");
 
 function isRecording(): boolean {
   const { isCapturing, isStartingOrResuming } = LectureRecordingSession.flags();
