@@ -17,7 +17,8 @@ export interface RecordingProcessingState {
   completedSegmentCountByStep: Readonly<Record<RecordingProcessingStep, number>>;
   /** A segment is one file. */
   totalSegmentCount: number;
-  failure?: { step: RecordingProcessingStep; reason: string };
+  /** `isSilent`: a server has listened to all segments, and nobody speaks. */
+  failure?: { step: RecordingProcessingStep; reason: string; isSilent?: boolean };
   recordingDurationSeconds: number;
   /** Milliseconds since the epoch. */
   startedAtMs?: number;
@@ -83,11 +84,16 @@ export function completeSegment(documentId: string, step: RecordingProcessingSte
   });
 }
 
-export function failProcessing(documentId: string, reason: string, step?: RecordingProcessingStep): void {
+export function failProcessing(
+  documentId: string,
+  reason: string,
+  step?: RecordingProcessingStep,
+  isSilent?: boolean,
+): void {
   setRecordingProcessingState(documentId, (before) => ({
     ...before,
     status: "failure",
-    failure: { step: step ?? before.activeStep ?? "transcription", reason },
+    failure: { step: step ?? before.activeStep ?? "transcription", reason, isSilent },
   }));
 }
 

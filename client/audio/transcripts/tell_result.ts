@@ -4,6 +4,7 @@ import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { getCurrentAudioPlayer } from "../player/current_player.ts";
 import { openRecording } from "../recording/open_recording.ts";
+import { askToDeleteSilent, isKnownAsSilent } from "../viewer/silent_recording.ts";
 import { processingStateOf } from "./processing.ts";
 
 /** Whoever has turned to something else hears of it. Who sees the recording sees its words come. */
@@ -16,6 +17,11 @@ export function tellOfProcessedRecording(recording: ZibObject): void {
     toast.success(translate("Your recording is ready!"), {
       ...options,
       action: { label: translate("View Transcript"), run },
+    });
+  } else if (Tracker.nonreactive(() => isKnownAsSilent(recording))) {
+    toast.info(translate("Nobody speaks in this recording."), {
+      ...options,
+      action: { label: translate("Delete…"), run: () => void askToDeleteSilent(recording) },
     });
   } else if (status === "failure") {
     toast.error(translate("Recording processing failed"), {

@@ -19,7 +19,6 @@ import { aboutRecording, isPrivateRecording, whyUnheard } from "../recording/pri
 import { uploadAllQueuedAudioRecordings } from "../recording/queued_recordings.ts";
 import { type RecordedFile, recordedFilesOf, titleOfRecording } from "../recording/recording_document.ts";
 import { recordingQueue } from "../recording/recording_queue.ts";
-import { askToDeleteIfSilent } from "../viewer/silent_recording.ts";
 import { codeOfHeardLanguage } from "./heard_language.ts";
 import {
   chunksOf,
@@ -93,9 +92,7 @@ async function writeDownFiles(recording: ZibObject, audioFileNames: readonly str
     if (await writeDown(recording, files)) {
       setRecordingProcessingState(id, (before) => ({ ...before, status: "success" }));
     } else {
-      failProcessing(id, translate("Nobody speaks in this recording."), "transcription");
-      // Nobody has listened to its other files: they may hold the lecture.
-      if (files.length === recordedFilesOf(recording).length) void askToDeleteIfSilent(recording);
+      failProcessing(id, translate("Nobody speaks in this recording."), "transcription", true);
     }
   } catch (error) {
     const isFromServer = error instanceof DomainError;

@@ -29,6 +29,7 @@ import { followProcessing, isBeingProcessed, processingStateOf } from "../transc
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
 import { isHeardLive, LiveText } from "./live_text.tsx";
+import { askToDeleteSilent, isKnownAsSilent } from "./silent_recording.ts";
 import { useShownSlides } from "./slides.tsx";
 import { appearanceOfTranscript, Block, typeOfTranscript } from "./transcript_block.tsx";
 import { blocksOfRecording, copyOfBlocks, type TranscriptView, transcriptViews } from "./transcript_text.ts";
@@ -210,11 +211,12 @@ function useWordsOfOthers({ recording, player }: TranscriptProps, isWhole: boole
 
 function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): ReactElement | null {
   const { isLoading, player, recording } = props;
-  const { audioFileNames, isOnline, isPrivate, state } = useReactive(
+  const { audioFileNames, isOnline, isPrivate, isSilent, state } = useReactive(
     () => ({
       audioFileNames: withoutRunning(recordedFilesOf(recording.refind() ?? recording).map(({ name }) => name)),
       isOnline: isBackendInReach(),
       isPrivate: isShownAsPrivate(recording),
+      isSilent: isKnownAsSilent(recording),
       state: processingStateOf(recording._id),
     }),
     [recording],
@@ -272,9 +274,12 @@ function WithoutTranscript(props: TranscriptProps & { isLoading: boolean }): Rea
           {state.failure.reason}
         </p>
       )}
-      <Button kind="primary" onClick={write}>
-        {translate("Generate Transcript")}
-      </Button>
+      <div className="flex flex-wrap gap-2">
+        <Button kind="primary" onClick={write}>
+          {translate("Generate Transcript")}
+        </Button>
+        {isSilent && <Button onClick={() => void askToDeleteSilent(recording)}>{translate("Delete…")}</Button>}
+      </div>
     </section>
   );
 }
