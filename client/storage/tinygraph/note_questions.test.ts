@@ -92,6 +92,24 @@ test("a document was edited when a line in it was, but not when a document below
   expect(await graph.get_documents_edited_in_date_range(minute(45), minute(60))).toEqual(["inner"]);
 });
 
+test("a day that somebody has only looked at is empty, although its first line is there", async () => {
+  const day: TestZib = { powerups: [BuiltInPowerupCode.Document, BuiltInPowerupCode.DailyDocument] };
+  const line = { key: [], fields: { [Z.TYPE]: ZibType.DEFAULT_TYPE } };
+  const { graph, numberOf } = await makeGraph({
+    seen: day,
+    blank: { parent: "seen", ...line },
+    written: day,
+    words: { parent: "written", ...line, key: ["words"] },
+    listing: day,
+    list: { parent: "listing", key: [], fields: portal({}, []) },
+    indented: day,
+    above: { parent: "indented", ...line },
+    below: { parent: "above" },
+  });
+  const days = ["seen", "written", "listing", "indented"];
+  expect(graph.getNoteRecords(days.map(numberOf)).map((note) => note.is_empty)).toEqual([true, false, false, false]);
+});
+
 test("what tables show in their columns is nothing that opens below a line", async () => {
   const { graph, numberOf } = await makeGraph({
     card: {},

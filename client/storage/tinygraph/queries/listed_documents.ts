@@ -184,6 +184,13 @@ export function documentsAndTopLevel(graph: Graph): number[] {
   });
 }
 
+/** The page of a day has such a line as soon as somebody has opened it. */
+function isBlank(graph: Graph, line: number): boolean {
+  const { marks, powerups, type } = graph.kind(line);
+  const isPlain = type === ZibType.DEFAULT_TYPE && powerups.length === 0;
+  return isPlain && marks === ZibMark.EMPTY && !graph.forest.hasChildren(line);
+}
+
 export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<number>): NoteRecord {
   const kind = graph.kind(zib);
   const has = (code: string) => hasPowerup(kind, code);
@@ -202,7 +209,7 @@ export function noteRecord(graph: Graph, zib: number, editedMinutes: ArrayLike<n
     is_link: has(BuiltInPowerupCode.Link),
     is_top_level: graph.forest.parent[zib] === 0,
     // The title of a day's page is nothing that somebody has written.
-    is_empty: (isDay || hasMark(kind, ZibMark.EMPTY)) && !graph.forest.hasChildren(zib),
+    is_empty: (isDay || hasMark(kind, ZibMark.EMPTY)) && !graph.forest.someChild(zib, (line) => !isBlank(graph, line)),
     is_tag: isUsedAsTag(kind),
     is_pinned: isPinned(kind),
   };
