@@ -49,6 +49,8 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["103", "10³", "fuzzy_match", "mismatch"],
   ["SO4^2-", "SO₄²⁻", "fuzzy_match", "match"],
   ["5 x 10^-3", "5 × 10⁻³", "fuzzy_match", "match"],
+  ["5x10^-3", "5 × 10⁻³", "fuzzy_match", "match"],
+  ["3x^2", "3x²", "fuzzy_match", "match"],
   ["1 1/2", "1½", "fuzzy_match", "match"],
   ["11/2", "1½", "fuzzy_match", "mismatch"],
   ["x = 0", "x ≠ 0", "fuzzy_match", "mismatch"],

@@ -60,6 +60,8 @@ function comparable(text: string): string {
     .replace(/(?<=\p{N} ?)[x·⋅](?= ?\p{N})/gu, "*")
     // "m^2" is "m2", and "SO4^2-" "SO42-".
     .replace(/(?<!(?<![a-z\p{N}])\p{N}+)\^/gu, "")
+    // "3x²" looked like a product, too, and "3x^2" didn't.
+    .replace(/(?<=\p{N} ?)\*(?= ?\p{N})/gu, "x")
     .replace(/[^\p{L}\p{M}\p{N}+\-/*=<>%#√^.,\s]/gu, "")
     .replace(/(?<=\p{N}),(?=\p{N}{3}(?!\p{N}))/gu, "")
     .replace(/(?<![\p{L}\p{M}\p{N}])\.(?=\p{N})/gu, "0.")
