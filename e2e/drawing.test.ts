@@ -305,6 +305,25 @@ test("words on the drawing of a line stay when the stroke after them is taken ba
   await page.locator(".drawing-canvas").waitFor({ state: "detached" });
 });
 
+test("what is drawn and copied by keys alone is a drawing in notes, which one undo takes away", async () => {
+  await openNewDrawing();
+  const before = strokesOnDisk() ?? 0;
+  await draw(page, line(100));
+  await draw(page, line(150));
+  await openNewDrawing();
+  await page.locator("aside").getByText("Drawing of").nth(1).click();
+  await expect.poll(() => strokesOn(page)).toBe(2);
+  await press(page, "Control+a", "Control+c");
+  await writeDocument(page, "strokes", "");
+  const strokes = () => page.locator(".outline-text .line-drawing path").count();
+  await press(page, "Control+v");
+  await expect.poll(strokes).toBe(2);
+  // They have moved to a note of their own.
+  await expect.poll(strokesOnDisk).toBe(before + 4);
+  await press(page, "Control+z");
+  await expect.poll(strokes).toBe(0);
+});
+
 test("undo leaves a new drawing alone while nothing has the focus", async () => {
   await openNewDrawing();
   await draw(page, line(250));
