@@ -37,7 +37,14 @@ test.each([
   { what: "is written down afterwards when nobody listened", areOpen: false, dropped: 0 },
   { what: "is all that is kept once the notes are private", areOpen: false, becomesPrivate: true, dropped: 1 },
   { what: "is all that is kept once AI is off", areOpen: false, losesAi: true, dropped: 1 },
-])("what was said live $what", async ({ areOpen, becomesPrivate = false, dropped, losesAi = false }) => {
+  {
+    what: "is written down afterwards when the notes were private for a while",
+    areOpen: true,
+    becomesPrivate: true,
+    isOpenAgain: true,
+    dropped: 0,
+  },
+])("what was said live $what", async ({ areOpen, becomesPrivate = false, dropped, isOpenAgain, losesAi = false }) => {
   const finished = vi.fn();
   vi.stubGlobal("navigator", {
     locks: { request: async (_name: string, run: () => unknown) => finished(await run()) },
@@ -52,6 +59,7 @@ test.each([
     notes.areForAi.set(!losesAi);
     // Nobody has stopped the recording.
     await expect.poll(() => lines.ended).toBe(1);
+    if (isOpenAgain) notes.arePrivate.set(false);
   }
   expect(stopTranscription).toHaveBeenCalledTimes(becomesPrivate || losesAi ? 1 : 0);
   await listening.stop();
