@@ -194,6 +194,17 @@ test.each([
   await expect.poll(pasted).toBe(lines);
 });
 
+test("an item that goes on with a numbered list has one number", async () => {
+  await pasteIntoEmptyLine({ "text/plain": "1. a\n2. b" });
+  await page.keyboard.press("Enter");
+  await paste(page, { "text/plain": "3. Explain osmosis" });
+  const items = "\n(isListItem) a\n(isListItem) b\n(isListItem) Explain osmosis";
+  await expect.poll(pasted).toBe(items);
+  await page.keyboard.press("Enter");
+  await paste(page, { "text/plain": "24. December" });
+  await expect.poll(pasted).toBe(`${items}\n(isListItem) 24. December`);
+});
+
 test("nothing in a pasted page runs or is fetched", async () => {
   requests.length = 0;
   const html = `<p>a<script>window.hasRun = 1</script><img src="http://localhost/tracked.png" width="1" height="1" onerror="window.hasRun = 2">

@@ -18,6 +18,7 @@ import type { LineEdits } from "../editing/line_edits.ts";
 import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
+import { ListPositions } from "../tree/list_positions.ts";
 import { type CopyReading, copiedLine, copiedWithAllBelow } from "./copied_below.ts";
 import { takeDocumentName } from "./document_name.ts";
 import { type Cut, waitingCut } from "./waiting_cut.ts";
@@ -91,7 +92,7 @@ export class LineClipboard {
         else this.insertFromElsewhere(target, [{ ...lineTextOf(richText), children: [] }], origin);
         return true;
       }
-      if (editor && (paste.richText || isPlainWords(paste))) {
+      if (editor && (paste.richText || (isPlainWords(paste) && !this.hasNumberOfItem(paste, target)))) {
         const { notes, texts } = this.parts;
         const isCard =
           texts.textOf(target.zibId).value !== undefined || notes.look(target.zibId, target.portalId).isAnsweredBelow;
@@ -111,6 +112,13 @@ export class LineClipboard {
       void holdingKeys(async () => (await import("./paste_cut_lines.ts")).pasteCutLines(cut, lines, target, this));
     else this.insertCopies(target, lines.flat());
     return true;
+  }
+
+  /** An empty item of a list has its number already. Any other, as of a day, is one of the words. */
+  private hasNumberOfItem({ text }: LinePaste, target: EditorTreeNode): boolean {
+    const { edits, notes } = this.parts;
+    const [, number] = /^\s*(\d{1,3})[.)]\s/.exec(text) ?? [];
+    return !!number && edits.isEmpty(target) && new ListPositions(notes).positionOf(target) === Number(number);
   }
 
   /** With their sounds and cards, which other programs get nothing of. */
