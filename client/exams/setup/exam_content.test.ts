@@ -29,11 +29,16 @@ test("an exam can be on documents and files, but not on an earlier exam on some 
   const midterm = await write("Midterm");
   await midterm.setSources([anatomy]);
   await midterm.setDeckStatus(DeckStatus.Active);
+  // What was missed in a quiz stands below it.
+  const quiz = await write("Quiz");
+  await quiz.addPowerupByCode(BuiltInPowerupCode.AIPracticeExam);
+  await quiz.setSources([anatomy]);
+  await createZib("userA", { key: ["Longest bone"], value: ["Femur"], parent: quiz._id });
   // A file may have a priority, too.
   const file = await write("Slides");
   await file.addPowerupByCode(BuiltInPowerupCode.UploadedFile);
   await file.setDeckStatus(DeckStatus.Active);
   await waitUntilFinishedAllConsumerJobs();
   const { documents } = await findExamContent(course);
-  expect(documents.map(({ title }) => title)).toEqual(["Anatomy", "Slides"]);
+  expect(documents.map(({ title }) => title)).toEqual(["Anatomy", "Quiz", "Slides"]);
 });

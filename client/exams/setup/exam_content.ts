@@ -86,9 +86,10 @@ async function findExamDocuments(folder: ZibObject): Promise<Pick<ExamContent, "
   return { documents: described.filter(({ cards, id }) => cards > 0 || files.has(id)), lectures };
 }
 
-/** An exam on some documents that is over is only an empty deck, with these as its sources. */
+/** An exam on some documents that is over is only an empty deck, with these as its sources. A quiz may have cards of its own. */
 async function isPassedExamOn(folder: ZibObject, zib: ZibObject): Promise<boolean> {
-  const sources = takesNoNotes(zib) ? await zib.getSourcesAsync() : [];
+  const isEmpty = takesNoNotes(zib) && zib.childrenZibNumberIds().length === 0;
+  const sources = isEmpty ? await zib.getSourcesAsync() : [];
   return sources.length > 0 && sources.every(({ parent }) => parent === folder._id);
 }
 
