@@ -15,6 +15,7 @@ import { SettingSyncType } from "#client/storage/documents/settings_stores.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { fileImport, type UploadPlace } from "#client/ui/needs.ts";
+import { showAfterWait } from "#client/ui/popups/after_wait.ts";
 import { showNoticeSoon } from "#client/ui/popups/notice_soon.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
@@ -49,13 +50,8 @@ export async function uploadFiles(files: readonly File[], place: UploadPlace): P
   hideNotice?.();
   const last = sources.at(-1);
   if (place.context === "document" || !last) return sources;
-  // A server may have taken long to convert it, and the user has begun something else.
-  if (pages().visit() === visit) await last.zoomIntoZib();
-  else {
-    toast.success(translate("“{{name}}” is in your notes now.", { name: last.getKeyAsString() }), {
-      action: { label: translate("Show"), run: () => void last.zoomIntoZib() },
-    });
-  }
+  // A server may have taken long to convert it.
+  await showAfterWait(visit, last);
   return sources;
 }
 
