@@ -354,7 +354,8 @@ test("lines change as asked, in one step; a reply that was cut can't take their 
   backend.reply("ai_assistant", "\n");
   await press(page, "Shift+ArrowUp", "Shift+ArrowUp");
   await page.getByRole("button", { name: "Ask AI" }).click();
-  await press(page, "correct it", "Enter");
+  // A second press, while it writes, discards nothing.
+  await press(page, "correct it", "Enter", "Enter");
   await page.getByText("No answer arrived.").waitFor();
   expect(await page.getByRole("button", { name: "Accept & Replace" }).count()).toBe(0);
   await page.getByRole("button", { name: "Discard" }).click();

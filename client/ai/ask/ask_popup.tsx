@@ -102,8 +102,9 @@ function AskAi({ asked, rows, anchor, onClose }: AskAiProps): ReactElement {
       onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
         lastKeyAt.current = performance.now();
         moveFocus(event);
-        // A key that came with the answer has chosen nothing yet.
-        if (event.key === "Enter" && event.target === content.current) content.current.querySelector("button")?.focus();
+        // A key that came with the answer has chosen nothing yet. While it writes, the first button is "Discard".
+        const isForAnswer = event.key === "Enter" && !event.repeat && state.step === "written";
+        if (isForAnswer && event.target === content.current) content.current.querySelector("button")?.focus();
         if (event.key !== "Escape") return;
         event.stopPropagation();
         onClose();
