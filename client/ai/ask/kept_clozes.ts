@@ -39,11 +39,21 @@ interface Range {
 
 /**
  * A cloze asks for its words, wherever a model has put them. It stays in its place where only these were corrected, and goes where they
- * are not said any more: on others it would ask for something else, with the history of before. `parts` have one item each.
+ * are not said any more: on others it would ask for something else, with the history of before. `parts` have one item each. `wordsOf`
+ * says what a model reads of a reference.
  */
-export function withClozesOnTheirWords(before: RichText, parts: readonly ComparedPart[]): readonly ComparedPart[] {
-  const clozes = clozesOfWords(before);
-  if (clozes.length === 0) return parts;
+export function withClozesOnTheirWords(
+  before: RichText,
+  parts: readonly ComparedPart[],
+  wordsOf: (item: RichTextItem) => string,
+): readonly ComparedPart[] {
+  const all = clozesOfWords(before, wordsOf);
+  if (all.length === 0) return parts;
+  // Those of a reference that is still there go with it, and so with none of the words that came in its former place.
+  const left = parts.flatMap(({ change, text: [item] }) =>
+    change === "removed" || canBeCut(item!) ? [] : clozeOf(item),
+  );
+  const clozes = all.filter(({ id }) => !left.includes(id));
   const letters = parts.flatMap(lettersOf);
   const places = letters.flatMap(({ change, text: [item] }, i) => (change !== "removed" && canBeCut(item!) ? i : []));
   const itemAt = (place: number) => letters[places[place]!]!.text[0]!;
@@ -68,7 +78,7 @@ export function withClozesOnTheirWords(before: RichText, parts: readonly Compare
     const range = rangeOf(cloze.id);
     if (range.to > range.from && isFree(range) && isCorrected(cloze, plain, range)) wanted.set(cloze, range);
   }
-  const ids = new Set(clozes.map(({ id }) => id));
+  const ids = new Set(all.map(({ id }) => id));
   const idAt = (place: number) => [...wanted].find(([, { from, to }]) => place >= from && place < to)?.[0].id;
   for (const [place, i] of places.entries()) {
     const [item] = letters[i]!.text;
@@ -79,16 +89,14 @@ export function withClozesOnTheirWords(before: RichText, parts: readonly Compare
   return withoutLostHints(before, letters);
 }
 
-/** Those that stand in one piece on words alone. Others stay where the comparison has them. */
-function clozesOfWords(text: RichText): Cloze[] {
-  const pieces: (Range & { id: string; isWords: boolean })[] = [];
+/** Those that stand in one piece, on words alone or on one reference. Others stay where the comparison has them. */
+function clozesOfWords(text: RichText, wordsOf: (item: RichTextItem) => string): Cloze[] {
+  const pieces: (Range & { id: string })[] = [];
   for (const [i, item] of text.entries()) {
     const id = clozeOf(item);
     const last = pieces.at(-1);
-    if (id && last?.id === id && last.to === i) {
-      last.to++;
-      last.isWords &&= canBeCut(item);
-    } else if (id) pieces.push({ id, from: i, to: i + 1, isWords: canBeCut(item) });
+    if (id && last?.id === id && last.to === i) last.to++;
+    else if (id) pieces.push({ id, from: i, to: i + 1 });
   }
   const plain = (from: number, to?: number) =>
     text
@@ -96,10 +104,11 @@ function clozesOfWords(text: RichText): Cloze[] {
       .map((item) => textOfItem(item) ?? "\uFFFC")
       .join("");
   return pieces
-    .filter(({ id, isWords }) => isWords && pieces.filter((piece) => piece.id === id).length === 1)
+    .filter(({ from, to }) => to - from === 1 || text.slice(from, to).every(canBeCut))
+    .filter(({ id }) => pieces.filter((piece) => piece.id === id).length === 1)
     .map(({ id, from, to }) => ({
       id,
-      words: plain(from, to).trim(),
+      words: (canBeCut(text[from]!) ? plain(from, to) : wordsOf(text[from]!)).trim(),
       before: wordBefore(plain(0, from)),
       behind: wordBehind(plain(to)),
     }))

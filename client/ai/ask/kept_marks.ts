@@ -225,9 +225,9 @@ const marksOf = (item: RichTextItem | undefined): Marks => (typeof item === "obj
 
 /** The parts of a text as they stay, go and come. */
 function changesOfText(whole: RichText, line: SentLine, options: SentOptions): ComparedPart[] {
-  // No model sees a blank at the end.
+  // No model sees a blank at the end. Plugins do, and may take it away.
+  const end = blankAtEnd(line.shown) ? "" : blankAtEnd(whole);
   const last = whole.at(-1);
-  const end = last !== undefined && canBeCut(last) ? (/(?<=\S)\s+$/.exec(textOfItem(last)!)?.[0] ?? "") : "";
   const text = end ? [...whole.slice(0, -1), withText(last!, textOfItem(last)!.slice(0, -end.length))] : whole;
   const present = readText(text, options.knowledgeBaseId);
   const [shown, sent] = readSent(line, options.knowledgeBaseId);
@@ -300,7 +300,13 @@ function changesOfText(whole: RichText, line: SentLine, options: SentOptions): C
   }
   addUpTo(sent.words.length, {});
   const named = withNamedReferences(parts, options.knowledgeBaseId);
-  return joinedParts([...withClozesOnTheirWords(text, named), ...(end ? [{ text: [withText(last!, end)] }] : [])]);
+  const placed = withClozesOnTheirWords(text, named, (item) => wordsFor([item], options.knowledgeBaseId));
+  return joinedParts([...placed, ...(end ? [{ text: [withText(last!, end)] }] : [])]);
+}
+
+function blankAtEnd(text: RichText): string {
+  const last = text.at(-1);
+  return last !== undefined && canBeCut(last) ? (/(?<=\S)\s+$/.exec(textOfItem(last)!)?.[0] ?? "") : "";
 }
 
 /** A reference whose words were sent as others, such as with a capital, leads where it did. */

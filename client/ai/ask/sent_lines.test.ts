@@ -122,6 +122,14 @@ test("references stay whole or go whole, and none is lost whose name was sent", 
     "The red blood cells carry oxygen",
   ]);
   expect(change([osmosis!, " move water"], "Osmosis moves water")).toEqual([osmosis, " moves water"]);
+  const asked = { ...ventricle!, cId: "b" };
+  expect(change(["The ", asked, " pumps ", cloze("blood")], "Blood is pumped by the left ventricle")).toEqual([
+    cloze("Blood"),
+    " is pumped by the ",
+    asked,
+  ]);
+  // As plugins do, which see the last blank.
+  expect(change([osmosis!, " is gret "], "osmosis is so great")).toEqual([osmosis, " is so great"]);
 
   // The same numbers in every run.
   let seed = 7;
