@@ -166,4 +166,10 @@ test("lines of a saved article refer to each other as those of the article do", 
   loaded.close();
   const [nephron, line] = await saved.childrenZibAsync();
   expect([nephron!.key, line!.key]).toEqual([["nephron"], ["The ", { i: "q", _id: nephron!._id }, " filters"]]);
+
+  // Cells name them.
+  const { linesFromElsewhere } = await import("#client/editor/clipboard/foreign_lines.ts");
+  const table = { key: [], kind: { table: [{ cells: [[{ i: "q", _id: "line0" } as const]] }] }, children: [] };
+  const origin = { knowledgeBaseId: "other", names: { line0: "nephron" }, comingIds: new Set(["line0"]) };
+  expect(linesFromElsewhere([table], origin)[0]!.kind!.table![0]!.cells).toEqual([["nephron"]]);
 });

@@ -59,6 +59,8 @@ export function isOrigin(value: unknown): value is LineOrigin {
 
 /** Lines of another knowledge base: notes that are not here are named by words, and images come from there. */
 export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOrigin): CopiedLine[] {
+  // What stands within a table is looked at by nobody afterwards.
+  const settled = { ...origin, comingIds: new Set<string>() };
   return lines.map(({ key, value, kind, children }) => ({
     key: textFromElsewhere(key, origin),
     ...(value && { value: textFromElsewhere(value, origin) }),
@@ -69,7 +71,7 @@ export function linesFromElsewhere(lines: readonly CopiedLine[], origin: LineOri
         sidePicture: kind.sidePicture && textFromElsewhere(kind.sidePicture, origin),
         table: kind.table?.map(({ cells, ...row }) => ({
           ...row,
-          cells: cells.map((cell) => (typeof cell === "string" ? cell : textFromElsewhere(cell, origin))),
+          cells: cells.map((cell) => (typeof cell === "string" ? cell : textFromElsewhere(cell, settled))),
         })),
       },
     }),
