@@ -51,6 +51,8 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["5 x 10^-3", "5 × 10⁻³", "fuzzy_match", "match"],
   ["5x10^-3", "5 × 10⁻³", "fuzzy_match", "match"],
   ["3x^2", "3x²", "fuzzy_match", "match"],
+  ["2^(n-1)", "2ⁿ⁻¹", "fuzzy_match", "match"],
+  ["2x", "2ˣ", "fuzzy_match", "mismatch"],
   ["1 1/2", "1½", "fuzzy_match", "match"],
   ["11/2", "1½", "fuzzy_match", "mismatch"],
   ["x = 0", "x ≠ 0", "fuzzy_match", "mismatch"],

@@ -47,7 +47,7 @@ const typedSigns: Record<string, string> = {
 function comparable(text: string): string {
   const letters = text
     // "10³" is not "103", nor "1½" "11/2".
-    .replace(/(?<=\p{Nd})(?=[²³¹\u2070-\u207f])/gu, "^")
+    .replace(/(?<=\p{Nd})(?=[²³¹\u2070-\u207fˣ])/gu, "^")
     .replace(/(?<=\p{Nd})(?=[¼-¾⅐-⅞])/gu, " ")
     .normalize("NFKD")
     .toLowerCase()

@@ -123,15 +123,15 @@ export function plainLine(key: MaybeText, value?: MaybeText): RichText {
 }
 
 /**
- * As somebody types or says it: without the readings that Japanese words have above them, and with numbers that stay raised where the
- * mark for that is lost. "10³" is not "103".
+ * As somebody types or says it: without the readings that Japanese words have above them, and with exponents that stay raised where
+ * the mark for that is lost. "10³" is not "103", nor "2ⁿ" "2n".
  */
 export function withPlainRaisedText(text: RichText): RichText {
   const kept: RichTextItem[] = [];
   for (const item of text) {
     const isRaised = isRichTextTextItem(item) && item[SUPERSCRIPT];
     if (!isRaised) kept.push(item);
-    else if (/^[-−+\d]+$/.test(item.text))
+    else if (/^[-−+\dnx]+$/.test(item.text))
       kept.push({ ...item, text: item.text.replace(/./g, (sign) => raised[sign]!) });
     else if (!/\p{L}/u.test(item.text) || !/\p{Script=Han}$/u.test(textOfItem(kept.at(-1)) ?? "")) kept.push(item);
   }
@@ -140,7 +140,7 @@ export function withPlainRaisedText(text: RichText): RichText {
 
 const raised: Record<string, string> = {
   ...{ "-": "⁻", "−": "⁻", "+": "⁺", 0: "⁰", 1: "¹", 2: "²", 3: "³" },
-  ...{ 4: "⁴", 5: "⁵", 6: "⁶", 7: "⁷", 8: "⁸", 9: "⁹" },
+  ...{ 4: "⁴", 5: "⁵", 6: "⁶", 7: "⁷", 8: "⁸", 9: "⁹", n: "ⁿ", x: "ˣ" },
 };
 
 /** Of the note of a card or of a line below it. */
