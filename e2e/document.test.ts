@@ -86,7 +86,13 @@ test("a to-do takes over the date at its end as the caret leaves, and one step b
   await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", emptyLine]);
   await press(page, "Pay the rent 2031-06-01", "ArrowUp", "ArrowDown");
   await expect.poll(lines).toEqual(["Call the dentist 2031-05-17", "Pay the rent"]);
-  await press(page, "Enter", "Mow the lawn 2031-07-04");
+  // Who looks something up in the middle of a sentence goes on with it.
+  await press(page, "Enter", "Ask who comes 2031-07-02", "Control+f");
+  await page.locator("input:focus").waitFor();
+  await press(page, "Escape", " or later");
+  await expect.poll(lines).toContain("Ask who comes 2031-07-02 or later");
+  await press(page, "Enter", "Mow the lawn 2031-07-04", "Control+f");
+  await page.locator("input:focus").waitFor();
   await page.locator("aside").getByText("To-dos").click();
   await page.locator("main").getByRole("checkbox", { name: "Mow the lawn", exact: true }).waitFor();
   await page.locator("main").getByText("Jul 4, 2031").waitFor();

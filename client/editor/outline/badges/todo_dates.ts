@@ -34,11 +34,18 @@ export class TodoDates extends CaretBadge<FoundDates> {
   override follow(node: EditorTreeNode | undefined): void {
     const { controller } = this.outline;
     const { node: before } = this;
+    if (!node && this.isInFindBar) return;
     const isElsewhere = node?.zibId !== before?.zibId;
     if (isElsewhere && before && !controller.isTravelling && this.read(before)?.isOlder === false)
       void takeTodoDates(controller, before);
     if (isElsewhere || controller.isTravelling) this.older = node ? controller.texts.textOf(node.zibId).key : [];
     super.follow(node);
+  }
+
+  /** Who looks something up in the middle of a sentence goes on with it. */
+  private get isInFindBar(): boolean {
+    const { controller, signal } = this.outline;
+    return !signal.aborted && controller.focus.isInOutline && controller.focus.focusedZibId === undefined;
   }
 
   protected read({ depth, portalId, zibId }: EditorTreeNode): FoundDates | undefined {
