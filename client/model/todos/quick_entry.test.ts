@@ -53,6 +53,7 @@ test.each([
   "Weekly review every 2nd friday",
   "Trains from Monday to Friday",
   "Gym Monday, Friday",
+  "Ask whether Anna comes tomorrow or on Friday",
   "Ask about last friday",
   "Report of 20 December",
   "Score 5/3",

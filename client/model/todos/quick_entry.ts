@@ -104,13 +104,14 @@ function takeField(text: string, now: Date): Taken | undefined {
   // "Turn the heating on today"
   const isOfSentence = /\son$/i.test(found.rest) && /\b(?:today|tomorrow)\b/i.test(text.slice(found.rest.length));
   const rest = found.rest.slice(0, isOfSentence ? undefined : (start ?? due)?.index).replace(/[\s,]+$/, "");
-  // "From Monday until Friday" are two dates; other days in a row belong to the sentence.
-  const former = takeMoment(rest, now);
+  const isInSentence = (word = "") => lists.some(({ others }) => others.test(word));
+  // "From Monday until Friday" are two dates; other days in a row, as in "tomorrow or on Friday", belong to the sentence.
+  const [between, small] = /\s+(\S+)$/.exec(rest) ?? [""];
+  const former = takeMoment(isInSentence(small) ? rest.slice(0, -between.length) : rest, now);
   if (former && !start === !find("start", former.rest)) return undefined;
   if (start) return { rest, fields: { startDate: found.when } };
-  const [word = ""] = /\S+$/.exec(found.rest) ?? [];
-  const isInSentence = lists.some(({ others }) => others.test(word));
-  return due || !isInSentence ? { rest, fields: { dueDate: found.when } } : undefined;
+  const [word] = /\S+$/.exec(found.rest) ?? [];
+  return due || !isInSentence(word) ? { rest, fields: { dueDate: found.when } } : undefined;
 }
 
 /** A time stands behind its day or before it. Without a day it may be anything. */
