@@ -113,7 +113,7 @@ test.each<[RichText, string]>([
     "日本語を勉強する",
   ],
   [["10", { i: "m", text: "-3", sup: true }, " m in 東京", { i: "m", text: "1", sup: true }], "10⁻³ m in 東京¹"],
-  [["2", { i: "m", text: "n−1", sup: true }, " on the 1", { i: "m", text: "st", sup: true }], "2ⁿ⁻¹ on the 1st"],
+  [["2", { i: "m", text: "n−1", sup: true }, " on the 1", { i: "m", text: "st", sup: true }], "2^(n−1) on the 1st"],
 ])("of raised text an answer has numbers, but no readings: %j", (text, expected) => {
   expect(textOf(withPlainRaisedText(text))).toBe(expected);
 });

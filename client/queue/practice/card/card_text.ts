@@ -123,16 +123,19 @@ export function plainLine(key: MaybeText, value?: MaybeText): RichText {
 }
 
 /**
- * As somebody types or says it: without the readings that Japanese words have above them, and with exponents that stay raised where
- * the mark for that is lost. "10³" is not "103", nor "2ⁿ" "2n".
+ * As somebody types or says it: without the readings that Japanese words have above them, and with exponents that are known as such
+ * where the mark for that is lost. "10³" is not "103", nor "2ⁿ" "2n".
  */
 export function withPlainRaisedText(text: RichText): RichText {
   const kept: RichTextItem[] = [];
   for (const item of text) {
     const isRaised = isRichTextTextItem(item) && item[SUPERSCRIPT];
     if (!isRaised) kept.push(item);
-    else if (/^[-−+\dnx]+$/.test(item.text))
+    else if (/^[-−+\d]+$/.test(item.text))
       kept.push({ ...item, text: item.text.replace(/./g, (sign) => raised[sign]!) });
+    // Voices may pass over raised letters.
+    else if (/^[-−+\dnx]+$/.test(item.text))
+      kept.push({ ...item, text: item.text.length > 1 ? `^(${item.text})` : `^${item.text}` });
     else if (!/\p{L}/u.test(item.text) || !/\p{Script=Han}$/u.test(textOfItem(kept.at(-1)) ?? "")) kept.push(item);
   }
   return kept;
@@ -140,7 +143,7 @@ export function withPlainRaisedText(text: RichText): RichText {
 
 const raised: Record<string, string> = {
   ...{ "-": "⁻", "−": "⁻", "+": "⁺", 0: "⁰", 1: "¹", 2: "²", 3: "³" },
-  ...{ 4: "⁴", 5: "⁵", 6: "⁶", 7: "⁷", 8: "⁸", 9: "⁹", n: "ⁿ", x: "ˣ" },
+  ...{ 4: "⁴", 5: "⁵", 6: "⁶", 7: "⁷", 8: "⁸", 9: "⁹" },
 };
 
 /** Of the note of a card or of a line below it. */
