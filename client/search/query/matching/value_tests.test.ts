@@ -41,6 +41,7 @@ test.each<[NumberMatcherType, string, string, boolean]>([
   ["is", "12500.5", "12’500,50", true],
   ["is", "5", "€ 5", true],
   ["is", "-5", "−€5", true],
+  ["is", "-5", "–5 °C", true],
   ["is", "1200", "１，２００", true],
   ["is", "1.2", "1.200", true],
   ["is", "1200300", "1.200.300", true],

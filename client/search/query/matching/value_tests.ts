@@ -57,7 +57,7 @@ export function numberInText(text: string): number | undefined {
   const plain = text
     .replace(/[\uff01-\uff5e]/g, (wide) => wide.normalize("NFKC"))
     .replace(/\p{Zs}/gu, " ")
-    .replaceAll("−", "-")
+    .replace(/[−–]/g, "-")
     .replace(/^[^\p{L}\p{N}.,-]*(-?)[^\p{L}\p{N}.,-]*/u, "$1")
     .replace(/^-?\d{1,3}(?:[ '’]\d{3})+(?!\d)/, (groups) => groups.replace(/[ '’]/g, ""));
   const number = Number.parseFloat(plain.replace(/[\d.,]*\d/, withDecimalPoint));
