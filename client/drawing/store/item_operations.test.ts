@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { ImageItem } from "../items/drawing_item.ts";
+import type { DrawingItem, ImageItem } from "../items/drawing_item.ts";
 import { box } from "../items/test_items.ts";
 import { DrawingCanvasStore } from "./canvas_store.ts";
-import { arrangeItems, copiesOf, frameAround, withItemsInGroups } from "./item_operations.ts";
+import { arrangeItems, copiesOf, frameAround, withBranches, withItemsInGroups } from "./item_operations.ts";
 
 const picture = (_id: string, fields: Partial<ImageItem> = {}): ImageItem => ({
   ...{
@@ -41,4 +41,23 @@ test("in a drawing from before there were numbers, a group lies below all, and a
   store.addItem(group);
   arrangeItems(store, new Set(["b"]), "forward");
   expect(order()).toEqual([group._id, "a", "c", "b", "d"]);
+});
+
+test("a node goes with the nodes below it, and a picture on its branch stays with its own", () => {
+  const store = new DrawingCanvasStore();
+  const node = (_id: string) => ({ ...box(_id), type: "mindmap" }) as unknown as DrawingItem;
+  const line = (tail: string, head: string) =>
+    ({
+      ...box(`${tail}-${head}`),
+      ...{ type: "arrow", arrowType: "line", snapTailOntoItemId: tail, snapHeadOntoItemId: head },
+    }) as unknown as DrawingItem;
+  store.addItems([
+    ...["cell", "wall", "wood", "caption"].map(node),
+    ...[picture("photo"), box("frame")],
+    ...[line("cell", "wall"), line("wall", "wood"), line("wall", "photo"), line("photo", "caption")],
+    line("frame", "cell"),
+  ]);
+  const goingWith = (id: string) => withBranches([store.getItem(id)!], store).map(({ _id }) => _id);
+  expect(goingWith("cell")).toEqual(["cell", "wall", "wood"]);
+  expect(goingWith("frame")).toEqual(["frame"]);
 });

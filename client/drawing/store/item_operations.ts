@@ -37,6 +37,17 @@ export function coversOn(ids: ReadonlySet<string>, store: DrawingCanvasStore): D
   });
 }
 
+/** Nodes with their branches. A picture or a box on a branch is none of its nodes: it stays, with what hangs on it. */
+export function withBranches(items: readonly DrawingItem[], store: DrawingCanvasStore): DrawingItem[] {
+  const nodes = mindMapNodes(store.getItemsArray());
+  const isNode = ({ type }: DrawingItem) => type === "mindmap";
+  const branchOf = (item: DrawingItem): DrawingItem[] => {
+    const children = nodes.get(item._id)?.children.map((child) => child.item) ?? [];
+    return [item, ...children.filter(isNode).flatMap(branchOf)];
+  };
+  return [...new Set(items.flatMap((item) => (isNode(item) ? branchOf(item) : item)))];
+}
+
 /** Arrows that were attached to them stay where they are. The lines of a mind map go with the nodes that they joined. */
 export function removeItems(store: DrawingCanvasStore, ids: Iterable<string>): void {
   const gone = new Set(ids);

@@ -14,6 +14,7 @@ import {
   frameAround,
   moveItems,
   removeItems,
+  withBranches,
   withItemsInGroups,
 } from "../store/item_operations.ts";
 import type { ToolContext } from "./canvas_tool.ts";
@@ -37,8 +38,6 @@ const nudges: Record<string, Point | undefined> = {
   ArrowDown: { x: 0, y: 1 },
 };
 
-const isNode = ({ type }: DrawingItem) => type === "mindmap";
-
 const canBeInGroup = ({ type }: DrawingItem) => type !== "pdf_area_highlight" && type !== "viewable_occlusion_area";
 
 interface SelectionActionsOptions
@@ -60,23 +59,17 @@ export class SelectionActions {
     return store.getSelectedItemIds().flatMap((id) => store.getItem(id) ?? []);
   }
 
-  /** What moves with them too, and is copied with them. */
+  /** What moves with them too, and is copied with them. A box from which a line leads to a mind map goes without the map. */
   get itemsWithThoseInGroups(): DrawingItem[] {
     const { store, followersOf } = this.options;
-    const selected = store.getSelectedItemIds();
-    return withItemsInGroups([...new Set([...selected, ...(followersOf?.(new Set(selected)) ?? [])])], store);
-  }
-
-  /** Nodes go with their branches, but what a line joins to them stays, and so does what lies in a group. */
-  private get itemsToRemove(): DrawingItem[] {
-    const { store, followersOf } = this.options;
     const { items } = this;
-    const nodes = items.filter(isNode).map(({ _id }) => _id);
-    const followers = (followersOf?.(new Set(nodes)) ?? []).flatMap((id) => store.getItem(id) ?? []);
-    return [...new Set([...items, ...followers.filter(isNode)])];
+    const nodes = items.filter(({ type }) => type === "mindmap").map(({ _id }) => _id);
+    const followers = followersOf?.(new Set(nodes)) ?? [];
+    return withItemsInGroups([...new Set([...items.map(({ _id }) => _id), ...followers])], store);
   }
 
-  async remove(items: readonly DrawingItem[] = this.itemsToRemove): Promise<void> {
+  /** Of a group only the frame. */
+  async remove(items: readonly DrawingItem[] = withBranches(this.items, this.options.store)): Promise<void> {
     const going = await this.options.removable(items);
     this.asStep(() =>
       removeItems(
