@@ -613,3 +613,26 @@ test("the name of a table is typed at once after a click on it, and no cell is w
   await expect.poll(() => title.textContent()).toBe("novels");
   expect((await cells())[1]).toContain("emma");
 });
+
+test("a document with tables opens where it was read last, though their heights are not known yet", async () => {
+  await writeDocument(page, "Timetables", "");
+  const table = (number: number) =>
+    `<p>Line ${number}</p><table>${Array.from({ length: 9 }, (_, row) => `<tr><td>${number}.${row}</td><td>b</td></tr>`).join("")}</table>`;
+  await paste(page, { "text/html": Array.from({ length: 9 }, (_, number) => table(number)).join("") });
+  await page.locator(".outline-table").first().waitFor();
+  const cell = page.locator(".outline-table-cell", { hasText: "8.1" });
+  const top = async () => Math.round((await cell.boundingBox())?.y ?? -1);
+  await expect
+    .poll(async () => {
+      await page.locator(".outline-line").last().hover();
+      await page.mouse.wheel(0, 3000);
+      return cell.count();
+    })
+    .toBe(1);
+  await cell.hover();
+  await page.mouse.wheel(0, -300);
+  await page.waitForTimeout(1500);
+  const left = await top();
+  await reload(page);
+  await expect.poll(top).toBe(left);
+});

@@ -1,5 +1,6 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { copiedNoteId, copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
@@ -37,6 +38,9 @@ import { OutlineLayout } from "./view/outline_layout.ts";
 import { OutlineView, type PlaceInOutline } from "./view/outline_view.ts";
 import { recallOutline, rememberOutline, type SeenOutline } from "./view/seen_outlines.ts";
 import { StickyLines } from "./view/sticky_lines.ts";
+
+/** The caret waits for that, too. A busy computer needs some seconds. */
+const LONGEST_DRAWING_MS = 5000;
 
 export interface MountOutlineOptions extends ControllerOptions {
   /** The element that scrolls; the outline need not be the only thing in it. */
@@ -199,7 +203,22 @@ export class MountedOutline implements OutlineDisplay {
     if (isElsewhere()) return;
     grower.growUntil(() => this.view.canShowPlace(place));
     if (!this.view.canShowPlace(place)) await grower.whenDone();
-    if (!isElsewhere()) this.view.showPlace(place);
+    if (!isElsewhere()) await this.showPlaceAmongBlocks(place);
+  }
+
+  /** Tables are not as high as they were taken to be, so the place is shown again once they have drawn themselves. */
+  private async showPlaceAmongBlocks(place: PlaceInOutline): Promise<void> {
+    const acted = new AbortController();
+    const { signal } = acted;
+    for (const type of ["wheel", "touchmove", "pointerdown", "keydown"])
+      window.addEventListener(type, () => acted.abort(), { capture: true, passive: true, signal });
+    let isMoved = true;
+    while (isMoved && !signal.aborted && !this.listening.signal.aborted) {
+      this.view.showPlace(place);
+      const isOver = sleep(LONGEST_DRAWING_MS, signal).catch(() => {});
+      isMoved = (await Promise.race([this.blocks.whenDrawn(), isOver])) === true;
+    }
+    acted.abort();
   }
 
   get place(): PlaceInOutline {

@@ -1,4 +1,5 @@
 import { failures } from "#client/runtime/needs.ts";
+import { afterNextPaint } from "#client/runtime/waiting/sleep.ts";
 import { embeddedQueues, type OutlineBlock, outlineBlocks } from "../needs.ts";
 import type { OutlineOnScreen } from "../outlines_on_screen.ts";
 import { drawsItself, EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
@@ -14,6 +15,7 @@ interface MountedBlock {
 /** The blocks in view that draw themselves. */
 export class MountedBlocks {
   private readonly mounted = new Map<EditorTreeNode, MountedBlock>();
+  private readonly drawing = new Set<Promise<void>>();
 
   constructor(
     private readonly outline: OutlineOnScreen,
@@ -26,6 +28,14 @@ export class MountedBlocks {
 
   blockOf(node: EditorTreeNode | undefined): OutlineBlock | undefined {
     return node && this.mounted.get(node)?.block;
+  }
+
+  /** Until those on the page have their own heights, and the rows around them are mounted. Answers whether one had to be drawn. */
+  async whenDrawn(): Promise<boolean> {
+    const drawing = [...this.drawing];
+    await Promise.all(drawing);
+    if (drawing.length > 0) await afterNextPaint();
+    return drawing.length > 0;
   }
 
   /** Leads the user to a note in a block that has a row on the page. */
@@ -58,7 +68,7 @@ export class MountedBlocks {
     // Until it has drawn itself it is empty. With that height other rows would be mounted, and this one perhaps not.
     const { style } = this.outline.view.lineOf(node)!.element;
     style.minHeight = `${this.outline.view.heightOf(node)}px`;
-    blocks
+    const drawing = blocks
       .draw({ element, node, outline: this.outline, leave })
       .then((block) => {
         if (this.mounted.get(node) !== mounted) {
@@ -71,7 +81,9 @@ export class MountedBlocks {
       .catch((error) => failures().report(error, "drawing a block"))
       .finally(() => {
         style.minHeight = "";
+        this.drawing.delete(drawing);
       });
+    this.drawing.add(drawing);
   }
 
   private remove(node: EditorTreeNode): void {
