@@ -160,7 +160,8 @@ export type Arrangement = "forward" | "backward" | "front" | "back";
 
 /** Puts items in front of others or behind them. Among each other they keep their order. */
 export function arrangeItems(store: DrawingCanvasStore, ids: ReadonlySet<string>, way: Arrangement): void {
-  numberItems(store);
+  // Each item is written for that. The very front and back have room as they are.
+  if (way === "forward" || way === "backward") numberItems(store);
   const sorted = store.getItemsSortedByZIndex();
   const chosen = sorted.filter(({ _id }) => ids.has(_id));
   const others = sorted.filter(({ _id }) => !ids.has(_id));
