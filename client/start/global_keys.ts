@@ -61,17 +61,20 @@ function undoOrRedo(event: KeyboardEvent): boolean {
   // A document whose beginning was taken back has no outline, and comes back by the same keys.
   const outline = paneControllers.getNonReactive(focusedPaneId);
   const isRedo = letter === "y" || shiftKey;
-  // A drawing takes its strokes back itself. The notes would take back the whole of a new one.
-  if (!outline && isDrawnOn(panes.focusedPane)) return false;
+  if (!outline && isDrawnOn(panes.focusedPane, isRedo)) return false;
   if (outline) void (isRedo ? outline.redo() : outline.undo());
   else void undoOrRedoWithoutOutline(isRedo);
   recordShortcutUsage(isRedo ? "Redo" : "Undo");
   return true;
 }
 
-function isDrawnOn(pane: PaneDescriptor | undefined): boolean {
+/** A drawing takes its strokes back itself. The notes would take back the whole of a new one, and of a new PDF. */
+function isDrawnOn(pane: PaneDescriptor | undefined, isRedo: boolean): boolean {
   const isInCanvas = FocusManager.getFocusedElementId()?.some((step) => step.blockUndoRedo && step.key === pane?.zibId);
-  return isInCanvas === true && findZib(pane!.zibId)?.isDrawing() === true;
+  if (!isInCanvas) return false;
+  const last = isRedo ? undefined : undoHistory.describe().undo.at(-1);
+  const isNew = last?.writes.some(({ before, id }) => id === pane!.zibId && !before) === true;
+  return isNew || findZib(pane!.zibId)?.isDrawing() === true;
 }
 
 let hasUndoneOnPage = false;

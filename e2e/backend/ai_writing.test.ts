@@ -165,6 +165,15 @@ test("of a long PDF one chooses parts, and comes back for further ones: the card
   await page.getByRole("button", { name: "Save 3 cards" }).click();
   // Not two: the message of the test before may still say so, while the dialog is open and takes the keys.
   await page.getByText("Saved 3 cards.").waitFor();
+  // The PDF has the keys, and nothing of its own to take back.
+  const practice = page.getByRole("button", { name: "Practice 3" });
+  await practice.waitFor();
+  await page.keyboard.press("Control+z");
+  await practice.waitFor({ state: "detached" });
+  // Not the PDF itself, which has come just before.
+  await page.keyboard.press("Control+z");
+  await page.keyboard.press("Control+Shift+z");
+  await practice.waitFor();
 });
 
 test("Tab writes the empty back of a card, unless somebody has typed one meanwhile", async () => {

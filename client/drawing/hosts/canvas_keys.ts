@@ -11,7 +11,13 @@ export function runCanvasKey(event: KeyboardEvent, controller: DrawingCanvasCont
   const hasMod = event.ctrlKey || event.metaKey;
   const letter = letterOfKey(event);
   if (hasMod && !event.altKey && (letter === "z" || letter === "y")) {
-    void (letter === "y" || event.shiftKey ? controller.undoRedo.redo() : controller.undoRedo.undo());
+    const { undoRedo } = controller;
+    const isRedo = letter === "y" || event.shiftKey;
+    // What was drawn last may not be a step yet.
+    undoRedo.closeStep();
+    // Then the key is for the notes: flashcards may have been made of a PDF.
+    if (!(isRedo ? undoRedo.canRedo : undoRedo.canUndo).getNonReactive()) return false;
+    void (isRedo ? undoRedo.redo() : undoRedo.undo());
     return true;
   }
   const { clipboard } = controller;
