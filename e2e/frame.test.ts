@@ -292,12 +292,15 @@ test("a second window has tabs of its own, and both count in one setting without
   for (const window of [page, second]) await expect.poll(() => window.evaluate(counted)).toEqual(["one", "two"]);
 });
 
-test("while the graph is built anew all windows wait, and then show what they showed", async () => {
+test("while notes are brought up to date all windows wait, and then show what they showed", async () => {
   const [page, second] = await application.windows(2);
   const history = () => second.evaluate(() => sessionStorage.getItem("pageHistory"));
   const before = await history();
   const setProgress = (progress?: number) =>
-    page.evaluate((value) => (globalThis as any).TabSyncedSession.migrationPageProgress.set(value, "test"), progress);
+    page.evaluate(
+      (value) => (globalThis as any).TabSyncedSession.powerupMigrationPageProgress.set(value, "test"),
+      progress,
+    );
   await setProgress(0.5);
   for (const window of [page, second]) await window.getByText("Preparing your notes").waitFor();
   await setProgress();
