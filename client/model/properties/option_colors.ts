@@ -8,6 +8,6 @@ export async function assignUnusedHighlightColor(parent: ZibObject, option: ZibO
   const free = HighlightChoiceOrder.map((color) => HighlightColorNumbers[color]).filter(
     (name) => !taken.includes(name),
   );
-  if (free.length === 0) return;
-  await option.setHighlightColor(free[Env.app.isAutomatedRun ? 0 : Math.floor(Math.random() * free.length)]);
+  const color = free[Env.app.isAutomatedRun ? 0 : Math.floor(Math.random() * free.length)];
+  if (color !== option.getHighlightColor()) await option.setHighlightColor(color);
 }
