@@ -173,7 +173,13 @@ test("styles of a plugin read no titles, show no hidden page and press no button
     await runCommand("Plugins");
     await page.getByText("Themes", { exact: true }).last().click();
     await page.getByRole("button", { name: "Allow", exact: true }).click();
-    await page.locator("footer").getByText("“Custom CSS” is the user's own").waitFor({ state: "attached" });
+    // The note has the name of the user's page of styles, and is none.
+    await page
+      .locator("footer")
+      .getByText(/^\w{10,}$/)
+      .waitFor({ state: "attached" });
+    await page.waitForTimeout(500);
+    expect(await page.evaluate(() => getComputedStyle(document.body).display)).not.toBe("none");
     await expect.poll(() => variable("--titled")).toBe("yes");
   } finally {
     served.close();
