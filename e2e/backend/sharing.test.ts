@@ -52,7 +52,8 @@ test("a shared document is read by its link, saved, and shared no more", async (
   await openCopiedLink();
   await page.getByRole("main").getByText("the core and more").waitFor();
   await page.getByRole("button", { name: "Save to my notes" }).click();
-  await page.getByRole("article").getByText("the core and more").waitFor();
+  await page.getByRole("button", { name: "Save to my notes" }).waitFor({ state: "detached" });
+  await page.locator(".outline-text", { hasText: "the core and more" }).waitFor();
 
   await page.locator("aside").getByText("cells", { exact: true }).first().click();
   await page.getByRole("button", { name: "Share", exact: true }).click();
