@@ -62,7 +62,7 @@ const written = lecture
   .trim()
   .replace(/ ##\w+|\/h1 |[[\]{}*]|>>$/gm, "")
   .replace("/todo", "[ ]")
-  .replace(/>>|::/g, " - ");
+  .replace(/>>|::/g, " → ");
 
 test("day 1: forty lines with ten cards", async () => {
   await page.getByText("Write your first note").waitFor();
