@@ -38,7 +38,8 @@ test("a recording loses less than two seconds when the application is killed, an
     const page = await application.window();
     await startRecording(page, `Lecture ${round}`);
     const before = storedRecording()?.startTime ?? 0;
-    await page.waitForTimeout(500 + Math.random() * 5000);
+    // Of a shorter one there may be nothing yet.
+    await page.waitForTimeout(1000 * MOST_LOST_SECONDS + Math.random() * 5000);
     const killedAt = Date.now();
     for (const { id } of application.processes()) {
       try {

@@ -115,6 +115,7 @@ test("a note that one application has removed comes back from the trash of the o
   there.page = await there.application.window();
   await there.page.locator("aside").getByText("shared notes").click();
   await here.page.locator("main .outline-text", { hasText: "between" }).click();
+  await here.page.locator(".outline-text:focus", { hasText: "between" }).waitFor();
   await press(here.page, "Control+Shift+Backspace");
   const ofBoth = () => Promise.all(devices.map(async (device) => (await lines(device)).includes("between")));
   await expect.poll(ofBoth, { timeout: 30_000 }).toEqual([false, false]);
