@@ -31,6 +31,8 @@ test("signs within a text mean themselves, and the next key is one like any othe
       "Logs are in /logs",
       "cd /",
       "// note",
+      "bed /e/",
+      "in /data/",
     ],
     ...[
       "Fall risk !!",

@@ -41,10 +41,11 @@ export function openedList(before: string, typed: string, triggers: LookupTrigge
   return isForNotes || !textBehind[opening]!.test(around) ? opening : undefined;
 }
 
-/** Whether the next character shows that an open list was not meant: "yes / no", "### Heading", "x = [[1, 2]]", "((a + b) * c". */
+/** Whether the next character shows that an open list was not meant: "yes / no", "bed /e/", "### Heading", "x = [[1, 2]]", "((a + b) * c". */
 export function isTextAfterAll(opening: string, query: string, typed: string): boolean {
   const isSameSign = signOf(typed) === opening.at(-1);
-  if (query === "") return isSameSign || /^\s/.test(typed);
+  if (isSameSign && (query === "" || opening.startsWith("/"))) return true;
+  if (query === "") return /^\s/.test(typed);
   if (closesName(opening, query, typed)) return !query.slice(0, -1).trim() || isNumbers(query.slice(0, -1));
   return isHalfClosed(opening, query);
 }
