@@ -31,6 +31,8 @@ test.each([
     "1/2",
     "苹果、香蕉",
     "https://a.example/b",
+    "bed /e/",
+    "in /data/",
   ],
   ...["Done!!", "截止！！", "Was??!!", "यह सही है!!", "100%%", "Oh!!!", "Oh !!!!"],
   ...["print((a, b))", "$((1 + 2))", "f(x)((y", "((a + b) * c) / 2", "((1, 2))", "(( x", "(((("],
@@ -41,6 +43,7 @@ test.each([
 test.each([
   ["/h1", "/ h1"],
   ["title /h1", "/ h1"],
+  ["ml /h /heading", "/ h /heading"],
   ["、h1", "/ h1"],
   ["Exam (!!friday", "!! friday"],
   ["截止：！！", "!! "],

@@ -44,7 +44,8 @@ export function openedList(before: string, typed: string, triggers: LookupTrigge
 /** Whether the next character shows that an open list was not meant: "yes / no", "bed /e/", "### Heading", "x = [[1, 2]]", "((a + b) * c". */
 export function isTextAfterAll(opening: string, query: string, typed: string): boolean {
   const isSameSign = signOf(typed) === opening.at(-1);
-  if (isSameSign && (query === "" || opening.startsWith("/"))) return true;
+  // Behind a blank, a slash may be for another command.
+  if (isSameSign && (query === "" || (opening.startsWith("/") && /\S$/.test(query)))) return true;
   if (query === "") return /^\s/.test(typed);
   if (closesName(opening, query, typed)) return !query.slice(0, -1).trim() || isNumbers(query.slice(0, -1));
   return isHalfClosed(opening, query);
