@@ -96,13 +96,16 @@ export class PictureMaker {
       const dot = radius(vertex) / ratio;
       const { x: gap, y: line } = BETWEEN_LABELS;
       const height = style.size + line;
-      const takes = (upper: number) => places.take(left - width / 2 - gap, upper, width + 2 * gap, height);
+      const [start, whole] = [left - width / 2 - gap, width + 2 * gap];
       // Above the dot where another note is in the way.
       const below = top + dot + BELOW_DOT;
-      const free = [below, top - dot - BELOW_DOT - height].find(takes);
-      // The note in the middle is what the picture is about.
-      const upper = free ?? (vertex === scene.center ? below : undefined);
-      if (upper === undefined) continue;
+      let upper = [below, top - dot - BELOW_DOT - height].find((place) => places.take(start, place, whole, height));
+      if (upper === undefined) {
+        // The note in the middle is what the picture is about: its name stands there in any case, and others keep off it.
+        if (vertex !== scene.center) continue;
+        upper = below;
+        places.cover(start, upper, whole, height);
+      }
       context.lineWidth = style.outlineWidth;
       context.strokeStyle = look.labelOutline;
       context.strokeText(text, left, upper + style.size);
