@@ -229,7 +229,8 @@ test("Markdown says what a line is, and a text that looks like a sign stays a te
   expect(read[0]!.key).toEqual([code.text]);
 
   const words = ["# a", "> a", "[ ] a"];
-  const plain = await textToLineTree(words.map((text) => write({ text: [text] })).join(""));
+  const unnamed = { tags: [{ name: "" }] };
+  const plain = await textToLineTree(words.map((text) => write({ text: [text], kind: unnamed })).join(""));
   expect(plain).toEqual(words.map((text) => ({ key: [text], children: [] })));
 });
 

@@ -231,7 +231,9 @@ function markdownText({ text, kind, answerSign, name }: ExportedLine, flavor: Ri
   if (kind?.codeLanguage !== undefined) return RichTextStore.toMarkdown(text, flavor);
   const delimiterSign = ` ${kind?.cardDelimiter ?? ">>"} `;
   const answers = answerSign ? delimiterSign + answerSign : "";
-  const tags = kind?.tags?.map(({ name }) => (wordOfTag.test(name) ? ` #${name}` : ` #[[${name}]]`)) ?? [];
+  // Tables without a name tag their rows as well.
+  const named = (kind?.tags ?? []).filter(({ name }) => name.trim() !== "");
+  const tags = named.map(({ name }) => (wordOfTag.test(name) ? ` #${name}` : ` #[[${name}]]`));
   if (kind?.isExtraDetail) tags.push(" #[[Extra Card Detail]]");
   const own = readableMarkdown(text, delimiterSign, flavor);
   const words = typeof text[0] === "string" ? own.trimStart().replace(lineSign, "\\").replace(lineWord, NOTHING) : own;
