@@ -1,4 +1,4 @@
-import { once } from "node:events";
+import { type EventEmitter, once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -27,12 +27,9 @@ afterAll(async () => {
   webApp.close();
 });
 
-const mainProcess = () => application.processes().find(({ command }) => command.includes("desktop/main.js"))?.id;
-
 test("a language chosen later on another device comes after one restart, and stays without a connection", async () => {
   let page = await application.window();
   await page.locator("aside").waitFor();
-  const first = mainProcess();
   await page.evaluate(() =>
     localStorage.setItem("translation_languagecode", '{"languageCode":"fr","lastChangedAt":5}'),
   );
@@ -46,8 +43,9 @@ test("a language chosen later on another device comes after one restart, and sta
     return true;
   };
   await expect.poll(() => page.evaluate(chooseGerman).catch(() => false), { timeout: 30_000 }).toBe(true);
+  const hasEnded = once(page.context().browser()! as unknown as EventEmitter, "disconnected");
   await page.keyboard.press("Control+r");
-  await expect.poll(() => [first, undefined].includes(mainProcess()), { timeout: 60_000 }).toBe(false);
+  await hasEnded;
 
   webApp.close();
   await application.connectAnew();

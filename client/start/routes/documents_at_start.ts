@@ -1,33 +1,42 @@
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { truncateTitle } from "#client/runtime/values/texts.ts";
-import { orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import { toast } from "#client/ui/popups/toast.ts";
-import { controllerOfPane } from "#client/window/panes/pane_focus.ts";
+import { sourceViews } from "#client/ui/registries/source_views.ts";
+import { findZib } from "#client/window/looks/note_look.ts";
+import { paneControllers } from "#client/window/panes/pane_focus.ts";
 import type { Tab } from "#client/window/tabs/tab_store.ts";
-import { fromWindowString } from "#client/window/tabs/window_string.ts";
+import { fromWindowString, type PaneContent } from "#client/window/tabs/window_string.ts";
 import { panes, tabs } from "#client/window/tabs/window_tabs.ts";
 import { leavesOf } from "#client/window/tabs/window_tree.ts";
 
 const LONGEST_OPENING_MS = 10_000;
 const SETTLED_AFTER_MS = 1000;
 
-const documentsOf = ({ windowString }: Tab) => leavesOf(fromWindowString(windowString)).map(({ zibId }) => zibId);
+const documentsOf = ({ windowString }: Tab) => leavesOf(fromWindowString(windowString));
 
-/** And have been for a moment: formulas come behind the lines. */
+/** And have been for a moment: formulas come behind the lines, and strokes behind their canvas. */
 export async function untilShown(tab: Tab): Promise<void> {
-  const opened = documentsOf(tab).map(async (zibId) => {
-    const paneId = panes.findShowing(zibId);
-    await (paneId && controllerOfPane(paneId, zibId).then((outline) => outline?.display?.opened));
-  });
-  // Files and drawings have no outline. No timer runs in a window that stands still.
-  await orAfter(LONGEST_OPENING_MS, Promise.all(opened));
+  // No timer runs in a window that stands still.
+  const giveUpAt = Date.now() + LONGEST_OPENING_MS;
+  while (Date.now() < giveUpAt && !documentsOf(tab).every(isShown)) await sleep(100);
   await sleep(SETTLED_AFTER_MS);
 }
 
+/** Files and drawings have no outline, but a pane begins with one until it knows what they are. */
+function isShown({ zibId, prefix }: PaneContent): boolean {
+  const paneId = panes.findShowing(zibId, prefix);
+  const zib = findZib(zibId);
+  if (!paneId || !zib) return false;
+  const has = (what: string) => document.querySelector(`[data-pane-id="${paneId}"] ${what}`) !== null;
+  if (sourceViews.viewOf(zib, prefix)) return has(":is(canvas, iframe, video, audio)");
+  return paneControllers.get(paneId)?.tree.rootId === zibId && !has("[aria-busy]");
+}
+
 export async function tellOfSkipped(tab: Tab): Promise<void> {
-  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(documentsOf(tab)[0] ?? "");
+  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(documentsOf(tab)[0]?.zibId ?? "");
   const title = truncateTitle(zib?.getKeyAsString() || translate("Untitled document"));
   toast.warning(translate("“{{title}}” was not opened: the window stood still with it.", { title }), {
     autoClose: false,

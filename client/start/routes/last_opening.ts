@@ -1,5 +1,4 @@
 import type { Tab } from "#client/window/tabs/tab_store.ts";
-import { parseIfJson } from "#libs/shared/http_request.ts";
 import { localStorageIfAny, readLocalStorage } from "#libs/shared/local_storage.ts";
 
 /** What is being opened at the start. A window that stands still with it never takes it away. */
@@ -11,14 +10,14 @@ const forget = () => localStorageIfAny()?.removeItem(OPENING);
 
 /** Whether the last start has never come past this path. Each start would open it again, and lock people out of all their notes. */
 export function stoodStillWith(path: string): boolean {
-  const noted = parseIfJson(readLocalStorage(OPENING) ?? "") as { path?: unknown; at?: unknown } | undefined;
+  const noted = readLocalStorage(OPENING) ?? "";
   forget();
-  return noted?.path === path && Date.now() - Number(noted.at) > STUCK_AFTER_MS;
+  return noted.endsWith(` ${path}`) && Date.now() - Number.parseInt(noted, 10) > STUCK_AFTER_MS;
 }
 
 /** Before the tab is opened. */
 export function noteOpening(path: string, tab: Tab): void {
-  localStorageIfAny()?.setItem(OPENING, JSON.stringify({ path, at: Date.now() }));
+  localStorageIfAny()?.setItem(OPENING, `${Date.now()} ${path}`);
   addEventListener("pagehide", forget, { once: true });
   void import("./documents_at_start.ts").then(({ untilShown }) => untilShown(tab)).then(forget);
 }
