@@ -146,6 +146,27 @@ test("undo and redo leave what another window has written meanwhile", async () =
   expect(state()).toEqual([["changed there"], { t: { t: true } }, [below]]);
 });
 
+test("undo leaves a note that another window names by now, and a tag that it has given", async () => {
+  const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
+  const fromElsewhere = { fromServer: true };
+  const line = await createZib("userA", { key: ["call Anna"] });
+  const make = (name: string) =>
+    writeGuarantee("insertReference", async () => {
+      const named = await createZib("userA", { key: [name] });
+      await line.update({ key: ["call ", { i: "q", _id: named._id }] });
+      await line.addTypeParent(named);
+      return named;
+    });
+  const collection = getZibCollection("userA");
+  const made = [await make("Tom"), await make("Anna"), await make("friend")];
+  const [, anna, friend] = made;
+  await collection.insert({ key: ["lunch with ", { i: "q", _id: anna!._id }] }, fromElsewhere);
+  await collection.insert({ key: ["Tim"], type_parents: { [friend!._id]: { t: true } } }, fromElsewhere);
+  for (let i = 0; i < 3; i++) await undoHistory.undo();
+  expect(made.map(({ _id }) => !!collection.findOne(_id))).toEqual([false, true, true]);
+  expect(line.getKeyAsString()).toBe("call Anna");
+});
+
 test("what is written apart is no step between one's own edits, and is taken back by itself", async () => {
   const { createZib, getZibCollection, undoHistory, writeGuarantee } = await openModel(server);
   const letter = await createZib("userA", { key: ["letter"] });

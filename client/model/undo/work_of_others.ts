@@ -1,7 +1,9 @@
-import { X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { M_CREATION_OR_LAST_UNDELETE_TIME, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
+import { latestEditOf } from "#client/storage/documents/merging/edit_times.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
+import { isNamedAnywhere } from "../removal/leaving_zibs.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -45,6 +47,14 @@ export async function withoutWorkOfOthers(
   // Their words would go with the line that took them in, which another window has removed.
   const joinedWithLost = new Set(ofNotes.filter(isLost).flatMap((write) => mergedIdsIn(write[wanted] ?? {})));
   const made = new Map(ofNotes.filter((write) => !write[wanted]).map((write) => [write.id, write[left]]));
+  const written = new Set(ofNotes.map(({ id }) => id));
+  /** Since then: in place of its name they would say "Deleted note". */
+  const isNamedByOthers = async (zib: ZibObject) => {
+    if (!isNamedAnywhere(zib)) return false;
+    const naming = [...(await zib.referenceZibsAsync()), ...(await zib.typeChildrenZibAsync())];
+    const others = naming.filter(({ _id }) => !written.has(_id) || rewritten.has(_id));
+    return others.some((other) => latestEditOf(other) >= (zib[M_CREATION_OR_LAST_UNDELETE_TIME] ?? 0));
+  };
   const isDrawnOn = (id = "") => made.has(id) && hasNewStrokes(leaving.get(id), made.get(id));
   const staying = new Set<string>();
   for (const [id, zib] of leaving) {
@@ -54,7 +64,8 @@ export async function withoutWorkOfOthers(
       isDrawnOn(id) ||
       // Such as what makes it a whiteboard.
       isDrawnOn(zib?.parent ?? undefined) ||
-      (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers));
+      (zib?.hasChildren() && (await zib.childrenZibAsync()).some(isOthers)) ||
+      (zib && (await isNamedByOthers(zib)));
     // What it stands in stays too.
     for (let above = stays ? zib : undefined; above; above = leaving.get(above.parent ?? "")) {
       if (staying.has(above._id)) break;
