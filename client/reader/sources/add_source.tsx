@@ -12,7 +12,7 @@ import { toast } from "#client/ui/popups/toast.ts";
 import { importedFileKinds } from "#client/ui/registries/imported_file_kinds.ts";
 import { documentRecorder, documentTags, readerPanes } from "../needs.ts";
 import { ArticleError, messageOfFailure } from "../web/article_errors.ts";
-import { asWebAddress, pdfAt, sourceAt } from "./address_source.ts";
+import { addSourceAt, asWebAddress, pdfAt } from "./address_source.ts";
 import { openPDFOrWebOrAudioReader } from "./open_source.ts";
 
 /** Asks for a file, a web page or a recording that the document is written from. */
@@ -44,10 +44,6 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
     const focusId = surroundingWindow().getLastFocusedPaneComponentFocusId();
     await openPDFOrWebOrAudioReader(source, focusId, { forceOtherPane: true, fromDocumentSourcePill: document });
   };
-  const add = async (source: ZibObject) => {
-    await document.addSource(source);
-    await show(source);
-  };
   const addFiles = async (files: readonly File[]) => {
     const added = await fileImport().uploadFiles?.([...files], { context: "document", target: document });
     if (added?.length) await show(added.at(-1)!);
@@ -61,7 +57,7 @@ function AddSource({ document }: { document: ZibObject }): ReactElement {
   };
   const addFrom = async (url: string) => {
     const pdf = await pdfAt(url);
-    await (pdf ? addFiles([pdf]) : add(await sourceAt(url, document)));
+    await (pdf ? addFiles([pdf]) : show(await addSourceAt(url, document)));
   };
 
   return (

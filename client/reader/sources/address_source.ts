@@ -1,4 +1,5 @@
 import { getOrCreateLinkZib } from "#client/editor/clipboard/named_notes.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -26,14 +27,18 @@ export async function pdfAt(address: string): Promise<File | undefined> {
   return new File([data as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" });
 }
 
-/** Something to write the document from. */
-export async function sourceAt(address: string, document: ZibObject): Promise<ZibObject> {
+/** Something to write the document from. To the user it is one step: the note of the page, and that the document has it. */
+export async function addSourceAt(address: string, document: ZibObject): Promise<ZibObject> {
   const before = currentTimeMs();
   const source = (await videoSourceOf(address, document.owner)) ?? (await webSourceOf(address, document.owner));
   await document.getTinyGraphAsync();
-  // It stands below its site: what is marked and noted there for a private document would go to AI.
-  const isNew = (source.createdAt ?? 0) >= before;
-  if (isNew && document.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
+  await writeGuarantee("addSourceAt", async () => {
+    undoHistory.continueMakingOf(source._id);
+    // It stands below its site: what is marked and noted there for a private document would go to AI.
+    const isNew = (source.createdAt ?? 0) >= before;
+    if (isNew && document.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
+    await document.addSource(source);
+  });
   return source;
 }
 
@@ -48,15 +53,15 @@ export async function readableSourceAt(address: string, knowledgeBaseId: string)
 }
 
 /** One note for each page, gathered under its site. */
-async function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {
-  const source = await getOrCreateLinkZib(address, knowledgeBaseId);
-  if (source.isTopLevel()) {
-    const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner);
-    await writeGuarantee("addWebSource", async () => {
+function webSourceOf(address: string, knowledgeBaseId: string): Promise<ZibObject> {
+  return writeGuarantee("addWebSource", async () => {
+    const source = await getOrCreateLinkZib(address, knowledgeBaseId);
+    if (source.isTopLevel()) {
+      const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), source.owner);
       await source.setParent(site);
       await sortPagesOf(site);
-    });
-  }
-  await openInReaderFromNowOn(source);
-  return source;
+    }
+    await openInReaderFromNowOn(source);
+    return source;
+  });
 }

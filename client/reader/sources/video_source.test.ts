@@ -38,20 +38,23 @@ test("what was saved from one site stands in order there", async () => {
 test("a page that gets its title later takes its place by that", async () => {
   const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
   const { createZib } = await import("#client/model/zib/new_zib.ts");
-  const { sourceAt } = await import("./address_source.ts");
+  const { addSourceAt } = await import("./address_source.ts");
   const { keepArticle } = await import("../web/web_source.ts");
   vi.stubGlobal("kessaroShell", { invoke: async () => {} });
   const document = await createZib(currentKnowledgeBaseId(), { key: ["Animals"] });
   const titles = { "/1": "Dogs", "/2": "Ants", "/3": "Cats" };
   for (const [path, title] of Object.entries(titles)) {
-    const source = await sourceAt(`https://animals.example${path}`, document);
+    const source = await addSourceAt(`https://animals.example${path}`, document);
     await keepArticle(source, { title, html: "" });
   }
-  const source = await sourceAt("https://animals.example/1", document);
+  const source = await addSourceAt("https://animals.example/1", document);
   const pages = await (await source.parentZibAsync())!.childrenZibAsync();
   expect(pages.map((page) => page.getKeyAsString())).toEqual(["Ants", "Cats", "Dogs"]);
 
   await document.setIsPrivate(true);
-  const added = [await sourceAt("https://animals.example/1", document), await sourceAt("https://a.example", document)];
+  const added = [
+    await addSourceAt("https://animals.example/1", document),
+    await addSourceAt("https://a.example", document),
+  ];
   expect(added.map((each) => each.refind()!.getDirectlyHasPrivatePowerup())).toEqual([false, true]);
 });

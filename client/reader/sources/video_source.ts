@@ -37,8 +37,8 @@ async function findVideo(videoId: string, knowledgeBaseId: string): Promise<ZibO
 async function createVideo(name: string, address: string, knowledgeBaseId: string): Promise<ZibObject> {
   const title = tidyTitle((await ipcUrlToTitle(address, "videoSource").catch(() => undefined)) ?? "");
   const id = await idForOnly(knowledgeBaseId, name);
-  const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), knowledgeBaseId);
   return writeGuarantee("addVideoSource", async () => {
+    const site = await getOrCreateWebsiteZibForHost(hostNameOf(address), knowledgeBaseId);
     const video = await createChildZib(site, {
       ...id,
       key: [title.replace(/ - YouTube$/, "").trim() || address],
