@@ -1,5 +1,6 @@
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { AI_PRACTICE_EXAM_SECTION_ID, type QuizGenerationOptions } from "#client/records/practice_exam.ts";
@@ -48,20 +49,27 @@ export async function createExamFromText(request: TextExamRequest): Promise<bool
 
 /** From now on the document leads there. */
 export async function openExamOfItsDocument(document: ZibObject, examId: string): Promise<void> {
-  await document.setPowerupProperty(AIPracticeExam, PowerupSlotCodes.AIPracticeExam.LatestPracticeExamId, [examId]);
+  const { LatestPracticeExamId } = PowerupSlotCodes.AIPracticeExam;
+  await undoHistory.apart("openExamOfItsDocument", () =>
+    document.setPowerupProperty(AIPracticeExam, LatestPracticeExamId, [examId]),
+  );
   openSessionQuiz([{ examId, learnPdfZibId: document._id }]);
 }
 
+/** Whoever has answered the questions goes back to the notes: the next undo there is for what was written. */
 export async function createPracticeExamDocument(
   examName: string,
   sourceZibs: readonly ZibObject[],
   near = sourceZibs[0],
 ): Promise<ZibObject> {
   const folder = await folderForTexts(near);
-  const document = await createDocument(undefined, { folder, fields: { [ZibFieldKeys.KEY]: [examName] } });
-  await document.addPowerupByCode(AIPracticeExam);
-  if (sourceZibs.length > 0) await document.setSources(sourceZibs);
-  return document;
+  const { result } = await undoHistory.apart("createPracticeExamDocument", async () => {
+    const document = await createDocument(undefined, { folder, fields: { [ZibFieldKeys.KEY]: [examName] } });
+    await document.addPowerupByCode(AIPracticeExam);
+    if (sourceZibs.length > 0) await document.setSources(sourceZibs);
+    return document;
+  });
+  return result;
 }
 
 /** The note itself, or the nearest one around it. Nothing private: no model would write for what lies there. */
