@@ -11,7 +11,8 @@ const LONG_ENOUGH_TO_REGRET_MS = 10_000;
 /** Says what is gone and offers to take it back. `remove` answers whether it is. */
 export async function removeWithNotice(title: string, remove: () => Promise<boolean>): Promise<void> {
   let notice = "";
-  const isRemoved = await writeGuarantee("removeWithNotice", async () => {
+  // Beside a silent write it would be no step, and "Undo" would take the one before.
+  const isRemoved = await writeGuarantee("removeWithNotice", { isUserEdit: true }, async () => {
     const isGone = await remove();
     undoHistory.followStep({ undone: () => toast.dismiss(notice), redone() {} });
     return isGone;
