@@ -11,6 +11,7 @@ import { WaitableFlag } from "#client/runtime/waiting/waitable_flag.ts";
 import { unwrittenWork } from "#client/runtime/window/unwritten_work.ts";
 import { recordUsage } from "#client/settings/usage/record_usage.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { confirmUser } from "#client/ui/popups/confirm_user.tsx";
 import { toast } from "#client/ui/popups/toast.ts";
 import { logRecordingEvent, reportAudioError } from "../audio_log.ts";
@@ -189,7 +190,9 @@ class RecordingController {
       const { userNotesDocument } = this.options;
       const timeline = session.recordingTimelineSegments.getNonReactive();
       const notes = userNotesDocument ? await notesTakenDuring(userNotesDocument, timeline) : [];
-      for (const note of notes) await note.remove(RemoveReason.DISCARD_RECORDING);
+      await writeGuarantee("discardRecording", async () => {
+        for (const note of notes) await note.remove(RemoveReason.DISCARD_RECORDING);
+      });
       if (segment) await forgetRecordedFile(segment.entry, segment.file);
       for (const { entry, file } of this.waitingForDisk.keys()) await forgetRecordedFile(entry, file);
       for (const entry of this.recorded) await forgetRecordedFile(entry, soundFileOf(entry));

@@ -73,10 +73,11 @@ export async function scrubAudioFileFromRecordingDocument(recording: ZibObject, 
   });
 }
 
-/** Unless somebody has written into it. */
+/** Unless somebody has written into it. Like its making, this is no step for undo. */
 export async function removeIfWithoutSound(recording: ZibObject): Promise<void> {
   const isOfUse = listOf(recording, slots.AudioFileNames).length > 0 || recording.anyChildrenThatAreVisibleInEditor();
-  if (!isOfUse) await recording.remove(RemoveReason.NO_AUDIO_DETECTED);
+  if (isOfUse) return;
+  await writeGuarantee("removeIfWithoutSound", NOT_FOR_UNDO, () => recording.remove(RemoveReason.NO_AUDIO_DETECTED));
 }
 
 /** A title that lasts where nobody finds a better one. */
