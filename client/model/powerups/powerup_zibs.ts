@@ -91,9 +91,9 @@ async function findOrCreate(
       const text = "Attempted to fetch an unregistered powerup with code '{{powerupCode}}'";
       throw new Error(translate(text, { powerupCode: code }));
     }
-    return writeGuarantee(`getZibForPowerup - create - ${code} ${owner}`, () =>
-      createZib(owner, { [KEY]: [name], [REPRESENTS_POWERUP]: code } as Partial<ZibDocument>),
-    );
+    const fields = { [KEY]: [name], [REPRESENTS_POWERUP]: code } as Partial<ZibDocument>;
+    // Nobody sees it come, so there is nothing to take back.
+    return createZib(owner, fields, { dontAddToUndoRedo: true });
   });
 }
 
