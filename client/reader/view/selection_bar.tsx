@@ -28,7 +28,7 @@ export function SelectionBar({ tools }: { tools: PdfReadingTools }): ReactElemen
         }}
         onCloze={() => {
           text.clearSelection();
-          void makeClozeFromSelection(selection, () => highlights.addTextHighlight(selection));
+          void makeClozeFromSelection(selection, () => highlights.addTextHighlight(selection), { pauseUndoRedo: true });
         }}
         onCopy={() => {
           void tools.copySelection();
