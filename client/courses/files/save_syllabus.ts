@@ -1,8 +1,10 @@
 import { createZibsFromLineTree } from "#client/editor/outline/pasting/paste_into_zib.ts";
 import { createDocument } from "#client/model/documents/new_documents.ts";
+import { undoHistory } from "#client/model/undo/undo_history.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { translate } from "#client/runtime/translate.ts";
+import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
 import { isPdfFile, normalizeText, refuseTooLarge } from "./file_text.ts";
 import { uploadToCourse } from "./lecture_files.ts";
 
@@ -20,8 +22,14 @@ export async function saveSyllabusToCourse(
 ): Promise<{ zib: ZibObject; text: string }> {
   const normal = normalizeText(text);
   if (file) refuseTooLarge(file);
-  const zib = (file && isPdfFile(file) && (await uploadToCourse(courseFolder, file))) || (await saveText());
-  await courseFolder.addSource(zib);
+  const pdf = file && isPdfFile(file) ? await uploadToCourse(courseFolder, file) : undefined;
+  const zib = await writeGuarantee("saveSyllabusToCourse", async () => {
+    // A new course comes with it.
+    undoHistory.continueMakingOf((pdf ?? courseFolder)._id);
+    const syllabus = pdf ?? (await saveText());
+    await courseFolder.addSource(syllabus);
+    return syllabus;
+  });
   return { zib, text: normal };
 
   async function saveText(): Promise<ZibObject> {
