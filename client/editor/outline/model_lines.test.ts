@@ -665,11 +665,18 @@ test("finished to-dos are left out for who wants that, but not the moment they a
   await zib("b").setTodoStatus("Finished");
   isWanted.set(true);
   await expect.poll(shown).toBe("a\n  a1\nc");
+  outline.focusOnChild("doc", "c");
+  const timers = vi.spyOn(globalThis, "setTimeout");
   await zib("c").setTodoStatus("Finished");
-  expect(await shown()).toBe("a\n  a1\nc");
-  await expect.poll(shown, { timeout: 10_000 }).toBe("a\n  a1");
+  const [leave] = timers.mock.calls.findLast(([, ms]) => ms === 2000)!;
+  timers.mockRestore();
+  // Somebody writes on in it.
+  leave();
+  expect(await shown()).toBe("a\n  a1\nc|");
+  outline.focusOnChild("doc", "a");
+  await expect.poll(shown, { timeout: 10_000 }).toBe("a|\n  a1");
   isWanted.set(false);
-  await expect.poll(shown).toBe("a\n  a1\nb\nc");
+  await expect.poll(shown).toBe("a|\n  a1\nb\nc");
 });
 
 /** What the lines with these ids put on the clipboard. */

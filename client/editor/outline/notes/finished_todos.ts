@@ -4,6 +4,8 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { settingsTable } from "#client/settings/settings_table.ts";
+import { FocusContext } from "#client/ui/focus/focus_id.ts";
+import { FocusManager } from "#client/ui/focus/focus_manager.ts";
 import type { NoteChange } from "./notes_port.ts";
 
 /** Long enough to see the tick, and to take it back. */
@@ -36,12 +38,23 @@ export class FinishedTodos {
     const zib = getZibCollection(this.knowledgeBaseId).findOne(zibId, { reactive: false });
     if (!zib?.parent || !zib.getIsTodo()) return;
     const tell = () => this.changed.dispatchEvent({ zibId: zib.parent!, shown: true });
+    const stay = () => this.timerByStayingId.set(zibId, setTimeout(leave, STAYS_MS));
     const leave = () => {
+      if (this.isAnyInUse()) return stay();
       this.timerByStayingId.delete(zibId);
       tell();
     };
     clearTimeout(this.timerByStayingId.get(zibId));
-    this.timerByStayingId.set(zibId, setTimeout(leave, STAYS_MS));
+    stay();
     tell();
+  }
+
+  /** Whoever writes on in what they have ticked, or below it, would write into another line. Several may be selected. */
+  private isAnyInUse(): boolean {
+    const line = FocusManager.getFocusedElementId()?.findLast(
+      ({ type }) => type === FocusContext.HierarchyEditorTreeZib,
+    );
+    const zib = getZibCollection(this.knowledgeBaseId).findOne(line?.key, { reactive: false });
+    return !!zib && [...this.timerByStayingId.keys()].some((id) => zib.isDescendantOf(id));
   }
 }
