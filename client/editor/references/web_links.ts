@@ -69,7 +69,7 @@ export function followLinks(): void {
   document.addEventListener("click", follow, { capture: true });
   document.addEventListener("auxclick", follow, { capture: true });
   let timer: ReturnType<typeof setTimeout> | undefined;
-  document.addEventListener("pointerover", (event) => {
+  document.addEventListener("pointermove", (event) => {
     clearTimeout(timer);
     const link = event.buttons === 0 ? linkAt(event) : undefined;
     if (!link?.dataset.linkUrl) return;
