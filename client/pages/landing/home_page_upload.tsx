@@ -174,7 +174,11 @@ function Beginning(): ReactElement {
   };
   const takePasted = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData("text/plain").trim();
-    if (asWebAddress(text)) void takeAddress(text);
+    if (!asWebAddress(text)) return;
+    // Written by the browser, it would come after the beginning, as what somebody writes meanwhile.
+    event.preventDefault();
+    setAddress(text);
+    void takeAddress(text);
   };
 
   const accept = importedFileKinds.all().flatMap(({ endings }) => endings);
