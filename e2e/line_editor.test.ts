@@ -445,6 +445,26 @@ test("a reference is looked up in the line and takes the marks around it", async
   expect(await stored()).toEqual(["The ", { ...zib, [RichTextMark.CLOZE]: "id" }, " lives"]);
 });
 
+const image = { i: "i", url: "a.png" } as const;
+const titled = { ...image, title: "A cell" };
+test.each<[name: string, text: RichText, caret: number, typed: string, changed: RichText, after: RichText]>([
+  ["a reference", [image, "see "], 5, "[[an", [titled, "see [[an"], [titled, "see [[and"]],
+  ["a command behind text", [image, "see "], 5, "/hea", [titled, "see /hea"], [titled, "see /head"]],
+  ["a command that begins its row", ["below"], 0, "/hea", ["now below"], ["now below"]],
+])("%s is looked up on while the line changes elsewhere", async (_, text, caret, typed, changed, after) => {
+  await show(text);
+  await select(caret);
+  await page.keyboard.type(typed);
+  await page.evaluate((next) => {
+    const [editor] = window.linePage.editors;
+    editor.update({ ...editor.inputs, text: next, externalTextUpdateVersion: 1 });
+  }, changed);
+  await page.keyboard.type("d");
+  const query = `${typed}d`.replace(/^\W+/, "");
+  await expect.poll(() => page.evaluate(() => window.linePage.shownLookup)).toMatchObject({ query });
+  expect(await stored()).toEqual(after);
+});
+
 test("a command that begins its row leaves nothing in the text, and is never stored", async () => {
   await show([]);
   await select(0);
@@ -501,7 +521,6 @@ test("decorations follow the typing, across items, and go with the editor", asyn
 });
 
 test("in a React view, React draws inside items and never in the text that is typed", async () => {
-  const image = { i: "i", url: "a.png" } as const;
   const complaints: string[] = [];
   page.on("console", (message) => complaints.push(message.text()));
   await page.evaluate((text) => window.linePage.showInReact(text), [image]);

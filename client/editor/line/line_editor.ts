@@ -8,9 +8,9 @@ import { Composition } from "./input/composition.ts";
 import { handleKeyDown } from "./input/keys.ts";
 import { LineHistory } from "./input/line_history.ts";
 import { handleBeforeInput } from "./input/typing.ts";
-import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
+import { itemsAroundSearch, linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
 import { enterHintAt } from "./items/hints.ts";
-import { isTextItem } from "./items/items.ts";
+import { isTextItem, isWorkInProgress } from "./items/items.ts";
 import { LinearEditor, type VisualLine } from "./items/linear_editor.ts";
 import { dropEmptyMarks } from "./items/marks.ts";
 import { keepKnownItems, normalizeText } from "./items/normalize_text.ts";
@@ -310,6 +310,7 @@ export class LineEditor {
     // Its own text comes back after every pause, also while somebody chooses among the words of an input method.
     if (dequal(text, this.richText)) return;
     this.endCurrentActiveComposition();
+    if (this.takeAroundSearch(text)) return;
     const offsets = this.isInFocus() ? (this.inputs.focus?.getOffsets() ?? this.core.selectionOffsets()) : undefined;
     const { items } = normalizeText(richTextToLinearEditorText(text));
     const before = this.richText;
@@ -318,6 +319,19 @@ export class LineEditor {
     if (offsets) this.core.setSelection(this.core.selectionAt(follow(offsets.anchor), follow(offsets.focus)));
     this.history.forget();
     this.showWhetherEmpty();
+  }
+
+  /** Whoever is typing what they look for goes on with that. */
+  private takeAroundSearch(text: RichText): boolean {
+    const { selection, text: shown } = this.core;
+    const { items } = normalizeText(itemsAroundSearch(shown, text) ?? []);
+    const searchId = selection && shown[selection.anchor.path]?.elementId;
+    const path = items.findIndex((item) => isWorkInProgress(item) && item.elementId === searchId);
+    if (!selection || path < 0) return false;
+    const caret = new LinearEditorSelection({ path, offset: selection.anchor.offset });
+    this.core.setText(keepKnownItems(shown, items), { dontOnChange: true, selection: caret });
+    this.history.forget();
+    return true;
   }
 
   private tellOwner(): void {

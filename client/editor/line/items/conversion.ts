@@ -1,4 +1,6 @@
 import { dequal } from "dequal";
+import { followChange } from "#client/model/rich_text/merged_texts.ts";
+import { length, substring } from "#client/model/rich_text/positions.ts";
 import {
   type RichText,
   RichTextElementKind,
@@ -43,6 +45,22 @@ export function linearEditorTextToRichText(items: readonly LinearItem[]): RichTe
     else richText[richText.length - 1] = joined;
   }
   return richText;
+}
+
+/**
+ * What an editor shows of a text that was changed elsewhere while somebody searches in the line: the words of the search stay one. Nothing
+ * without a search, or when the change has met it.
+ */
+export function itemsAroundSearch(shown: readonly LinearItem[], text: RichText): LinearItem[] | undefined {
+  const path = shown.findIndex(isWorkInProgress);
+  if (path < 0) return undefined;
+  const before = linearEditorTextToRichText(shown);
+  const endOf = (count: number) => length(linearEditorTextToRichText(shown.slice(0, count)));
+  const [from, to] = [endOf(path), endOf(path + 1)];
+  const [start, end] = [followChange(before, text, from), followChange(before, text, to)];
+  if (!dequal(substring(text, start, end), substring(before, from, to))) return undefined;
+  const [left, right] = [substring(text, 0, start), substring(text, end)].map(richTextToLinearEditorText);
+  return [...left!, shown[path]!, ...right!];
 }
 
 function storedText(item: TextItem): RichTextItem | undefined {
