@@ -450,7 +450,6 @@ const titled = { ...image, title: "A cell" };
 test.each<[name: string, text: RichText, caret: number, typed: string, changed: RichText, after: RichText]>([
   ["a reference", [image, "see "], 5, "[[an", [titled, "see [[an"], [titled, "see [[and"]],
   ["a command behind text", [image, "see "], 5, "/hea", [titled, "see /hea"], [titled, "see /head"]],
-  ["a command that begins its row", ["below"], 0, "/hea", ["now below"], ["now below"]],
 ])("%s is looked up on while the line changes elsewhere", async (_, text, caret, typed, changed, after) => {
   await show(text);
   await select(caret);

@@ -57,6 +57,8 @@ export function itemsAroundSearch(shown: readonly LinearItem[], text: RichText):
   const before = linearEditorTextToRichText(shown);
   const endOf = (count: number) => length(linearEditorTextToRichText(shown.slice(0, count)));
   const [from, to] = [endOf(path), endOf(path + 1)];
+  // A command that begins its row is no part of the text, and goes with what undo takes back.
+  if (from === to) return undefined;
   const [start, end] = [followChange(before, text, from), followChange(before, text, to)];
   if (!dequal(substring(text, start, end), substring(before, from, to))) return undefined;
   const [left, right] = [substring(text, 0, start), substring(text, end)].map(richTextToLinearEditorText);
