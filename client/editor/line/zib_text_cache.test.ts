@@ -3,7 +3,13 @@ import { failures } from "#client/runtime/needs.ts";
 import { provide } from "#libs/shared/service.ts";
 import { lineTextOf } from "./line_text.ts";
 import { type LineText, lineTexts } from "./needs.ts";
-import { flushAllTextCaches, replaceZibText, replaceZibTextLater, ZibTextCache } from "./zib_text_cache.ts";
+import {
+  completeZibText,
+  flushAllTextCaches,
+  replaceZibText,
+  replaceZibTextLater,
+  ZibTextCache,
+} from "./zib_text_cache.ts";
 
 let stored: Record<string, LineText>;
 let writes: string[];
@@ -78,6 +84,18 @@ test("writes no half of what an input method composes, and does not wait for the
   const written = cache.dispose();
   await vi.advanceTimersByTimeAsync(50);
   await written;
+});
+
+test("what becomes known of an image waits for the word that an input method composes", async () => {
+  const cache = new ZibTextCache("z");
+  cache.edit(typed("しゃ"), true);
+  void completeZibText("z", ({ key }) => ({ key: [`${key} and more`] }));
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(lineTexts().triggerExternalTextUpdateVersion).not.toHaveBeenCalled();
+  cache.edit(typed("写真"));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(lineTexts().triggerExternalTextUpdateVersion).toHaveBeenCalledOnce();
+  await cache.dispose();
 });
 
 test("a line is one text to its editor and two to its Zib", async () => {

@@ -3,7 +3,7 @@ import { findZibThisWasMergedInto } from "#client/model/merging/merge_history.ts
 import { mergeTexts } from "#client/model/rich_text/merged_texts.ts";
 import type { RichText, RichTextElement } from "#client/records/rich_text.ts";
 import { failures } from "#client/runtime/needs.ts";
-import { orAfter } from "#client/runtime/waiting/sleep.ts";
+import { orAfter, sleep } from "#client/runtime/waiting/sleep.ts";
 import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_base.ts";
 import type { EditorCommands } from "./editor_commands.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
@@ -16,6 +16,7 @@ const PAUSE_MS = 500;
 const LONGEST_WAIT_MS = 2000;
 /** The same, while an input method composes: what it shows meanwhile is no step for undo. */
 const LONGEST_COMPOSITION_MS = 5000;
+const LOOK_WHETHER_COMPOSED_MS = 100;
 
 /**
  * What was typed into a line and is not written yet. A key costs an assignment here; the Zib is written in the next pause.
@@ -230,8 +231,10 @@ class PendingText {
       });
   }
 
-  complete(change: (text: LineText) => LineText): Promise<void> {
-    return this.inTurn(async () => {
+  async complete(change: (text: LineText) => LineText): Promise<void> {
+    // A line that takes another text ends what an input method composes in it, in the middle of a word.
+    while (this.isComposing && this.users > 0) await sleep(LOOK_WHETHER_COMPOSED_MS);
+    await this.inTurn(async () => {
       await lineTexts().complete?.(this.zibId, change);
       for (const text of new Set([...this.taken, this.edit, this.base])) if (text) Object.assign(text, change(text));
       lineTexts().triggerExternalTextUpdateVersion(this.zibId);
