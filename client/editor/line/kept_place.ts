@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import { length, substring } from "#client/model/rich_text/positions.ts";
 import type { RichText } from "#client/records/rich_text.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
 import { itemLength, type LinearItem } from "./items/items.ts";
 import { sliceItems } from "./items/points.ts";
@@ -44,6 +45,8 @@ export class KeptPlace {
   /** In place of what was selected. */
   async insert(richText: RichText): Promise<void> {
     const { line } = this;
+    // Ended now, an input method would leave half a word.
+    while (!line.isDisposed && line.isComposing) await sleep(100);
     const places = KeptPlace.ofLines.get(line) ?? [];
     const later = places.slice(places.indexOf(this) + 1);
     KeptPlace.ofLines.set(
@@ -62,7 +65,6 @@ export class KeptPlace {
       });
       return;
     }
-    line.endCurrentActiveComposition();
     const { core } = line;
     const [from, to] = this.isUntouched ? [this.from, this.to] : this.stretchIn(line.richText);
     const selected = core.selectionOffsets();
