@@ -334,5 +334,5 @@ function usePlans(basisOfPlans: PlanBasis) {
   const config = goal && basis && configOf({ ...answers, goal }, basis);
   const shown = config && { ...config, suppressedPracticeDateStringsForPreview: missedDays };
   const schedule = usePlan(keyOf(shown), (askedBy) => examPlanner.schedule(_id, owner, shown!, { askedBy, sourceIds }));
-  return { learning, learningEnd, planContent, range, options, chosen, config, schedule };
+  return { basis, learning, learningEnd, planContent, range, options, chosen, config, schedule };
 }

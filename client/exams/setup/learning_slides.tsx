@@ -212,9 +212,11 @@ function AvailableContentSlide({ addWish, deck, next, sourceIds, wishes }: Slide
 
 /** Cards to learn in each week from now on. */
 function PreviewSlide({ next, plans }: SlideProps): ReactElement {
-  const { learning } = plans;
+  const { basis, learning } = plans;
   const thisWeek = getWeekId(getToday());
-  const weeks = Object.entries(learning.plan?.learningPlan?.cardsPerWeek ?? {})
+  // An exam that exists keeps its plan as long as nothing changes that it follows from.
+  const { learningPlan } = (learning.isComputing ? learning.plan : basis) ?? {};
+  const weeks = Object.entries(learningPlan?.cardsPerWeek ?? {})
     .filter(([week, cards]) => cards > 0 && week >= thisWeek)
     .sort(([one], [other]) => (one < other ? -1 : 1));
   const most = Math.max(1, ...weeks.map(([, cards]) => cards));
