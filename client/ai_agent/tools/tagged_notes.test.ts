@@ -38,4 +38,8 @@ test("what is tagged with a document is read with its values, as much as there i
   // Nobody has looked whether those are private.
   expect([36, 37]).toContain(count + some.omitted_tagged_notes!);
   expect((await describeTagged(book, -5)).omitted_tagged_notes).toBe(37);
+
+  const sequel = await createZib(undefined, { key: ["Sequel"] });
+  await sequel.addTypeParent(emma);
+  expect((await describeTagged(book, 1000)).tagged_notes).toContain("| Sequel ");
 });

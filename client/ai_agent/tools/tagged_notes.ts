@@ -25,8 +25,11 @@ export async function describeTagged(
     : [];
   let left = mostWords - countWords(rows.join("\n"));
   let omitted = 0;
-  for (let from = 0; from < ids.length && omitted === 0; from += NOTES_AT_ONCE) {
-    for (const note of await getZibCollection(tag.owner).findManyAsync(ids.slice(from, from + NOTES_AT_ONCE))) {
+  for (let from = 0; from < ids.length && omitted === 0; ) {
+    const next = ids.slice(from, from + NOTES_AT_ONCE);
+    // The loop may append more.
+    from += next.length;
+    for (const note of await getZibCollection(tag.owner).findManyAsync(next)) {
       if (!isShared(note) || note.isPortal()) continue;
       const cells = await cellsOf(note, columns);
       const row = hasColumns ? rowOf(cells) : `- ${cells[0]}`;
