@@ -1,5 +1,6 @@
 import { readdirSync, rmSync } from "node:fs";
 import path from "node:path";
+import type { Locator, Page } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { recorderOf, startRecording, withMicrophone } from "../microphone.ts";
@@ -144,11 +145,8 @@ test("passages of what was said can be marked, and the slides that were shown pl
   await expect.poll(() => page.getByRole("slider", { name: "Position" }).count()).toBe(2);
 });
 
-test("what is said can be read while it is said, and what a lost connection has missed comes afterwards", async () => {
-  backend = await TestBackend.start();
-  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
-  application = started.application;
-  const { page } = started;
+/** Answers the view of the recording, once it has words. */
+async function recordLive(page: Page): Promise<Locator> {
   await writeDocument(page, "Biology", "notes");
   await page.keyboard.press("Control+/");
   await page.keyboard.type("recorder");
@@ -156,9 +154,17 @@ test("what is said can be read while it is said, and what a lost connection has 
   await page.getByRole("button", { name: /^Transcription/ }).click();
   await page.getByRole("menuitem", { name: "Live Transcription" }).or(page.getByText("Live Transcription")).click();
   await page.getByRole("button", { name: "Start Recording" }).click();
-
   const viewer = page.locator("[data-transcript-scroller]");
   await viewer.getByText("Sentence 2.").waitFor();
+  return viewer;
+}
+
+test("what is said can be read while it is said, and what a lost connection has missed comes afterwards", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  const viewer = await recordLive(page);
   await recorderOf(page).getByRole("button", { name: "Pause" }).click();
   await viewer.getByText("Paused Recording").waitFor();
   // Stored, it has a heading, and stands there once.
@@ -179,6 +185,21 @@ test("what is said can be read while it is said, and what a lost connection has 
   expect(await viewer.getByRole("button", { name: "Generate Transcript" }).count()).toBe(0);
   await recorderOf(page).getByRole("button", { name: "Finish" }).click();
   await viewer.getByText("It lets water through.").waitFor();
+});
+
+test("what was heard stays on screen after the end, while a model makes its outline", async () => {
+  backend = await TestBackend.start();
+  const started = await startSignedInApplication(backend, backend.url, withMicrophone().env);
+  application = started.application;
+  const { page } = started;
+  const viewer = await recordLive(page);
+  backend.disturb("audio_transcript_to_cleaned_bullets_step_2", { kind: "slow", ms: 300 });
+  await recorderOf(page).getByRole("button", { name: "Finish" }).click();
+  await expect.poll(() => page.getByRole("button", { name: "Play", exact: true }).isEnabled()).toBe(true);
+  expect(await viewer.getByText("Sentence 2.").count()).toBe(1);
+  expect(await viewer.getByRole("button", { name: "Generate Transcript" }).count()).toBe(0);
+  await viewer.getByRole("heading", { name: "Lecture" }).waitFor();
+  await expect.poll(() => viewer.getByText("Sentence 2.").count()).toBe(1);
 });
 
 // Each of its steps takes long on a busy machine.

@@ -55,7 +55,9 @@ export class AudioPlayerController {
     const signature = JSON.stringify([recording.owner, recording._id, files]);
     if (isReload && signature === this.signature) return this.initialization;
     const before = (isReload && this.beforeReload) || this.getSnapshot();
-    this.cleanUp();
+    // What was said before stays on screen until all is there.
+    if (isReload) this.unload();
+    else this.cleanUp();
     const version = this.loadVersion;
     this.zibObjectDidInitFrom = recording;
     this.signature = signature;
@@ -153,22 +155,31 @@ export class AudioPlayerController {
   }
 
   async reloadTranscripts(): Promise<void> {
-    const version = this.loadVersion;
-    const recording = this.zibObjectDidInitFrom;
+    const { files, zibObjectDidInitFrom: recording } = this;
     if (!recording) return;
     try {
-      const names = this.files.map(({ name }) => name);
+      const names = files.map(({ name }) => name);
       const words = (await recordingWords().read?.(recording, names)) ?? NO_WORDS;
-      if (version !== this.loadVersion) return;
+      if (files !== this.files) return;
       this.transcriptLoadError = undefined;
       this.words.set(words);
     } catch (error) {
       // One can listen all the same.
-      if (version === this.loadVersion) this.transcriptLoadError = error as Error;
+      if (files === this.files) this.transcriptLoadError = error as Error;
     }
   }
 
   cleanUp(): void {
+    this.unload();
+    this.forgetText();
+  }
+
+  private forgetText(): void {
+    this.files = [];
+    this.words.set(NO_WORDS);
+  }
+
+  private unload(): void {
     this.loadVersion++;
     this.stopShowingTime();
     for (const element of this.elements) {
@@ -179,12 +190,10 @@ export class AudioPlayerController {
       element.load();
     }
     this.elements = [];
-    this.files = [];
     this.trackIndex = 0;
     this.signature = undefined;
     this.beforeReload = undefined;
     this.transcriptLoadError = undefined;
-    this.words.set(NO_WORDS);
     this.hasLoadedFlag.set(false);
     this.snapshot.set(EMPTY);
   }
@@ -192,6 +201,7 @@ export class AudioPlayerController {
   private async load(recording: ZibObject, files: ReturnType<typeof recordedFilesOf>, version: number): Promise<void> {
     if (files.length === 0) {
       console.warn("No audio files to load");
+      this.forgetText();
       return;
     }
     const loaded = await Promise.all(

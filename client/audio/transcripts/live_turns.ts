@@ -8,11 +8,14 @@ export interface LiveTurn extends TranscriptTurn {
 
 /** What was heard of one file while it was recorded. All times count from the beginning of the file. */
 export interface LiveFile {
+  recordingId: string;
   fileName: string;
   turns: readonly LiveTurn[];
   /** Those that are over. */
   gaps: readonly Required<LiveGap>[];
   outline: LiveOutline;
+  /** All of it was heard, and is being stored: a model may take its time. */
+  isEnding?: boolean;
 }
 
 /** In their order, each until the player has its words: one is still being stored while the next is heard. */

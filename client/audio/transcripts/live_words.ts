@@ -35,17 +35,19 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const elapsed = () => performance.now() - startedAt;
   const turns = new LiveTurns(Date.now());
   const end = new AbortController();
-  beginLiveFile(audioFileName);
+  // The last words get their outline when the session is over.
+  const recordingId = session.getAudioRecordingDocumentId() ?? "";
+  beginLiveFile(audioFileName, recordingId);
   const outliner = new LiveOutliner(
     () => turns.all,
     async (said) => {
-      const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
+      const recording = await findRecording(recordingId);
       return recording ? outlineOf(recording, said) : plainBullets(said);
     },
     (outline) => changeLiveFile(audioFileName, { outline }),
   );
   const listen = async () => {
-    const recording = await findRecording(session.getAudioRecordingDocumentId() ?? "");
+    const recording = await findRecording(recordingId);
     if (!recording || end.signal.aborted) return;
     const endFor = (reason: string) => {
       if (end.signal.aborted) return;
@@ -71,9 +73,13 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   const forget = session.segmentStored.addListener(({ fileName, zibId }) => {
     if (fileName !== audioFileName) return;
     forget();
+    changeLiveFile(audioFileName, { isEnding: turns.isWhole() });
     void navigator.locks
       .request(`recordingWords:${zibId}`, () => finishWords(zibId, audioFileName, turns, outliner))
-      .catch((error) => reportAudioError("live-words", error));
+      .catch((error) => {
+        changeLiveFile(audioFileName, { isEnding: false });
+        reportAudioError("live-words", error);
+      });
   });
   return {
     async stop() {
@@ -86,10 +92,10 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
 }
 
 /** Those of an earlier recording are no longer shown. */
-function beginLiveFile(fileName: string): void {
+function beginLiveFile(fileName: string, recordingId: string): void {
   const recorded = session.recordingTimelineSegments.getNonReactive();
   const files = liveFiles.getNonReactive().filter((file) => recorded.some((each) => each.fileName === file.fileName));
-  liveFiles.set([...files, { fileName, turns: [], gaps: [], outline: NO_OUTLINE }]);
+  liveFiles.set([...files, { recordingId, fileName, turns: [], gaps: [], outline: NO_OUTLINE }]);
   liveFileName.set(fileName);
 }
 

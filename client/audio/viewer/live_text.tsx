@@ -13,11 +13,12 @@ import { withTimes } from "../transcripts/outline.ts";
 import { Block } from "./transcript_block.tsx";
 import { blocksOf, type TranscriptView } from "./transcript_text.ts";
 
-/** Reactive. Whether this recording is written down while it goes on, also in a pause. */
+/** Reactive. Whether this recording is written down while it goes on, also in a pause, and until its last words are stored. */
 export function isHeardLive(recordingId: string): boolean {
   const { audioRecordingDocumentId, recordingTimelineSegments } = LectureRecordingSession;
   const isListenedTo = ({ fileName }: { fileName: string }) => fileName === liveFileName.get();
-  return audioRecordingDocumentId.get() === recordingId && recordingTimelineSegments.get().some(isListenedTo);
+  if (audioRecordingDocumentId.get() === recordingId && recordingTimelineSegments.get().some(isListenedTo)) return true;
+  return liveFiles.get().some((file) => file.isEnding && file.recordingId === recordingId);
 }
 
 interface LiveTextProps {
@@ -34,15 +35,18 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
       const segments = recordingTimelineSegments.get();
       // Another file may have come.
       player.readSnapshot();
-      const index = player.timeline.findIndex(({ name }) => name === segments[0]?.fileName);
       // In seconds, behind what the recording had before.
-      const sessionStart = lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
-      const files = segments.flatMap(({ fileName, startTime }) =>
-        liveFiles
-          .get()
-          .filter((file) => file.fileName === fileName)
-          .map((file) => ({ file, start: sessionStart + recordedSecondsAt(segments, startTime) })),
-      );
+      const startInPlayer = (fileName?: string) => {
+        const index = player.timeline.findIndex(({ name }) => name === fileName);
+        return lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
+      };
+      const sessionStart = startInPlayer(segments[0]?.fileName);
+      const files = liveFiles.get().flatMap((file) => {
+        const segment = segments.find(({ fileName }) => fileName === file.fileName);
+        if (segment) return { file, start: sessionStart + recordedSecondsAt(segments, segment.startTime) };
+        // The recording has ended.
+        return file.isEnding ? { file, start: startInPlayer(file.fileName) } : [];
+      });
       return { files, isHeard: liveTranscriptionStatus.get() !== "disabled", sessionStart };
     },
     [player],

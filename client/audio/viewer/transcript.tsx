@@ -25,6 +25,7 @@ import type { AudioPlayerController } from "../player/audio_player.ts";
 import { isShownAsPrivate } from "../recording/private_recordings.ts";
 import { recordedFilesOf } from "../recording/recording_document.ts";
 import { LectureRecordingSession } from "../recording/recording_session.ts";
+import { liveFiles } from "../transcripts/live_turns.ts";
 import { followProcessing, isBeingProcessed, processingStateOf } from "../transcripts/processing.ts";
 import { RecordingProcessingStepList } from "../transcripts/processing_steps.tsx";
 import { VoiceFollower } from "./follow_voice.ts";
@@ -145,8 +146,9 @@ export function Transcript({
     hasText && !blocks.some(({ kind }) => kind === "silent"),
   );
   if (isLive && !hasText) return <LiveText view={view} player={player} />;
-  if (!isLoaded) return null;
-  if (!hasText) return <WithoutTranscript recording={recording} player={player} isLoading={isLoadingWords} />;
+  if (!hasText) {
+    return isLoaded ? <WithoutTranscript recording={recording} player={player} isLoading={isLoadingWords} /> : null;
+  }
   const play = (seconds: number) => void player.seekTo(seconds, true).then(() => player.play());
   const { View: Highlights } = transcriptHighlights();
   const { writeDown } = isPrivate ? {} : recordingWords();
@@ -178,9 +180,10 @@ export function Transcript({
   );
 }
 
-/** Reactive. What belongs to the recording that runs can be written down once that has ended. */
+/** Reactive. What belongs to the recording that runs can be written down once that has ended and its words are stored. */
 function withoutRunning(audioFileNames: readonly string[]): string[] {
-  const running = LectureRecordingSession.recordingTimelineSegments.get();
+  const ending = liveFiles.get().filter(({ isEnding }) => isEnding);
+  const running = [...LectureRecordingSession.recordingTimelineSegments.get(), ...ending];
   return audioFileNames.filter((name) => !running.some(({ fileName }) => fileName === name));
 }
 
