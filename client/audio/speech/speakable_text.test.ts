@@ -7,6 +7,8 @@ test.each([
   [String.raw`$$\frac{1}{\frac{x}{2}}$$`, "1 over x over 2"],
   [String.raw`$\alpha \leq \sqrt{x_1}$`, "alpha at most square root of x 1"],
   ["It costs 5$ or 6$", "It costs 5$ or 6$"],
+  ["# *Rows* of __a__ text\n> quote", "Rows of a text quote"],
+  ["> 5 in F# is 2*3, not snake_case", "> 5 in F# is 2*3, not snake_case"],
   ["1,000,000+ cells, not 21,000,000 or 1,000,000.50", "one million plus cells, not 21,000,000 or 1,000,000.50"],
 ])("%s is read as %s", (text, spoken) => {
   expect(speakableText(text)).toBe(spoken);

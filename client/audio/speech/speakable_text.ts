@@ -1,8 +1,10 @@
 import { translate } from "#client/runtime/translate.ts";
 import { speakFormula } from "#client/ui/formulas/spoken_formula.ts";
 
-/** What stands for formatting and says nothing. */
-const SIGNS = /[*_#>`]+/g;
+/** What stands for formatting and says nothing. Other signs are words: "F#", "x > 5", "2*3". */
+const SIGNS = /`+|[*_]{2,}|(?<![\p{L}\p{N})])[*_](?=\S)|(?<=\S)[*_](?![\p{L}\p{N}(])/gu;
+/** Of a heading, a quote or a list. "> 5" is an answer. */
+const ROW_SIGNS = /^[ \t]*(?:#{1,6}|>+(?!\s*\d)|\*)(?=\s)/gm;
 
 /** Formulas between dollar signs, and what stands around them without a gap. */
 const UNIT = /(?:\$\$[^$]+\$\$|\$(?=\S)[^$\n]+(?<=\S)\$|\S)+/g;
@@ -22,7 +24,7 @@ export interface SpokenUnit {
 export function speechOf(text: string): { said: string; units: SpokenUnit[] } {
   let said = "";
   const units: SpokenUnit[] = [];
-  for (const [unit] of text.matchAll(UNIT)) {
+  for (const [unit] of text.replace(ROW_SIGNS, "").matchAll(UNIT)) {
     const formulas = unit.replace(FORMULA, (_, block?: string, inline?: string) => speakFormula(block ?? inline!));
     const own = speakNumber(formulas.replace(SIGNS, "")).trim();
     if (!own) continue;
