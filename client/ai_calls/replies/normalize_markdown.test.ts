@@ -7,6 +7,7 @@ import { normalizeStepTags } from "./step_tags.ts";
 test.each([
   ["Energy is $E = mc^2$.", "Energy is <inline-latex>E%20%3D%20mc%5E2</inline-latex>."],
   ["It costs $5 and $10", "It costs $5 and $10"],
+  ["De 5 $ à 10 $, $ x^2 $", "De 5 $ à 10 $, <inline-latex>x%5E2</inline-latex>"],
   ["$x$은, $x$y", "<inline-latex>x</inline-latex>은, $x$y"],
   ["$$x^2$$", "\n\n```latex\nx%5E2\n```\n"],
   ["\\[x\\] and [$]y[/$]", "\n\n```latex\nx\n```\n and <inline-latex>y</inline-latex>"],

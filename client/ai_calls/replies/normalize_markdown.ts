@@ -1,6 +1,6 @@
 import { decodeUri } from "#libs/shared/decode_uri.ts";
 import { isHtmlTag } from "./html_tags.ts";
-import { splitTextAndLatex } from "./split_latex.ts";
+import { BETWEEN_DOLLARS, splitTextAndLatex } from "./split_latex.ts";
 
 export interface NormalizeOptions {
   /** Formulas on lines of their own become part of the text. */
@@ -65,7 +65,9 @@ export function normalizeAiMarkdown(
     bracketLinesToFormulas,
     inlineMath ? (text) => text : displayFormulas,
     (text) => text.replace(PARENTHESISED, (_, formula) => inlineFormula(formula)),
-    inlineMath ? formulasOfPieces : (text) => text.replace(BETWEEN_DOLLARS, (_, formula) => inlineFormula(formula)),
+    inlineMath
+      ? formulasOfPieces
+      : (text) => text.replace(BETWEEN_DOLLARS, (found) => inlineFormula(found.slice(1, -1))),
     fillInBlanks,
     (text) => text.replace(/(\*\*|\*|__|_|~~)[ \t]{2,}\n/g, "$1<br>\n"),
     renameTags,
@@ -81,7 +83,6 @@ export function normalizeAiMarkdown(
 
 // A formula begins after, and ends before, what can stand beside a word. So "$5 and $10" is none.
 const PARENTHESISED = /(?<=^|[\s\p{P}>])\\\(((?:(?!\\[()]).)+)\\\)(?=$|[\s\p{P}<])/gu;
-const BETWEEN_DOLLARS = /(?<=^|[\s\p{P}>])\$((?:[^$\\\n]|\\.)+)\$(?=$|[\s\p{P}\p{Script=Hangul}<])/gu;
 const DISPLAY = /(?<=^|[\s\p{P}])\$\$((?:(?!\$\$)[\s\S])+)\$\$(?=$|[\s\p{P}])/gu;
 
 const FENCE = "```";

@@ -1,7 +1,13 @@
 import { mergeGluedInlineLatex } from "./inline_latex.ts";
 
-const FORMULA =
-  /(\\\$|\$\$(?:(?!\$\$)[\s\S])+\$\$|\\\((?:(?!\\[()])[\s\S])+\\\)|\\\[(?:(?!\\\[|\\\])[\s\S])+\\\]|(?<=^|[\s\p{P}>])\$(?:[^$\\\n]|\\.)+\$(?=$|[\s\p{P}\p{Script=Hangul}<]))/u;
+/** Like other formulas, beside what can stand beside a word. Between blanks it has signs of its own: "5 $ or 6 $" are prices. */
+export const BETWEEN_DOLLARS =
+  /(?<=^|[\s\p{P}>])\$(?:(?!\s)(?:[^$\\\n]|\\.)+(?<=\S)|\s(?=[^$\n]*[\\^_=])(?:[^$\\\n]|\\.)+\s)\$(?=$|[\s\p{P}\p{Script=Hangul}<])/gu;
+
+const FORMULA = new RegExp(
+  String.raw`(\\\$|\$\$(?:(?!\$\$)[\s\S])+\$\$|\\\((?:(?!\\[()])[\s\S])+\\\)|\\\[(?:(?!\\\[|\\\])[\s\S])+\\\]|${BETWEEN_DOLLARS.source})`,
+  "u",
+);
 
 /** The text in pieces: every second one is a formula with the signs around it, or a dollar sign that is escaped. */
 export function splitTextAndLatex(text: string): string[] {
@@ -9,7 +15,7 @@ export function splitTextAndLatex(text: string): string[] {
 }
 
 const BEGUN =
-  /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?!\d)[^$\n]*|(?<=[\p{L}\d])\$[_^][^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
+  /(?:\$\$[\s\S]*|\\\[[\s\S]*|\\\([^\n]*|(?<=^|[\s\p{P}>])\$(?![\d\s])[^$\n]*|(?<=[\p{L}\d])\$[_^][^$\n]*|<\/?(?:[a-z][^<>\n]*)?)$/iu;
 
 /** Of a text that grows: without a formula or tag that has only begun at its end. It would show as signs for a moment. */
 export function withoutBegunEnd(text: string): string {
