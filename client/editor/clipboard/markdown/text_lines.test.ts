@@ -34,6 +34,11 @@ test.each([
   ["a text that begins further right", "    a\n  b", "\na\nb"],
   ["a list belongs to the line before it", "Milk:\n- a\n- b\nAfter", "\nMilk:\n  a\n  b\nAfter"],
   [
+    "a sum between bars, which is no row of a table",
+    "a\n|x + y|\nb\n| c | d |\n| e | f |",
+    "\na\n|x + y|\nb\nc | d\ne | f",
+  ],
+  [
     "sections below their headings",
     "# A\ntext\n## B\nx\n# C",
     "\n{headingLevel:1} A\n  text\n  {headingLevel:2} B\n    x\n{headingLevel:1} C",

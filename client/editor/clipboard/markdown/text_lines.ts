@@ -95,9 +95,13 @@ export async function textToLineTree(
       nesting.add({ key: [], kind, children: [] }, level);
     } else {
       if (!isItem && /^={3,}$/.test(rowAt(at + 1))) kind.headingLevel = 1;
-      const line = lineOf([cellsInOneLine(content)], kind, { ...options, hasNote: true, guardsSigns: true });
+      // "|x + y|" may also stand alone.
+      const isOfTable =
+        isTableRow(content) && (/^\|\s/.test(content) || [at - 1, at + 1].some((other) => isTableRow(rowAt(other))));
+      const words = isOfTable ? cellsOf(content).join(" | ") : content;
+      const line = lineOf([words], kind, { ...options, hasNote: true, guardsSigns: true });
       // A heading in a list stays in its place there.
-      nesting.add(line, isItem ? level : (kind.headingLevel ?? level), { isTableRow: isTableRow(content) });
+      nesting.add(line, isItem ? level : (kind.headingLevel ?? level), { isTableRow: isOfTable });
       if (isItem) signs.set(line, sign);
       all.push(line);
     }
@@ -223,7 +227,6 @@ function readTable(
 }
 
 const isTableRow = (row: string) => row.length > 1 && row.startsWith("|") && row.endsWith("|");
-const cellsInOneLine = (row: string) => (isTableRow(row) ? cellsOf(row).join(" | ") : row);
 
 const footnoteSign = /^\[\^([^\]\s]+)\]:\s+(.*)$/;
 
