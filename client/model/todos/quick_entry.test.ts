@@ -86,6 +86,8 @@ test.each<[string, string, string?]>([
   ["tr", "Anna'yı ara cuma günü", "Anna'yı ara"],
   ["he", "לקנות לחם ביום שישי", "לקנות לחם"],
   ["vi", "Đọc bài thứ sáu"],
+  ["vi", "Chương thứ sáu"],
+  ["id", "Cuti 2 minggu"],
 ])("in the language %s, “%s”", (code, text, rest) => {
   vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);
   vi.spyOn(language, "getInterfaceLocale").mockReturnValue(code);

@@ -30,11 +30,11 @@ const WORDS_OF_TIME = lastWords(2);
 const NAMED_DAY =
   /(?:^|\s)(?:ash|black|blue|cyber|easter|fat|giving|good|holy|maundy|palm|shrove|super|whit) \w{3,6}day$/i;
 /**
- * Where the name of a day is another word: a morning in German, Dutch and Spanish, the environment in Russian, weeks in Indonesian,
+ * Where the name of a day is another word: a morning in German, Dutch and Spanish, a city, the environment in Russian, weeks in Indonesian,
  * chapters in Vietnamese, a market in Turkish.
  */
 const OTHER_WORD =
-  /\S\s+Morgen$|(?:^|\s)(?:(?:am|deze) morgen|esta mañana|\p{L}+[ая]я среда|(?:akhir|tiga|empat|lima|enam|beberapa) minggu|(?:bài|chương|câu|lần|người|phần|quyển|tập) thứ \p{L}+|hedef pazar)$/u;
+  /\S\s+Morgen$|(?:^|\s)(?:(?:am|deze) morgen|esta mañana|[Ss]anto Domingo|\p{L}+[ая]я среда|(?:akhir|(?<!dalam )\d+|dua|tiga|empat|lima|enam|beberapa) minggu|(?:bài|chiến|chương|câu|hỏi|lần|người|phần|quyển|tập) thứ \p{L}+|hedef pazar)$/u;
 
 /**
  * "Pay the rent tomorrow 5pm !1", "Revise from Monday". Only the end counts: within a sentence a day is part of what it says.
@@ -144,7 +144,8 @@ function takeTime(text: string): { rest: string; time: string } | undefined {
 
 /** A day that is over is what the text is about. */
 function takeDay(text: string, now: Date): { rest: string; date: Date } | undefined {
-  if (NAMED_DAY.test(text) || OTHER_WORD.test(text)) return undefined;
+  // Also at the start of a sentence: "Chương thứ hai".
+  if (NAMED_DAY.test(text) || OTHER_WORD.test(text.charAt(0).toLowerCase() + text.slice(1))) return undefined;
   const reading = {
     meant: "coming",
     today: now,
