@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import * as language from "#client/runtime/translate.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 import { compareAnswers, diffAnswers, type Verdict } from "./answer_comparison.ts";
 import { gradeTypedAnswer } from "./typed_answer.ts";
@@ -18,6 +19,8 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["5m/s", "5 m/s", "fuzzy_match", "match"],
   ["1 5", "15", "fuzzy_match", "mismatch"],
   ["1000", "1,000", "fuzzy_match", "match"],
+  ["12500 km", "12 500 km", "fuzzy_match", "match"],
+  ["3142", "3.142", "fuzzy_match", "mismatch"],
   ["1,5", "15", "fuzzy_match", "mismatch"],
   ["überfluss", "Überfluß", "fuzzy_match", "match"],
   ["1914-1918", "1914–1918", "fuzzy_match", "match"],
@@ -42,6 +45,9 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["zolw", "żółw", "fuzzy_match", "match"],
   ["１２月", "12月", "fuzzy_match", "match"],
   ["CO2", "CO₂", "fuzzy_match", "match"],
+  ["5 ug", "5 µg", "fuzzy_match", "match"],
+  ["pi r^2", "πr²", "fuzzy_match", "match"],
+  ["ureter -> bladder", "Ureter → bladder", "fuzzy_match", "match"],
   ["m^2", "m²", "fuzzy_match", "match"],
   ["-3", "−3", "fuzzy_match", "match"],
   ["3", "−3", "fuzzy_match", "mismatch"],
@@ -67,6 +73,11 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["", "Paris", "fuzzy_match", "mismatch"],
 ])("typed %j for %j, %s: %s", (typed, correct, fuzziness, verdict) => {
   expect(compareAnswers(typed, correct, fuzziness)).toBe(verdict);
+});
+
+test("a point separates thousands where the region writes so", () => {
+  vi.spyOn(language, "getInterfaceLocale").mockReturnValueOnce("de-DE");
+  expect(compareAnswers("20000", "20.000", "fuzzy_match")).toBe("match");
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { diffArrays } from "diff";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
+import { numberSigns } from "#client/runtime/values/number_signs.ts";
 import { foldLetters, foldTypedSigns } from "#client/runtime/values/remove_diacritics.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 
@@ -39,9 +40,13 @@ function isSlip(typed: string, word: string): boolean {
 
 /** What a keyboard has for signs from books and web pages. */
 const typedSigns: Record<string, string> = {
+  ...{ μ: "u", π: "pi" },
   ...{ "−": "-", "—": "-", "×": "*", "⁄": "/", "±": "+-", "♭": "b", "♯": "#" },
   ...{ "≤": "<=", "≥": ">=", "=\u0338": "<>", "!=": "<>" },
 };
+
+/** "20.000", which is twenty in some regions. */
+const withThousands = /(?<![\p{N}.,])[1-9]\p{N}{0,2}(?:\.\p{N}{3})+(?![\p{N}.])/gu;
 
 /** Keeps what makes a difference, and nothing that only some keyboards have. */
 function comparable(text: string): string {
@@ -51,7 +56,9 @@ function comparable(text: string): string {
     .replace(/(?<=\p{Nd})(?=[¼-¾⅐-⅞])/gu, " ")
     .normalize("NFKD")
     .toLowerCase()
-    .replace(/[−—×⁄±♭♯≤≥]|=\u0338|!=/g, (sign) => typedSigns[sign]!)
+    .replace(/[−—×⁄±♭♯≤≥]|=\u0338|!=|(?<!\p{Script=Greek})[μπ](?!\p{Script=Greek})/gu, (sign) => typedSigns[sign]!)
+    // "A → B" loses its sign below.
+    .replace(/-+>/g, " ")
     // Accents, but "й" and "ў" are letters of their own.
     .replace(/(?!(?<=[иу])\u0306)[\u0300-\u036f]|[\u0653-\u0655]|\ufe0f/g, "");
   const words = foldTypedSigns(foldLetters(letters))
@@ -63,7 +70,8 @@ function comparable(text: string): string {
     // "3x²" looked like a product, too, and "3x^2" didn't.
     .replace(/(?<=\p{N} ?)\*(?= ?\p{N})/gu, "x")
     .replace(/[^\p{L}\p{M}\p{N}+\-/*=<>%#√^.,\s]/gu, "")
-    .replace(/(?<=\p{N}),(?=\p{N}{3}(?!\p{N}))/gu, "")
+    .replace(withThousands, (number) => (numberSigns().thousands === "." ? number.replaceAll(".", "") : number))
+    .replace(/(?<=\p{N})[, ](?=\p{N}{3}(?!\p{N}))/gu, "")
     .replace(/(?<![\p{L}\p{M}\p{N}])\.(?=\p{N})/gu, "0.")
     .replace(/(?<!\p{N})[.,]|[.,](?!\p{N})/gu, "")
     .replace(/\s+/g, " ")

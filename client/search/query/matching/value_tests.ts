@@ -9,8 +9,8 @@ import {
   RelativeDateWord,
   TextMatcherType,
 } from "#client/records/search_query.ts";
-import { firstDayOfWeek, getInterfaceLocale } from "#client/runtime/translate.ts";
-import { LazyKeyedMap } from "#client/runtime/values/lazy_keyed_map.ts";
+import { firstDayOfWeek } from "#client/runtime/translate.ts";
+import { numberSigns } from "#client/runtime/values/number_signs.ts";
 import { inSmallLetters } from "#client/runtime/values/texts.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 
@@ -64,16 +64,10 @@ export function numberInText(text: string): number | undefined {
   return Number.isNaN(number) ? undefined : number;
 }
 
-/** Where thousands are separated by points. */
-const hasPointsInThousands = new LazyKeyedMap((locale: string) =>
-  new Intl.NumberFormat(locale).formatToParts(1_234_567).some(({ type, value }) => type === "group" && value === "."),
-);
-
 /** The last sign of a number with both is the decimal one. A comma alone is, unless it stands where thousands are separated. */
 function withDecimalPoint(digits: string): string {
   const [, ...groups] = /^[1-9]\d{0,2}(?:\.\d{3})+$/.test(digits) ? digits.split(".") : [];
-  if (groups.length > 1 || (groups.length === 1 && hasPointsInThousands.get(getInterfaceLocale())))
-    return digits.replaceAll(".", "");
+  if (groups.length > 1 || (groups.length === 1 && numberSigns().thousands === ".")) return digits.replaceAll(".", "");
   const comma = digits.lastIndexOf(",");
   const isDecimal = digits.includes(".")
     ? comma > digits.lastIndexOf(".")
