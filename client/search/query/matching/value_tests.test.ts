@@ -47,6 +47,8 @@ test.each<[NumberMatcherType, string, string, boolean]>([
   ["is", "1200300", "1.200.300", true],
   ["is", "2", "2½", true],
   ["is", "5", "Room 5", false],
+  ["is", "1500.5", "R$ 1.500,50", true],
+  ["is", "5", "CHF 5.–", true],
   ["is", "", "7", true],
   ["isEmpty", "0", " ", true],
 ])("number %s %j: %j", (matcherType, text, given, holds) => {

@@ -52,12 +52,16 @@ export function textMatches(
   }
 }
 
+/** "R$ 5", "CHF 5", "kr 5". Other words before a number say that it is a name, as in "Room 5". */
+const currencyInLetters = /^\s*(?:\p{Lu}{1,3}(?=\$)|(?:[A-Z]{3}|kr|Fr|Rs)\.?(?=\s*-?\d))/u;
+
 /** The number at the beginning of a text, also for sorting: "1,200 km" is 1200, "€ 12 500" 12500, and "3,5" three and a half. */
 export function numberInText(text: string): number | undefined {
   const plain = text
     .replace(/[\uff01-\uff5e]/g, (wide) => wide.normalize("NFKC"))
     .replace(/\p{Zs}/gu, " ")
     .replace(/[−–]/g, "-")
+    .replace(currencyInLetters, "")
     .replace(/^[^\p{L}\p{N}.,-]*(-?)[^\p{L}\p{N}.,-]*/u, "$1")
     .replace(/^-?\d{1,3}(?:[ '’]\d{3})+(?!\d)/, (groups) => groups.replace(/[ '’]/g, ""));
   const number = Number.parseFloat(plain.replace(/[\d.,]*\d/, withDecimalPoint));
