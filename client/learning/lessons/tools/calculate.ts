@@ -1,3 +1,5 @@
+import { numberSigns } from "#client/runtime/values/number_signs.ts";
+
 /*
  * The grammar of a pocket calculator: sums of products of powers. A sign binds weaker than a power, so -2^2 is -4, and "2π" or
  * "3(1+2)" multiplies.
@@ -69,6 +71,7 @@ function tokensOf(text: string): string[] | undefined {
     .replaceAll("−", "-")
     .replaceAll("π", "pi")
     .replaceAll("√", "sqrt")
+    .replace(/,(?=\d{3}(?!\d))/g, numberSigns().decimals === "." ? "" : ",")
     .replaceAll(",", ".")
     .trim();
   const tokens: string[] = [];
