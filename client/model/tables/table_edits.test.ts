@@ -194,6 +194,7 @@ test("texts that list options or answer yes or no have the same meaning in a col
   await write("TRUE", "false", " x");
   await setColumnType(column("1"), FieldType.CHECKBOX);
   expect(values()).toEqual([["Yes"], ["No"], ["Yes"]]);
+  expect(await valueFromText("WAHR", column("1"))).toEqual(["WAHR"]);
 });
 
 test("a first column with cards stays, since their answers would go with it", async () => {

@@ -4,6 +4,7 @@ import { RemoveReason } from "#client/records/remove_reason.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { FieldType, type SelectSourceType } from "#client/records/stored_codes.ts";
 import { type TableSortEntry, ZibFieldKeys } from "#client/records/zib_fields.ts";
+import { translate } from "#client/runtime/translate.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
 import { getDateFormatFromDb } from "#client/settings/date_format.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
@@ -196,9 +197,12 @@ const meanings: Readonly<Record<ColumnKind["content"], Meaning>> = {
   picture: asItIs,
   sound: asItIs,
   time: asItIs,
-  async box(text) {
-    const trimmed = text.trim();
-    return trimmed === "" ? [] : [/^(yes|true|x|1|✓|☑)$/i.test(trimmed) ? "Yes" : "No"];
+  async box(text, column) {
+    const answer = text.trim().toLowerCase();
+    if (["yes", "true", "x", "1", "✓", "☑", translate("Yes").toLowerCase()].includes(answer)) return ["Yes"];
+    if (["no", "false", "0", "☐", translate("No").toLowerCase()].includes(answer)) return ["No"];
+    // "WAHR" and "FALSCH", as a spreadsheet writes them, would both be no.
+    return asItIs(text.trim(), column);
   },
   async options(text, column) {
     // One name finds its option when it is written.
