@@ -259,7 +259,7 @@ async function generateRecordingTitle(recording: ZibObject, transcript: string):
     about: await aboutRecording(recording),
     errorHandlers: silentAiErrors,
   });
-  const title = output.replace(/["#*\n]+/g, " ").trim();
+  const title = output.replace(/^[\s#]+|["*\n]+/g, " ").trim();
   if (!title || title.includes("NONE") || hasOwnTitle()) return;
   await writeGuarantee("setAITitle", { pauseUndoRedo: true }, async () => {
     // Somebody may be typing one.
