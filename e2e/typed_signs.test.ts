@@ -19,49 +19,68 @@ afterAll(() => application?.stop());
 
 const stored = () => [...storedTexts(application.homeFolder).values()].filter(Boolean);
 
-test("signs within a text mean themselves, and the next key is one like any other", async () => {
-  const texts = [
-    ...[
-      "15 €/h",
-      "(a+b)/2",
-      "100 %/a",
-      "Set/Reset",
-      "/* comment */",
-      "Tel: N/A",
-      "Logs are in /logs",
-      "cd /",
-      "// note",
-      "bed /e/",
-      "in /data/",
-    ],
-    ...[
-      "Fall risk !!",
-      'He said "No"!!',
-      "यह सही है!!",
-      "full 100 %%",
-      "print((a, b))",
-      "$((1 + 2))",
-      "((a + b) * c) / 2",
-    ],
-    ...["if [[ -f x ]]; then", "m = [[1, 2], [3, 4]]", "v = [[1, 2]]", "x = [[]]", "y = x[[1]]", "### Heading"],
-  ];
-  const before = stored().length;
-  await writeDocument(page, "Signs", "");
-  for (const text of texts) {
-    await page.keyboard.type(text);
-    await press(page, "Enter", "next", "Enter");
-  }
-  await page.keyboard.type("[[Anna]]/[[Tom]]");
+/** As people write them. */
+const texts = Object.values({
+  units: ["15 €/h", "100 %/a", "-5 °C", "38,5 °C / 101.3 °F"],
+  doses: ["0.5 mg/kg/d", "1-0-1-0", "NaCl 0,9 % 500 ml i.v.", "Ibuprofen 400 mg !"],
+  prices: ["US$5/US$6", "5 $ or 6 $", "R$ 1.500,00"],
+  dates: ["24. Dezember", "5.1.2027, 14:30", "12/24/2027"],
+  paths: ["Logs are in /logs", "cd /", "in /data/", "~/notes/*.md", String.raw`C:\Users\Anna`],
+  code: [
+    "/* comment */",
+    "// note",
+    "print((a, b))",
+    "$((1 + 2))",
+    "if [[ -f x ]]; then",
+    "x = [[]]",
+    "y = x[[1]]",
+    "a -> b",
+  ],
+  formulas: ["(a+b)/2", "((a + b) * c) / 2", "m = [[1, 2], [3, 4]]", "v = [[1, 2]]", "f'(x) = x^2", "|x| < 1"],
+  names: ["Set/Reset", "Tel: N/A", "D'Artagnan & Söhne", "anna@example.com", "#1 of 3"],
+  otherScripts: ["यह सही है!!", "你好，世界！", "مرحبا (بالعالم)", "Привет, «мир»!", "Καλημέρα;"],
+  remarks: ["Fall risk !!", 'He said "No"!!', "full 100 %%", "bed /e/", "### Heading"],
+}).flat();
+
+test("lines hold what was typed, followed by Enter and by a click elsewhere", async () => {
   const textsOnPage = () =>
     page.evaluate(async () =>
       (await currentFocusedDocument().descendantsInViewSortedAsync()).map((zib) => zib.getKeyAsString()),
     );
-  const written = [...texts.flatMap((text) => [text, "next"]), "Anna/Tom"];
-  await expect.poll(textsOnPage).toEqual(written);
+  const clickElsewhere = async () => {
+    await page.locator(".outline-title").click();
+    await page.locator(".outline-line .outline-text").last().click();
+    await press(page, "End");
+  };
+  const before = stored().length;
+  for (const leave of [() => {}, clickElsewhere]) {
+    await writeDocument(page, "Signs", "");
+    for (const text of texts) {
+      await page.keyboard.type(text);
+      await leave();
+      await press(page, "Enter");
+    }
+    await page.keyboard.type("[[Anna]]/[[Tom]]");
+    await expect.poll(textsOnPage).toEqual([...texts, "Anna/Tom"]);
+  }
   // Nothing but the two notes was made for them.
-  await expect.poll(() => stored().length).toBe(before + written.length + 3);
+  await expect.poll(() => stored().length).toBe(before + 2 * (texts.length + 2) + 2);
   expect(stored()).toEqual(expect.arrayContaining(["Anna", "Tom"]));
 });
+
+test.each(["NaCl 9 g /l", "Allergy !!", "x = [[", "Set ##"])(
+  "“%s” is whole when its window closes with the caret behind it",
+  async (text) => {
+    await application.openWindow();
+    const other = (await application.windows(2)).find((each) => each !== page)!;
+    await writeDocument(other, "Last words", text);
+    other.on("dialog", () => {});
+    const isClosed = other.waitForEvent("close");
+    await other.close({ runBeforeUnload: true });
+    await isClosed;
+    expect(stored()).toContain(text);
+  },
+);
 
 test("a command behind text is asked for behind a blank, and undo brings back what was typed for it", async () => {
   await writeDocument(page, "Infusions", "Ringer 42 ml /h");
