@@ -93,11 +93,12 @@ function beatsOfText(slide: LessonSlide): WhiteboardBeat[] {
 
 const plainText = (markdown: string) =>
   markdown
-    .replace(/<[^>]*>/g, "")
+    .replace(/<\/?[a-z][^<>]*>/gi, "")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
     // A voice pauses between the points of a list.
     .replace(/([^\s.!?:;,])[^\S\n]*\n(?=\s*(?:\n|[-*+]\s|\d+\.\s))/g, "$1.\n")
     .replace(/^\s*(?:[#>]+|[-*+]|\d+\.)\s+/gm, "")
-    .replace(/[*_`]{1,3}/g, "")
+    // Those within a formula or a word are no signs of Markdown: "$x_1$", "2*3".
+    .replace(/(\$[^$\n]+\$)|`+|[*_]{2,}|(?<!\w)[*_]|[*_](?!\w)/g, "$1")
     .replace(/\s+/g, " ")
     .trim();
