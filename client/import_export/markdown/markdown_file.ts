@@ -53,11 +53,12 @@ function quoted(text: string): string {
   return quote + text.replace(/\s+/g, " ") + quote;
 }
 
+/** "Berg, Anna" is one name. */
 const splitList = (text: string) =>
   text
     .trim()
     .replace(/^\[(.*)\]$/, "$1")
-    .split(",");
+    .match(/\s*"[^"]*"\s*(?=,|$)|[^,]+/g) ?? [];
 const unquoted = (text: string) =>
   text
     .trim()
