@@ -21,8 +21,8 @@ function plainText(text: string): string {
     .replace(EXHIBIT, " (Exhibit $1) ")
     .replace(IMAGE, " $1 ")
     .replace(/\[([^\]]+)\]\([^)]*\)/g, "$1")
-    .replace(/^\s*\|?(?:\s*:?-{3,}:?\s*\|)+\s*(?::?-{3,}:?)?\s*$/gm, "")
-    .replace(/^\s*\||\|\s*$/gm, "")
+    .replace(/^(?:[ \t]*\|)?(?:[ \t]*:?-{3,}:?[ \t]*\|)+(?:[ \t]*:?-{3,}:?)?[ \t]*$/gm, "")
+    .replace(/^[ \t]*\||\|[ \t]*$/gm, "")
     .replace(/^[ \t]*(?:#{1,6}|>|[-*+])[ \t]+/gm, "")
     .replace(/(\*\*|__|~~)(?=\S)(.+?)\1/g, "$2")
     .replace(/(?<!\w)([*_`])(?=\S)(.+?)\1(?!\w)/g, "$2");

@@ -37,6 +37,11 @@ test("questions that differ only in their formulas are two", () => {
   expect(plainQuestion("**Derive** $x^2$\n\n- now")).toBe("Derive $x^2$ now");
 });
 
+test("a question that a model has ended with empty rows without end is read at once", () => {
+  const table = "| a | b |\n| --- | :---: |\n| 1 | 2 |";
+  expect(plainQuestion(`${table}${"\n".repeat(20_000)}Why?`)).toBe("a | b 1 | 2 Why?");
+});
+
 const choice = (question: string): PracticeExamQuestion => ({
   type: "multiple_choice",
   question,
