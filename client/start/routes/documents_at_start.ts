@@ -6,7 +6,9 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { toast } from "#client/ui/popups/toast.ts";
 import { sourceViews } from "#client/ui/registries/source_views.ts";
 import { findZib } from "#client/window/looks/note_look.ts";
+import { lookOfTab } from "#client/window/looks/tab_look.ts";
 import { paneControllers } from "#client/window/panes/pane_focus.ts";
+import { isPractice } from "#client/window/routes/current_route.ts";
 import type { Tab } from "#client/window/tabs/tab_store.ts";
 import { fromWindowString, type PaneContent } from "#client/window/tabs/window_string.ts";
 import { panes, tabs } from "#client/window/tabs/window_tabs.ts";
@@ -21,9 +23,13 @@ const documentsOf = ({ windowString }: Tab) => leavesOf(fromWindowString(windowS
 export async function untilShown(tab: Tab): Promise<void> {
   // No timer runs in a window that stands still.
   const giveUpAt = Date.now() + LONGEST_OPENING_MS;
-  while (Date.now() < giveUpAt && !documentsOf(tab).every(isShown)) await sleep(100);
+  while (Date.now() < giveUpAt && !(isCardShown(tab) && documentsOf(tab).every(isShown))) await sleep(100);
   await sleep(SETTLED_AFTER_MS);
 }
+
+/** Practice is on screen before its first card. */
+const isCardShown = ({ screenPath = "" }: Tab) =>
+  !isPractice(screenPath) || document.querySelector(".queue-card") !== null;
 
 /** Files and drawings have no outline, but a pane begins with one until it knows what they are. */
 function isShown({ zibId, prefix }: PaneContent): boolean {
@@ -36,8 +42,9 @@ function isShown({ zibId, prefix }: PaneContent): boolean {
 }
 
 export async function tellOfSkipped(tab: Tab): Promise<void> {
-  const zib = await getZibCollection(currentKnowledgeBaseId()).findOneAsync(documentsOf(tab)[0]?.zibId ?? "");
-  const title = truncateTitle(zib?.getKeyAsString() || translate("Untitled document"));
+  // Their titles are read from memory.
+  await getZibCollection(currentKnowledgeBaseId()).findManyAsync(documentsOf(tab).map(({ zibId }) => zibId));
+  const title = truncateTitle(lookOfTab(tab).title || translate("Untitled document"));
   toast.warning(translate("“{{title}}” was not opened: the window stood still with it.", { title }), {
     autoClose: false,
     action: { label: translate("Open"), run: () => tabs.switchToTab(tab.id) },
