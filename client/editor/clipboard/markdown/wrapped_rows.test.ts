@@ -35,6 +35,12 @@ test.each([
     "**Q:** Which part of the cell makes most of the energy that it needs to\n**A:** The mitochondrion, which has a membrane of its own, and some DNA as\n**Q:** Which part holds the plan of the cell, and is copied before it can",
     "We met Anna in the park and spoke about the trip to Spain for an hour.\nIt rained all day, so I read the book about cells that Tom has lent me.\nWork took long, and then we went to the cinema to see a film with Ben.",
   ].map((rows) => ["a journal keeps its rows", rows, rows]),
+  ...[
+    "- Which part makes the energy?\n  a. The mitochondrion\n  b. The nucleus\n  c. The wall",
+    `${full}** is\nA) the one that has a membrane of its own, and some DNA as well\nB) none of them`,
+    "- Causes\n  i. Smoking\n  ii. Diet",
+  ].map((rows) => ["answers to choose from keep their rows", rows, rows]),
+  ["an abbreviation is no answer", `${full}** wie\nz. B. hier`, `${full}** wie z. B. hier`],
   ["hard breaks stay", `${full}**  \nb\\\nc`, `${full}**  \nb\nc`],
   [
     "what has a sign of its own stays",

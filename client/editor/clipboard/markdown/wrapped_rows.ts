@@ -106,6 +106,23 @@ function areOwnLines(rows: readonly Row[]): boolean {
   return areSentences || (first >= 0 && others.every((mark) => mark === first));
 }
 
+const signsOfAnswers = [[..."abcdefghijklmnopqrstuvwxyz"], "i ii iii iv v vi vii viii ix x".split(" ")];
+
+/** Answers to choose from, and lists within others. Behind "a." comes "b.": alone, such a sign may begin "z. B.", or a name. */
+function rowsOfAnswers(rows: readonly Row[]): Set<Row> {
+  const found = new Set<Row>();
+  for (const signs of signsOfAnswers) {
+    const begun: Row[] = [];
+    for (const row of rows) {
+      const sign = /^\(?([a-z]+)[.)]\s/i.exec(row.text)?.[1] ?? "";
+      const at = signs.indexOf(sign.toLowerCase());
+      if (at === 0) begun.length = 0;
+      if (at === begun.length && begun.push(row) > 1) for (const each of begun) found.add(each);
+    }
+  }
+  return found;
+}
+
 function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
   if (rows.length > 1 && areOwnLines(rows))
     return given.map((row, i) => (rows[i].hasBreak ? row.replace(/\\$/, "") : row));
@@ -116,9 +133,12 @@ function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
   const isFull = ({ length }: Row, { text }: Row) => mayBeWrapped && length + 1 + firstWord(text).length > width;
   const runsOn = ({ length, text }: Row, next: Row) =>
     width >= NARROWEST && width <= WIDEST && length > width / 2 && !sentenceEnd.test(text) && isWithin.test(next.text);
+  const answers = rowsOfAnswers(rows);
   const isBroken = rows
     .slice(1)
-    .map((row, i) => !onlyLinks.test(rows[i].text) && (isFull(rows[i], row) || runsOn(rows[i], row)));
+    .map(
+      (row, i) => !answers.has(row) && !onlyLinks.test(rows[i].text) && (isFull(rows[i], row) || runsOn(rows[i], row)),
+    );
   const broken = isBroken.filter(Boolean).length;
   const isProse = broken > 1 && 2 * broken >= isBroken.length;
   const output: string[] = [];
@@ -132,7 +152,8 @@ function joinedRows(given: readonly string[], rows: readonly Row[]): string[] {
         ? broken > 1 || !beginsAnew(before.text, row.text)
         : isProse && !sentenceEnd.test(before.text) && !onlyLinks.test(before.text));
     if (before?.hasBreak) output[last] = output[last].replace(/\\$/, "");
-    if (!before || before.hasBreak || !(isWrapped || isLeftOpen(output[last], row.text))) output.push(given[i]);
+    if (!before || before.hasBreak || answers.has(row) || !(isWrapped || isLeftOpen(output[last], row.text)))
+      output.push(given[i]);
     else output[last] = output[last].trimEnd() + blankBetween(output[last], row.text) + row.text;
   }
   return output;
