@@ -16,6 +16,9 @@ test.each([
   ["\\left(\\hat x\\right)", "d(e(acc(e(x))))"],
   ["\\begin{matrix}1&2\\\\3&4\\end{matrix}", "m(mr(e(1)e(2))mr(e(3)e(4)))"],
   ["\\sum_{i=1}^n i", "limUpp(e(limLow(e(∑)lim(i=1)))lim(n))i"],
+  ["x=1\\quad y", "x=1 y"],
+  ["f(x)((a+b)_1+c)^n", "f(x)sSup(e(d(e(sSub(e(d(e(a+b)))sub(1))+c)))sup(n))"],
+  ["{}^3H", "sSup(e(\u200B)sup(3))H"],
   ["\\frac{a", "\\frac{a"],
 ])("Word shows %s", (source, formula) => {
   expect(shown(wordFormula(source, mathMarkup(source, true)))).toBe(`oMath(${formula})`);

@@ -1,6 +1,6 @@
 import { replaceOPMLSpecialCharacters } from "./tree_formatters.ts";
 
-/** An element of MathML, as the typesetter writes it: without comments, and all closed. */
+/** An element of MathML, as the typesetter writes it: without comments, and all closed, some within themselves. */
 interface MathNode {
   name: string;
   attributes: string;
@@ -17,7 +17,7 @@ function parseMath(markup: string): MathNode {
     else {
       const node = { name: name!, attributes: attributes!, children: [], text: text! };
       open.at(-1)!.children.push(node);
-      open.push(node);
+      if (!attributes!.endsWith("/")) open.push(node);
     }
   }
   return root;
@@ -69,11 +69,35 @@ const accents: Record<string, string> = {
 
 const isFence = ({ name, attributes }: MathNode) => name === "mo" && attributes.includes('fence="true"');
 
+/** Of "(a+b)²" the typesetter raises on its closing bracket alone. Some word processors show nothing of half a pair. */
+function withWholeBrackets(nodes: readonly MathNode[]): MathNode[] {
+  const whole: MathNode[] = [];
+  const opened: number[] = [];
+  for (const node of nodes) {
+    const [base = node, ...scripts] = /^ms(?:up|ub|ubsup)$/.test(node.name) ? node.children : [];
+    const sign = base.name === "mo" ? base.text : "";
+    if (sign === "(" || sign === "[") opened.push(whole.length);
+    const start = sign === ")" || sign === "]" ? opened.pop() : undefined;
+    if (start === undefined || base === node) whole.push(node);
+    else {
+      const [open, ...inner] = whole.splice(start);
+      const pair = [asFence(open!), ...inner, asFence(base)];
+      whole.push({ ...node, children: [{ ...node, name: "mrow", children: pair }, ...scripts] });
+    }
+  }
+  return whole;
+}
+
+const asFence = (node: MathNode): MathNode => ({ ...node, attributes: ' fence="true"' });
+
 /** Brackets grow with what stands between them. */
-function row(nodes: readonly MathNode[]): string {
+function row(given: readonly MathNode[]): string {
+  const nodes = withWholeBrackets(given);
   const [first, ...rest] = nodes;
   const last = rest.at(-1);
-  if (!first || !last || !isFence(first) || !isFence(last)) return nodes.map(convert).join("");
+  // Else a box asks for something there.
+  if (!first) return run({ name: "mtext", attributes: "", children: [], text: "\u200B" });
+  if (!last || !isFence(first) || !isFence(last)) return nodes.map(convert).join("");
   const signs = properties("d", { begChr: first.text, endChr: last.text });
   return element("d", signs + element("e", row(rest.slice(0, -1))));
 }
