@@ -263,6 +263,15 @@ test("an image is made smaller by its edge, and a click selects it, to be copied
   await expect.poll(() => image.count()).toBe(0);
 });
 
+test("a drawing that says its proportions alone is seen", async () => {
+  const drawing =
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 10"><path d="M0 0h20v10H0" fill="red"/></svg>';
+  await press(page, "drawn", "Enter", "a");
+  await paste(page, { "text/html": `<img src="data:image/svg+xml,${encodeURIComponent(drawing)}">` });
+  const image = page.locator(".line-image img");
+  await expect.poll(() => image.boundingBox()).toMatchObject({ width: 300, height: 150 });
+});
+
 test("a cropped image shows its part alone, in that part's proportions, and can be cropped in another way", async () => {
   const halves =
     '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="200"><path d="M0 0h200v200H0" fill="red"/></svg>';

@@ -84,6 +84,10 @@ export const drawImage: DrawItem<ImageElement> = (host, element) => {
     if (isFirst && !Env.mobile.mode.isPhone) markUntilDrawnOn(host, signal);
   };
   image.addEventListener("load", offerCovers, { once: true, signal });
+  image.addEventListener("load", () => {
+    // Some drawings say their proportions alone, and are as wide as what is around them, which is as wide as they are.
+    if (image.offsetWidth === 0) image.width = image.naturalWidth;
+  });
   host.classList.add("line-image", PRINT_MODE_IMAGE_NODE_LOCATOR);
   show(element);
   return { update: show, remove: () => gone.abort() };
