@@ -8,3 +8,13 @@ test.each<[string, number[]]>([
 ])("letters with accents in %s", (_, bytes) => {
   expect(decodeText(new Uint8Array(bytes))).toBe("é");
 });
+
+test.each<[string, string, number[]]>([
+  ["ru-RU", "мир", [0xec, 0xe8, 0xf0]],
+  ["ja", "日本", [0x93, 0xfa, 0x96, 0x7b]],
+  ["zh-CN", "中文", [0xd6, 0xd0, 0xce, 0xc4]],
+  ["zh-TW", "中文", [0xa4, 0xa4, 0xa4, 0xe5]],
+  ["pl", "ł", [0xb3]],
+])("old texts of a computer in %s", (language, text, bytes) => {
+  expect(decodeText(new Uint8Array(bytes), language)).toBe(text);
+});
