@@ -431,6 +431,25 @@ test("the pages of a drawing become a PDF file of the same size, with their stro
   expect(pdf).not.toContain("/Subtype /Image");
 });
 
+test("the words on a drawing are in the first picture of it too", async () => {
+  await openNewDrawing();
+  await page.locator('[data-test="Drawing Tool: text"]').click();
+  await page.locator(".drawing-canvas").click({ position: { x: 200, y: 200 } });
+  // In letters whose font no other test has drawn.
+  await press(page, "Ελλάδα", "Escape");
+  const file = path.join(folder, "saved.pdf");
+  const saved: string[] = [];
+  while (saved.length < 2) {
+    rmSync(file, { force: true });
+    await page.locator(`[data-test="Drawing Menu"]`).click();
+    await page.getByRole("menuitem", { name: "Export" }).click();
+    await page.getByRole("menuitem", { name: "Everything as PNG" }).click();
+    await expect.poll(() => existsSync(file) && readFileSync(file, "latin1").includes("IEND")).toBe(true);
+    saved.push(readFileSync(file, "base64"));
+  }
+  expect(saved[0] === saved[1]).toBe(true);
+});
+
 test("in the dark theme too, nothing covers the words of a PDF that is exported", async () => {
   const file = path.join(folder, "saved.pdf");
   rmSync(file, { force: true });

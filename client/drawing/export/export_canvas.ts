@@ -89,6 +89,9 @@ export async function toPng(
     MOST_PIXELS_A_SIDE / Math.max(width, height, 1),
     Math.sqrt(MOST_PIXELS / Math.max(width * height, 1)),
   );
+  // A font that comes in the picture loads when it is first drawn, which would be without its words.
+  const fonts = Array.from(svg.matchAll(/url\((data:font[^)]*)\)/g), ([, url]) => new FontFace("drawn", `url(${url})`));
+  await Promise.all(fonts.map((font) => font.load()));
   const image = new Image();
   // From a `blob:` address with text in it, the canvas could not be read.
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`;
