@@ -435,8 +435,8 @@ test("the words on a drawing are in the first picture of it too", async () => {
   await openNewDrawing();
   await page.locator('[data-test="Drawing Tool: text"]').click();
   await page.locator(".drawing-canvas").click({ position: { x: 200, y: 200 } });
-  // In letters whose font no other test has drawn.
-  await press(page, "Ελλάδα", "Escape");
+  // Small fonts load in time. That of these letters is large.
+  await press(page, "Cell Москва", "Escape");
   const file = path.join(folder, "saved.pdf");
   const saved: string[] = [];
   while (saved.length < 2) {
