@@ -161,10 +161,17 @@ test("undo leaves a note that another window names by now, and a tag that it has
   const made = [await make("Tom"), await make("Anna"), await make("friend")];
   const [, anna, friend] = made;
   await collection.insert({ key: ["lunch with ", { i: "q", _id: anna!._id }] }, fromElsewhere);
-  await collection.insert({ key: ["Tim"], type_parents: { [friend!._id]: { t: true } } }, fromElsewhere);
+  const tim = await collection.insert({ key: ["Tim"], type_parents: { [friend!._id]: { t: true } } }, fromElsewhere);
   for (let i = 0; i < 3; i++) await undoHistory.undo();
   expect(made.map(({ _id }) => !!collection.findOne(_id))).toEqual([false, true, true]);
   expect(line.getKeyAsString()).toBe("call Anna");
+
+  await friend!.remove(RemoveReason.DeleteDocument);
+  await undoHistory.undo();
+  // Somebody leaves that document.
+  await tim.update({ [ZibFieldKeys.DOC_UPDATED]: Date.now() }, { dontAddToUndoRedo: true });
+  await undoHistory.redo();
+  expect(collection.findOne(friend!._id)).toBeUndefined();
 });
 
 test("what is written apart is no step between one's own edits, and is taken back by itself", async () => {

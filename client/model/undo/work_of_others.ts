@@ -1,7 +1,7 @@
 import { M_CREATION_OR_LAST_UNDELETE_TIME, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
-import { latestEditOf } from "#client/storage/documents/merging/edit_times.ts";
+import { timeOfEntry, timeOfField } from "#client/storage/documents/merging/edit_times.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
 import { isNamedAnywhere } from "../removal/leaving_zibs.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
@@ -9,7 +9,7 @@ import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import type { RecordedWrite } from "./undo_history.ts";
 
-const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, SIMPLE_TABLE, VALUE } = ZibFieldKeys;
+const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, SIMPLE_TABLE, TYPE_PARENT_DICT, VALUE } = ZibFieldKeys;
 
 /**
  * The writes that can still be taken back. Other windows may have gone on with what the step has made: their words stay, and
@@ -53,7 +53,7 @@ export async function withoutWorkOfOthers(
     if (!isNamedAnywhere(zib)) return false;
     const naming = [...(await zib.referenceZibsAsync()), ...(await zib.typeChildrenZibAsync())];
     const others = naming.filter(({ _id }) => !written.has(_id) || rewritten.has(_id));
-    return others.some((other) => latestEditOf(other) >= (zib[M_CREATION_OR_LAST_UNDELETE_TIME] ?? 0));
+    return others.some((other) => timeOfNaming(other, zib) >= (zib[M_CREATION_OR_LAST_UNDELETE_TIME] ?? 0));
   };
   const isDrawnOn = (id = "") => made.has(id) && hasNewStrokes(leaving.get(id), made.get(id));
   const staying = new Set<string>();
@@ -80,6 +80,13 @@ export async function withoutWorkOfOthers(
 export function copyOf(document: ChangeSet): ChangeSet {
   const { [X_NUMBER_ID]: _, ...fields } = document;
   return structuredClone(fields);
+}
+
+/** At the latest. What else is written into the other one says nothing: redo is to remove again what was named before. */
+function timeOfNaming(other: ZibObject, named: ZibObject): number {
+  const times = [KEY, VALUE].map((field) => timeOfField(other, field));
+  const tagged = timeOfEntry(other[TYPE_PARENT_DICT]?.[named._id]);
+  return Math.max(other[M_CREATION_OR_LAST_UNDELETE_TIME] ?? 0, tagged, ...times);
 }
 
 function hasNewStrokes(zib: ZibObject | undefined, state: ChangeSet | undefined): boolean {
