@@ -30,16 +30,18 @@ export async function pdfAt(address: string): Promise<File | undefined> {
 /** Something to write the document from. To the user it is one step: the note of the page, and that the document has it. */
 export async function addSourceAt(address: string, document: ZibObject): Promise<ZibObject> {
   const before = currentTimeMs();
-  const source = (await videoSourceOf(address, document.owner)) ?? (await webSourceOf(address, document.owner));
+  const isNew = (source: ZibObject) => (source.createdAt ?? 0) >= before;
+  // The web is asked for its title, so it is made before.
+  const video = await videoSourceOf(address, document.owner);
   await document.getTinyGraphAsync();
-  await writeGuarantee("addSourceAt", async () => {
-    undoHistory.continueMakingOf(source._id);
+  return writeGuarantee("addSourceAt", async () => {
+    if (video && isNew(video)) undoHistory.continueMakingOf(video._id);
+    const source = video ?? (await webSourceOf(address, document.owner));
     // It stands below its site: what is marked and noted there for a private document would go to AI.
-    const isNew = (source.createdAt ?? 0) >= before;
-    if (isNew && document.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
+    if (isNew(source) && document.getHasAncestorWithPrivatePowerup()) await source.setIsPrivate(true);
     await document.addSource(source);
+    return source;
   });
-  return source;
 }
 
 /** Makes nothing of a page that can't be read: that fails with an `ArticleError`. */

@@ -58,3 +58,19 @@ test("a page that gets its title later takes its place by that", async () => {
   ];
   expect(added.map((each) => each.refind()!.getDirectlyHasPrivatePowerup())).toEqual([false, true]);
 });
+
+test("a source is added with one step, whether its page was known or not", async () => {
+  const { currentKnowledgeBaseId } = await import("#client/storage/ids/current_knowledge_base.ts");
+  const { getOrCreateLinkZib } = await import("#client/editor/clipboard/named_notes.ts");
+  const { undoHistory } = await import("#client/model/undo/undo_history.ts");
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { addSourceAt } = await import("./address_source.ts");
+  const document = await createZib(currentKnowledgeBaseId(), { key: ["Plants"] });
+  await getOrCreateLinkZib("https://plants.example/moss", currentKnowledgeBaseId());
+  const addresses = ["https://plants.example/moss", "https://plants.example/fern", "https://youtu.be/plantsplant"];
+  for (const address of addresses) {
+    const { length } = undoHistory.describe().undo;
+    await addSourceAt(address, document);
+    expect(undoHistory.describe().undo.length).toBe(length + 1);
+  }
+});
