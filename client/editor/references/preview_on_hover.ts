@@ -12,25 +12,16 @@ export function previewOnHover(host: HTMLElement, zibId: () => string): () => vo
   const listening = new AbortController();
   const { signal } = listening;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  // Not when it comes: lines that somebody writes move under a pointer that was left there.
-  host.addEventListener(
-    "pointermove",
-    ({ buttons }) => {
-      if (timer !== undefined || buttons !== 0 || !Tracker.nonreactive(() => hasPreview(zibId())) || isInControl(host))
-        return;
-      timer = setTimeout(() => notePreview().show(host, zibId()), OPEN_DELAY_MS);
-    },
-    { signal },
-  );
-  host.addEventListener("pointerdown", () => clearTimeout(timer), { signal });
-  host.addEventListener(
-    "pointerleave",
-    () => {
-      clearTimeout(timer);
-      timer = undefined;
-    },
-    { signal },
-  );
+  const begin = ({ buttons }: PointerEvent) => {
+    if (buttons !== 0 || !Tracker.nonreactive(() => hasPreview(zibId())) || isInControl(host)) return;
+    timer = setTimeout(() => notePreview().show(host, zibId()), OPEN_DELAY_MS);
+  };
+  // Lines that somebody writes also move under a pointer that was left there.
+  host.addEventListener("pointerenter", () => host.addEventListener("pointermove", begin, { once: true, signal }), {
+    signal,
+  });
+  for (const type of ["pointerleave", "pointerdown"])
+    host.addEventListener(type, () => clearTimeout(timer), { signal });
   return () => {
     clearTimeout(timer);
     listening.abort();

@@ -69,10 +69,14 @@ export function followLinks(): void {
   document.addEventListener("click", follow, { capture: true });
   document.addEventListener("auxclick", follow, { capture: true });
   let timer: ReturnType<typeof setTimeout> | undefined;
-  document.addEventListener("pointermove", (event) => {
-    clearTimeout(timer);
+  const begin = (event: PointerEvent) => {
     const link = event.buttons === 0 ? linkAt(event) : undefined;
     if (!link?.dataset.linkUrl) return;
     timer = setTimeout(async () => (await import("./link_preview_card.tsx")).showLinkPreview(link), CARD_DELAY_MS);
+  };
+  document.addEventListener("pointerover", () => {
+    clearTimeout(timer);
+    // Lines that somebody writes also move under a pointer that was left there.
+    document.addEventListener("pointermove", begin, { once: true });
   });
 }
