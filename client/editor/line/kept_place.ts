@@ -1,14 +1,13 @@
 import { dequal } from "dequal";
 import { length, substring } from "#client/model/rich_text/positions.ts";
 import type { RichText } from "#client/records/rich_text.ts";
-import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { linearEditorTextToRichText, richTextToLinearEditorText } from "./items/conversion.ts";
 import { itemLength, type LinearItem } from "./items/items.ts";
 import { sliceItems } from "./items/points.ts";
 import { deleteRange, replaceStretch, setSelectionOffset } from "./items/transforms.ts";
 import type { LineEditor } from "./line_editor.ts";
 import { lineTextOf, richTextOfLine } from "./line_text.ts";
-import { replaceZibTextLater } from "./zib_text_cache.ts";
+import { replaceZibTextLater, whenComposed } from "./zib_text_cache.ts";
 
 /**
  * Where the caret stood when something was pasted that takes a moment to arrive. It arrives there, although the user may
@@ -45,8 +44,11 @@ export class KeptPlace {
   /** In place of what was selected. */
   async insert(richText: RichText): Promise<void> {
     const { line } = this;
-    // Ended now, an input method would leave half a word.
-    while (!line.isDisposed && line.isComposing) await sleep(100);
+    if (line.isComposing) {
+      await whenComposed(() => !line.isDisposed && line.isComposing);
+      // Undo takes back what was pasted without the word.
+      if (!line.isDisposed) line.endTyping();
+    }
     const places = KeptPlace.ofLines.get(line) ?? [];
     const later = places.slice(places.indexOf(this) + 1);
     KeptPlace.ofLines.set(
@@ -65,6 +67,7 @@ export class KeptPlace {
       });
       return;
     }
+    line.endCurrentActiveComposition();
     const { core } = line;
     const [from, to] = this.isUntouched ? [this.from, this.to] : this.stretchIn(line.richText);
     const selected = core.selectionOffsets();

@@ -95,6 +95,12 @@ test("what becomes known of an image waits for the word that an input method com
   cache.edit(typed("写真"));
   await vi.advanceTimersByTimeAsync(1000);
   expect(lineTexts().triggerExternalTextUpdateVersion).toHaveBeenCalledOnce();
+
+  // A last syllable that stays open until the next key.
+  cache.edit(typed("사진"), true);
+  void completeZibText("z", (text) => text);
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(lineTexts().triggerExternalTextUpdateVersion).toHaveBeenCalledTimes(2);
   await cache.dispose();
 });
 

@@ -16,7 +16,8 @@ const PAUSE_MS = 500;
 const LONGEST_WAIT_MS = 2000;
 /** The same, while an input method composes: what it shows meanwhile is no step for undo. */
 const LONGEST_COMPOSITION_MS = 5000;
-const LOOK_WHETHER_COMPOSED_MS = 100;
+/** Some input methods keep the last syllable open until the next key, which may never come. */
+const LONGEST_WORD_MS = 10_000;
 
 /**
  * What was typed into a line and is not written yet. A key costs an assignment here; the Zib is written in the next pause.
@@ -111,6 +112,12 @@ export async function replaceZibTextLater(zibId: string, change: (current: LineT
  */
 export function completeZibText(zibId: string, change: (text: LineText) => LineText): Promise<void> {
   return pendingTextOf(zibId).complete(change);
+}
+
+/** Ended earlier, an input method would leave half a word. */
+export async function whenComposed(isComposing: () => boolean): Promise<void> {
+  const giveUpAt = Date.now() + LONGEST_WORD_MS;
+  while (isComposing() && Date.now() < giveUpAt) await sleep(100);
 }
 
 export function withElements(
@@ -233,7 +240,7 @@ class PendingText {
 
   async complete(change: (text: LineText) => LineText): Promise<void> {
     // A line that takes another text ends what an input method composes in it, in the middle of a word.
-    while (this.isComposing && this.users > 0) await sleep(LOOK_WHETHER_COMPOSED_MS);
+    if (this.isComposing) await whenComposed(() => this.isComposing && this.users > 0);
     await this.inTurn(async () => {
       await lineTexts().complete?.(this.zibId, change);
       for (const text of new Set([...this.taken, this.edit, this.base])) if (text) Object.assign(text, change(text));

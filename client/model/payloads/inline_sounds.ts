@@ -25,11 +25,8 @@ const { AudioRecording } = BuiltInPowerupCode;
 
 defineZibMethods<InlineSounds>(
   {
-    write: [
-      "addOrReplaceInlineAudio",
-      "convertInlineAudioToAudioRecording",
-      "getOrCreateAssociatedAudioRecordingDocument",
-    ],
+    // The first one may wait for what somebody composes in the line, which no write may.
+    write: ["convertInlineAudioToAudioRecording", "getOrCreateAssociatedAudioRecordingDocument"],
   },
   {
     addOrReplaceInlineAudio(url) {
