@@ -37,7 +37,8 @@ function isShown({ zibId, prefix }: PaneContent): boolean {
   const zib = findZib(zibId);
   if (!paneId || !zib) return false;
   const has = (what: string) => document.querySelector(`[data-pane-id="${paneId}"] ${what}`) !== null;
-  if (sourceViews.viewOf(zib, prefix)) return has(":is(canvas, iframe, video, audio)");
+  if (sourceViews.viewOf(zib, prefix))
+    return has(":is(canvas, iframe, video, audio, article, [data-transcript-scroller])");
   return paneControllers.get(paneId)?.tree.rootId === zibId && !has("[aria-busy]");
 }
 
