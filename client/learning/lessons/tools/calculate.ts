@@ -71,7 +71,10 @@ function tokensOf(text: string): string[] | undefined {
     .replaceAll("−", "-")
     .replaceAll("π", "pi")
     .replaceAll("√", "sqrt")
-    .replace(/,(?=\d{3}(?!\d))/g, numberSigns().decimals === "." ? "" : ",")
+    // "0,125" is an eighth everywhere.
+    .replace(/(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?!\d)/g, (number) =>
+      numberSigns().decimals === "." ? number.replaceAll(",", "") : number,
+    )
     .replaceAll(",", ".")
     .trim();
   const tokens: string[] = [];
