@@ -12,6 +12,8 @@ export function compareAnswers(typed: string, correct: string, fuzziness: Fuzzin
   if (fuzziness !== "fuzzy_match") return "mismatch";
   const [a, b] = [comparable(typed), comparable(correct)];
   if (a === "") return "mismatch";
+  const [signs, wantedSigns] = [signsOfLogic(typed), signsOfLogic(correct)];
+  if (signs && wantedSigns && signs !== wantedSigns) return "mismatch";
   // "5m/s" is "5 m/s", but "1 5" is not "15".
   const withoutBlanks = (each: string) => each.replace(/(?<!\p{N}) | (?!\p{N})/gu, "");
   if (withoutBlanks(a) === withoutBlanks(b)) return "match";
@@ -19,6 +21,14 @@ export function compareAnswers(typed: string, correct: string, fuzziness: Fuzzin
   const isSame = (word: string, i: number) => words[i] === word || isSlip(words[i]!, word);
   return words.length === wanted.length && wanted.every(isSame) ? "match-typos" : "mismatch";
 }
+
+/** Each of them means something else. Few keyboards have them, so an answer may do without. */
+const signsOfLogic = (text: string): string =>
+  text
+    .normalize()
+    .replaceAll("&&", "∧")
+    .replaceAll(" || ", " ∨ ")
+    .replace(/[^∀∃∄∈∉∋∌∧∨∩∪⊂⊃↑↓]/gu, "");
 
 /** Letters of scripts in which a single one need not be a word. */
 const spacedWord =
@@ -58,7 +68,7 @@ function comparable(text: string): string {
     .toLowerCase()
     .replace(/[−—×⁄±♭♯≤≥]|=\u0338|!=|(?<!\p{Script=Greek})[μπ](?!\p{Script=Greek})/gu, (sign) => typedSigns[sign]!)
     // "A → B" loses its sign below.
-    .replace(/-+>/g, " ")
+    .replace(/[-=]+>/g, " ")
     // Accents, but "й" and "ў" are letters of their own.
     .replace(/(?!(?<=[иу])\u0306)[\u0300-\u036f]|[\u0653-\u0655]|\ufe0f/g, "");
   const words = foldTypedSigns(foldLetters(letters))
