@@ -87,6 +87,7 @@ test.each<[string, string, string?]>([
   ["he", "לקנות לחם ביום שישי", "לקנות לחם"],
   ["vi", "Đọc bài thứ sáu"],
   ["vi", "Chương thứ sáu"],
+  ["vi", "Gọi hỏi thứ sáu", "Gọi hỏi"],
   ["id", "Cuti 2 minggu"],
 ])("in the language %s, “%s”", (code, text, rest) => {
   vi.spyOn(language, "getInterfaceLanguageCode").mockReturnValue(code);

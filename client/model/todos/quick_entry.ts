@@ -34,7 +34,7 @@ const NAMED_DAY =
  * chapters in Vietnamese, a market in Turkish.
  */
 const OTHER_WORD =
-  /\S\s+Morgen$|(?:^|\s)(?:(?:am|deze) morgen|esta mañana|[Ss]anto Domingo|\p{L}+[ая]я среда|(?:akhir|(?<!dalam )\d+|dua|tiga|empat|lima|enam|beberapa) minggu|(?:bài|chiến|chương|câu|hỏi|lần|người|phần|quyển|tập) thứ \p{L}+|hedef pazar)$/u;
+  /\S\s+Morgen$|(?:^|\s)(?:(?:am|deze) morgen|esta mañana|[Ss]anto Domingo|\p{L}+[ая]я среда|(?:akhir|(?<!dalam )\d+|dua|tiga|empat|lima|enam|beberapa) minggu|(?:bài|chiến|chương|câu(?: hỏi)?|lần|người|phần|quyển|tập) thứ \p{L}+|hedef pazar)$/u;
 
 /**
  * "Pay the rent tomorrow 5pm !1", "Revise from Monday". Only the end counts: within a sentence a day is part of what it says.
