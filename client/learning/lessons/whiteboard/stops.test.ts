@@ -34,9 +34,9 @@ test("A stop is done when all that it asks is answered or skipped", () => {
 test("The tutor reads a slide for which nobody has written its words", () => {
   const slide = {
     ...slides[0],
-    markdown: "# A cell\n- is **small**, $x_1$ < 2*3 and > 1, and [alive](https://a.example)",
+    markdown: "# A cell\n- is **small**, $x_1$ < 2 * 3*4 and > 1, and [alive](https://a.example)",
   };
-  expect(beatsOf(lesson, slide, true)[0].say).toBe("A cell. is small, $x_1$ < 2*3 and > 1, and alive");
+  expect(beatsOf(lesson, slide, true)[0].say).toBe("A cell. is small, $x_1$ < 2 * 3*4 and > 1, and alive");
   const empty = { ...slide, markdown: "" };
   expect(beatsOf(lesson, empty, true)).toEqual([]);
   const saidOf = (writtenOnServer: boolean, isFinished: boolean) =>

@@ -99,6 +99,6 @@ const plainText = (markdown: string) =>
     .replace(/([^\s.!?:;,])[^\S\n]*\n(?=\s*(?:\n|[-*+]\s|\d+\.\s))/g, "$1.\n")
     .replace(/^\s*(?:[#>]+|[-*+]|\d+\.)\s+/gm, "")
     // Those within a formula or a word are no signs of Markdown: "$x_1$", "2*3".
-    .replace(/(\$[^$\n]+\$)|`+|[*_]{2,}|(?<!\w)[*_]|[*_](?!\w)/g, "$1")
+    .replace(/(\$[^$\n]+\$)|`+|[*_]{2,}|(?<!\w)[*_](?=\S)|(?<=\S)[*_](?!\w)/g, "$1")
     .replace(/\s+/g, " ")
     .trim();
