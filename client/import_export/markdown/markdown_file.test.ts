@@ -30,8 +30,8 @@ test.each([
 });
 
 test("a name in quotes may have a comma", () => {
-  const { frontMatter } = readFrontMatter('---\naliases: ["Berg, Anna", Anna, 5" pipe]\n---\n');
-  expect(frontMatter.aliases).toEqual(["Berg, Anna", "Anna", '5" pipe']);
+  const { frontMatter } = readFrontMatter('---\naliases: ["Berg, Anna", \'Berg, A.\', Anna, 5" pipe]\n---\n');
+  expect(frontMatter.aliases).toEqual(["Berg, Anna", "Berg, A.", "Anna", '5" pipe']);
 });
 
 test("a link means the file that is nearest to where it stands", () => {

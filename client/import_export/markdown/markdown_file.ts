@@ -58,7 +58,7 @@ const splitList = (text: string) =>
   text
     .trim()
     .replace(/^\[(.*)\]$/, "$1")
-    .match(/\s*"[^"]*"\s*(?=,|$)|[^,]+/g) ?? [];
+    .match(/\s*(?:"[^"]*"|'[^']*')\s*(?=,|$)|[^,]+/g) ?? [];
 const unquoted = (text: string) =>
   text
     .trim()
