@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { ReactiveVar } from "#client/runtime/signals/reactive_var.ts";
 import { LectureRecordingSession as session } from "../recording/recording_session.ts";
+import { liveFiles } from "./live_turns.ts";
 import { listenToSegment } from "./live_words.ts";
 import { keepWords } from "./written_words.ts";
 
@@ -67,4 +68,16 @@ test.each([
   await expect.poll(() => finished.mock.calls.length).toBe(1);
   expect(dropTranscription).toHaveBeenCalledTimes(dropped);
   expect(keepWords).toHaveBeenCalledTimes(dropped);
+});
+
+test("what is still being stored stays on screen while the next recording begins", async () => {
+  vi.stubGlobal("navigator", { locks: { request: () => new Promise(() => {}) } });
+  Object.assign(lines, { areOpen: true, begun: 0 });
+  const first = listenToSegment({ audioFileName: "first.webm", stream: {} as MediaStream });
+  await expect.poll(() => lines.begun).toBe(1);
+  await first.stop();
+  session.segmentStored.dispatchEvent({ zibId: "recording", revision: 1, fileName: "first.webm", durationSeconds: 60 });
+  await listenToSegment({ audioFileName: "next.webm", stream: {} as MediaStream }).stop();
+  const names = liveFiles.getNonReactive().map(({ fileName }) => fileName);
+  expect(names).toEqual(["first.webm", "next.webm"]);
 });

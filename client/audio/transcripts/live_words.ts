@@ -91,10 +91,12 @@ export function listenToSegment({ audioFileName, stream }: RecordedSegment): { s
   };
 }
 
-/** Those of an earlier recording are no longer shown. */
+/** Those of an earlier recording are shown until their words are stored. */
 function beginLiveFile(fileName: string, recordingId: string): void {
   const recorded = session.recordingTimelineSegments.getNonReactive();
-  const files = liveFiles.getNonReactive().filter((file) => recorded.some((each) => each.fileName === file.fileName));
+  const files = liveFiles
+    .getNonReactive()
+    .filter((file) => file.isEnding || recorded.some((each) => each.fileName === file.fileName));
   liveFiles.set([...files, { recordingId, fileName, turns: [], gaps: [], outline: NO_OUTLINE }]);
   liveFileName.set(fileName);
 }

@@ -22,17 +22,20 @@ export function isHeardLive(recordingId: string): boolean {
 }
 
 interface LiveTextProps {
+  recordingId: string;
   view: TranscriptView;
   /** Has the files that are recorded already. */
   player: AudioPlayerController;
 }
 
 /** What is being said, below what was said before. */
-export function LiveText({ view, player }: LiveTextProps): ReactElement {
-  const { files, isHeard, sessionStart } = useReactive(
+export function LiveText({ recordingId, view, player }: LiveTextProps): ReactElement {
+  const { files, isGoingOn, isHeard, sessionStart } = useReactive(
     () => {
-      const { liveTranscriptionStatus, recordingTimelineSegments } = LectureRecordingSession;
-      const segments = recordingTimelineSegments.get();
+      const { audioRecordingDocumentId, liveTranscriptionStatus, recordingTimelineSegments } = LectureRecordingSession;
+      // Another one may have begun while the last words of this one are being stored.
+      const isGoingOn = audioRecordingDocumentId.get() === recordingId;
+      const segments = isGoingOn ? recordingTimelineSegments.get() : [];
       // Another file may have come.
       player.readSnapshot();
       // In seconds, behind what the recording had before.
@@ -41,15 +44,16 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
         return lengthOf(index < 0 ? player.timeline : player.timeline.slice(0, index));
       };
       const sessionStart = startInPlayer(segments[0]?.fileName);
-      const files = liveFiles.get().flatMap((file) => {
+      const ownFiles = liveFiles.get().filter((file) => file.recordingId === recordingId);
+      const files = ownFiles.flatMap((file) => {
         const segment = segments.find(({ fileName }) => fileName === file.fileName);
         if (segment) return { file, start: sessionStart + recordedSecondsAt(segments, segment.startTime) };
         // The recording has ended.
         return file.isEnding ? { file, start: startInPlayer(file.fileName) } : [];
       });
-      return { files, isHeard: liveTranscriptionStatus.get() !== "disabled", sessionStart };
+      return { files, isGoingOn, isHeard: liveTranscriptionStatus.get() !== "disabled", sessionStart };
     },
-    [player],
+    [recordingId, player],
     "LiveText",
   );
   const { elapsedSeconds, isPausedUi } = LectureRecordingSession.useRecordingState("live-text");
@@ -59,7 +63,7 @@ export function LiveText({ view, player }: LiveTextProps): ReactElement {
       {/* Paragraphs are made of the whole. */}
       {view !== "paragraphs" &&
         files.map(({ file, start }) => <FileText key={file.fileName} {...{ file, start, view }} />)}
-      {(isHeard || isPausedUi) && (
+      {isGoingOn && (isHeard || isPausedUi) && (
         <p className="flex items-center zq-clr-content-tertiary">
           <Time seconds={sessionStart + elapsedSeconds} />
           <PillIcon size={isPausedUi ? 12 : 14} className="mr-1.5" />

@@ -145,7 +145,7 @@ export function Transcript({
     { recording, player },
     hasText && !blocks.some(({ kind }) => kind === "silent"),
   );
-  if (isLive && !hasText) return <LiveText view={view} player={player} />;
+  if (isLive && !hasText) return <LiveText recordingId={recording._id} view={view} player={player} />;
   if (!hasText) {
     return isLoaded ? <WithoutTranscript recording={recording} player={player} isLoading={isLoadingWords} /> : null;
   }
@@ -175,7 +175,7 @@ export function Transcript({
           </Fragment>
         ))}
       </div>
-      {isLive && <LiveText view={view} player={player} />}
+      {isLive && <LiveText recordingId={recording._id} view={view} player={player} />}
     </div>
   );
 }
