@@ -76,6 +76,8 @@ export const learningPlace = service<{
 
 /** The course to which a source belongs. */
 export interface CourseOfSource {
+  folder: ZibObject;
+  /** On screen. It may name a private note. */
   title: string;
   lectureCount: number;
   examCount: number;

@@ -93,6 +93,7 @@ function courseOf(source: ZibObject): CourseOfSource | undefined {
   const next = exams.find(({ day }) => day >= today);
   const days = next && daysUntil(next.day, today);
   return {
+    folder: course,
     title: titleOrUntitled(course),
     lectureCount: lectures.length,
     examCount: exams.length,

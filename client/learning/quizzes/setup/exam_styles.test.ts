@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { openOutline } from "#client/model/zib/test_zibs.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { provide } from "#libs/shared/service.ts";
@@ -9,6 +10,7 @@ import {
   choiceOfClass,
   firstSelection,
   type QuizStyleChoice,
+  searchQuizExamStyles,
   uploadQuizExampleExam,
   withChoice,
 } from "./exam_styles.ts";
@@ -29,6 +31,18 @@ test("a former exam gives its manner and its text, and one that can't be read sa
   expect(exampleText).toBe("1. Why does ice float?");
   await expect(upload("1. Why?", "<html>")).rejects.toThrow("Could not read this exam.");
   await expect(upload(" ", '{"examName":"Finals"}')).rejects.toThrow("Could not read this exam.");
+});
+
+test("a search for an exam tells the course, and no private note after which it is called", async () => {
+  const zib = await openOutline("course\n  source\ndiary", {
+    course: { [ZibFieldKeys.KEY]: ["Biology ", { i: "q", _id: "diary" }] },
+    diary: { [ZibFieldKeys.APPLIED_POWERUPS]: { k: { v: true } } },
+  });
+  provide(coursesOfSources, { courseOf: () => ({ folder: zib("course") }) as CourseOfSource });
+  vi.mocked(runLearningPrompt).mockResolvedValue({ output: '{"exams":[]}' } as never);
+  await searchQuizExamStyles(zib("source"), "Finals");
+  const { args } = vi.mocked(runLearningPrompt).mock.lastCall![1];
+  expect(args).toEqual({ query: "Finals", courseName: "Biology " });
 });
 
 test("exams that lie in the same course are an example, without a search", () => {

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { isAnyPrivate } from "#client/ai_calls/calls/may_use_ai.ts";
 import { parsePartialJson } from "#client/ai_calls/replies/partial_json.ts";
+import { sharedName } from "#client/model/zib/shared_text.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import {
   type ExamStyle,
@@ -48,8 +49,8 @@ const COMMON_FORMATS = ["best_answer", "cause", "comparison"];
 
 /** What a model knows of exams with that name. */
 export async function searchQuizExamStyles(source: ZibObject, query: string): Promise<QuizStyleChoice[]> {
-  const courseName = Tracker.nonreactive(() => coursesOfSources().courseOf(source)?.title) ?? "";
-  const args = { query, courseName };
+  const course = Tracker.nonreactive(() => coursesOfSources().courseOf(source)?.folder);
+  const args = { query, courseName: course ? sharedName(course) : "" };
   const { output } = await runLearningPrompt(source, { promptName: "search_quiz_exam_styles", promptVersion: 1, args });
   const { data } = foundExams.safeParse(parsePartialJson(output));
   if (!data) throw new Error(translate("Could not search for that exam."));
