@@ -44,7 +44,7 @@ export async function gradeLessonAnswer(given: GivenAnswer): Promise<LessonGrade
 
 export const isSameAnswer = (one: string, other: string): boolean => comparable(one) === comparable(other);
 
-/** What a keyboard writes is as good as what stands in print. But "3" isn't "−3", "C" isn't "C#", and "का" isn't "की". */
+/** What a keyboard writes is as good as what stands in print. But "3" isn't "−3", "2" isn't "√2", and "का" isn't "की". */
 function comparable(answer: string): string {
   const signs = answer
     // "10³" is "10^3", and not "103".
@@ -58,8 +58,9 @@ function comparable(answer: string): string {
     .replace(/[\u0591-\u05C7\u064B-\u0652\u0670]/g, "")
     // It encloses formulas.
     .replaceAll("$", " ")
-    .replace(/[^\p{L}\p{M}\p{N}\p{Sc}%°#+\-/=<>≠±]+/gu, " ");
-  return withoutArticle(signs);
+    .replace(/[^\p{L}\p{M}\p{N}\p{Sc}%°#+\-/=<>≠±√∞¬∧∨∩∪&|[\]]+/gu, " ");
+  // What ends a statement is ";", and not ":".
+  return withoutArticle(signs) || answer.replace(/[\s`]/g, "");
 }
 
 const withoutArticle = (words: string) => words.trim().replace(/^(the|an?) (?=.)/, "");

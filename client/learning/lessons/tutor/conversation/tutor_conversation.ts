@@ -321,7 +321,9 @@ export class TutorConversation {
       },
       routeTurn: async ({ text }) => {
         const reply = this.chat.current.events.findLast(({ type }) => type === "assistant") as { text?: string };
-        return runSpeechRateCommand(text, { isAsked: /[?？؟]\s*$/.test(reply?.text ?? "") }) ?? runVoiceIntent(text);
+        // It may be bold, or in quotation marks.
+        const isAsked = /[?？؟][^\p{L}\p{N}]*$/u.test(reply?.text ?? "");
+        return runSpeechRateCommand(text, { isAsked }) ?? runVoiceIntent(text);
       },
     });
     this.voice.set(voice);
