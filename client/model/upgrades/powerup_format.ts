@@ -68,7 +68,9 @@ export async function upgradeZib(zib: ZibObject): Promise<void> {
     changes[BACKUP_POWERUP_CACHE] = copies;
     changes[DEPRECATED_POWERUP_CACHE] = undefined;
   }
-  await zib.update(changes, { dontAddToUndoRedo: true });
+  // Each device marks what it has received. As an edit that would bring back what another device removes at that time.
+  const isMark = Object.keys(changes).length === 1;
+  await zib.update(changes, { dontAddToUndoRedo: true, isComputed: isMark });
 
   for (const child of propertyChildren) {
     if (!child.hasChildren()) await child.remove(RemoveReason.MAY_2026_MIGRATION);

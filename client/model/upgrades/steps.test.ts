@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ImageElement, RichText } from "#client/records/rich_text.ts";
 import type { ZibDocument } from "#client/records/zib_fields.ts";
+import { sleep } from "#client/runtime/waiting/sleep.ts";
 import { callServerApi } from "#client/storage/backend/backend_request.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 import { closeModels, openModel } from "../test_model.ts";
@@ -278,6 +279,19 @@ test.each(cases)("%s", async (name, steps, before, after) => {
       else expect(found, id).toBeUndefined();
     }
   }
+});
+
+test("what came from another device is marked as being of today's form, which is no edit: that would bring back what is removed", async () => {
+  const { createZib, getZibCollection } = model;
+  const { may2026UpgradeZibsBatch } = await import("./on_demand.ts");
+  const [received, older] = [await createZib("received", { v: 0 }), await createZib("received", { v: 0 })];
+  await older.update({ crt: { d: {} } });
+  await sleep(5);
+  const before = [received.u, older.u];
+  await may2026UpgradeZibsBatch([received, older], "test");
+  const after = [received, older].map(({ _id }) => getZibCollection("received").findOne(_id)!);
+  expect(after.map(({ v }) => v)).toEqual([5, 5]);
+  expect(after.map(({ u }, i) => u === before[i])).toEqual([true, false]);
 });
 
 test("links that are called by their address get the title of their page, and others keep their name", async () => {
