@@ -15,6 +15,13 @@ test.each<[string, string, number[]]>([
   ["zh-CN", "中文", [0xd6, 0xd0, 0xce, 0xc4]],
   ["zh-TW", "中文", [0xa4, 0xa4, 0xa4, 0xe5]],
   ["pl", "ł", [0xb3]],
+  ["ja", "für", [0x66, 0xfc, 0x72]],
+  ["ru-RU", "Größe", [0x47, 0x72, 0xf6, 0xdf, 0x65]],
 ])("old texts of a computer in %s", (language, text, bytes) => {
   expect(decodeText(new Uint8Array(bytes), language)).toBe(text);
+});
+
+test("a text that is cut within a letter stays what it was", () => {
+  const text = "Привет, мир";
+  expect(decodeText(new TextEncoder().encode(`${text}ы`).slice(0, -1))).toBe(`${text}\uFFFD`);
 });

@@ -12,6 +12,14 @@ const formerEncodings: readonly [languages: RegExp, encoding: string][] = [
   [/^(?:ar|fa)\b/i, "windows-1256"],
 ];
 
+/** Of languages whose own letters stand among Latin ones, as accents do everywhere. */
+const encodingsOfAccents = ["windows-1250", "windows-1254"];
+
+/** As in "für", "Größe" and "don’t". Letters of other alphabets stand side by side. */
+const accents = /(?<=[A-Za-z])[À-ÿ‘’“”–—…]{1,2}(?!\P{ASCII})/gu;
+
+const SAMPLE_BYTES = 100_000;
+
 /** Editors of one system write in other ways, and don't say so. */
 export function decodeText(bytes: Uint8Array, language = new Intl.NumberFormat().resolvedOptions().locale): string {
   const [first, second] = bytes;
@@ -20,7 +28,23 @@ export function decodeText(bytes: Uint8Array, language = new Intl.NumberFormat()
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    const former = formerEncodings.find(([languages]) => languages.test(language));
-    return new TextDecoder(former?.[1] ?? "windows-1252").decode(bytes);
+    return new TextDecoder(guessEncoding(bytes, language)).decode(bytes);
   }
+}
+
+function guessEncoding(bytes: Uint8Array, language: string): string {
+  const start = Math.max(0, bytes.findIndex((byte) => byte > 0x7f) - 1);
+  const sample = bytes.subarray(start, start + SAMPLE_BYTES);
+  // One wrong byte, or an end within a letter, makes no other text of it.
+  if (!isFrequent(/\uFFFD/g, new TextDecoder().decode(sample))) return "utf-8";
+  const [, former = "windows-1252"] = formerEncodings.find(([languages]) => languages.test(language)) ?? [];
+  if (encodingsOfAccents.includes(former)) return former;
+  // People also have lists of words in the languages that they learn.
+  return isFrequent(accents, new TextDecoder("windows-1252").decode(sample)) ? "windows-1252" : former;
+}
+
+/** Among all that is not in English texts. */
+function isFrequent(signs: RegExp, text: string): boolean {
+  const countOf = (some: RegExp) => text.match(some)?.length ?? 0;
+  return 10 * countOf(signs) > countOf(/\P{ASCII}/gu);
 }
