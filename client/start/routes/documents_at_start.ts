@@ -23,13 +23,13 @@ const documentsOf = ({ windowString }: Tab) => leavesOf(fromWindowString(windowS
 export async function untilShown(tab: Tab): Promise<void> {
   // No timer runs in a window that stands still.
   const giveUpAt = Date.now() + LONGEST_OPENING_MS;
-  while (Date.now() < giveUpAt && !(isCardShown(tab) && documentsOf(tab).every(isShown))) await sleep(100);
+  while (Date.now() < giveUpAt && !(isPracticeShown(tab) && documentsOf(tab).every(isShown))) await sleep(100);
   await sleep(SETTLED_AFTER_MS);
 }
 
-/** Practice is on screen before its first card. */
-const isCardShown = ({ screenPath = "" }: Tab) =>
-  !isPractice(screenPath) || document.querySelector(".queue-card") !== null;
+/** It is on screen before its first card, or the slide that says that nothing is due. */
+const isPracticeShown = ({ screenPath = "" }: Tab) =>
+  !isPractice(screenPath) || document.querySelector("[data-queue-scroller] :is(.queue-card, section)") !== null;
 
 /** Files and drawings have no outline, but a pane begins with one until it knows what they are. */
 function isShown({ zibId, prefix }: PaneContent): boolean {
