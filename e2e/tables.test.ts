@@ -40,6 +40,15 @@ async function beginTable(title: string): Promise<void> {
   await expect.poll(async () => (await cells())[1]).toBe("*||");
 }
 
+/** What other programs would get. */
+const copy = () =>
+  page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+    return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]));
+  });
+
 test("a grid is typed into like a spreadsheet, and undo leads back to where each step was made", async () => {
   await writeDocument(page, "Grid", "/grid");
   await page.getByText("Simple Table").waitFor();
@@ -445,12 +454,7 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await paste(page, { "text/html": html, "text/plain": "tea\tprice\ngreen\t3\n\t4" });
   await shown("tea*|price", "green|3", "|4");
   await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp");
-  const copied = await page.evaluate(() => {
-    const clipboardData = new DataTransfer();
-    const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(event);
-    return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]));
-  });
+  const copied = await copy();
   expect(copied["text/plain"]).toBe("tea\tprice\ngreen\t3\n\t4");
   await writeDocument(page, "More prices", "");
   await paste(page, copied);
@@ -465,6 +469,23 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await paste(page, copied);
   await shown("tea*|price", "green|3", "|4");
   await page.locator(".outline-table-cell .mark-bold", { hasText: "3" }).waitFor();
+});
+
+test("days go to a spreadsheet in the form that it takes for one, also with the whole table", async () => {
+  await beginTable("Paid");
+  await page.getByText("Column 1").click();
+  await choose("Type", "Date");
+  await page.locator(".outline-table-body .outline-table-cell").first().click();
+  await press(page, "Escape");
+  await paste(page, { "text/plain": "rent\t2026-06-15" });
+  await shown("Name|Column 1|Column 2", "rent|June 15th, 2026*|", "||", "||");
+  const selected = await copy();
+  expect(selected["text/plain"]).toBe("rent\t2026-06-15");
+  expect(selected["text/html"]).toContain("<td>2026-06-15</td>");
+  await press(page, "Escape", "Control+ArrowDown", "ArrowDown", "Shift+ArrowUp", "Shift+ArrowUp");
+  const table = await copy();
+  expect(table["text/plain"]).toContain("rent\t2026-06-15\t");
+  expect(table["text/html"]).toContain("<td>2026-06-15</td>");
 });
 
 test("the cells of a page stand beside and below each other as they did there, with their raised signs", async () => {

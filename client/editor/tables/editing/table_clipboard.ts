@@ -51,7 +51,7 @@ const CELLS_TYPE = "application/x-kessaro-cells";
 
 interface CopiedCell extends CellPlace {
   text: RichText;
-  /** As other programs get it. */
+  /** As it is seen, for columns of another kind. */
   plain: string;
   /** There are lines below the text. */
   isList?: boolean;
@@ -165,7 +165,7 @@ export class TableClipboard {
       })),
     );
     const copied: CopiedCells = { owner, tableId: place.node.zibId, cells };
-    const texts = cells.map((row) => row.map(({ plain }) => plain));
+    const texts = places.map((row) => row.map((each) => this.sheetTextOf(each)));
     const text = textOfCells(texts);
     if (isCut) {
       copied.cutId = crypto.randomUUID();
@@ -191,8 +191,10 @@ export class TableClipboard {
       notes.isSimple ? this.plainOf({ rowId: tag._id, columnId: column._id }) : notes.nameOf(column),
     );
     const places = notes.rows.map((rowId) => columns.map((columnId) => ({ rowId, columnId })));
-    const texts = places.map((row) => row.map((each) => this.plainOf(each)));
-    const rows = places.map((row) => row.map((each) => RichTextStore.toHTML(this.textAt(each))));
+    const texts = places.map((row) => row.map((each) => this.sheetTextOf(each)));
+    const rows = places.map((row) =>
+      row.map((each) => (this.isDay(each) ? this.sheetTextOf(each) : RichTextStore.toHTML(this.textAt(each)))),
+    );
     const copied = data.getData(COPIED_LINES);
     data.clearData();
     data.setData(COPIED_TABLE, copied);
@@ -212,9 +214,19 @@ export class TableClipboard {
     return !!this.block.notes.lookOf(place).lines?.length;
   }
 
-  private plainOf(place: CellPlace): string {
+  private isDay(place: CellPlace): boolean {
+    return columnKindOf(this.block.notes.typeOf(place)).content === "day";
+  }
+
+  private plainOf(place: CellPlace, mapDateReferenceToISOString = false): string {
     const { knowledgeBaseId } = this.block.outline.notes;
-    return RichTextStore.toString(this.textAt(place), { knowledgeBaseId, pinsAsSeen: true });
+    const options = { knowledgeBaseId, pinsAsSeen: true, mapDateReferenceToISOString };
+    return RichTextStore.toString(this.textAt(place), options);
+  }
+
+  /** For other programs. To a spreadsheet, "June 15th, 2026" is a text like any other. */
+  private sheetTextOf(place: CellPlace): string {
+    return this.plainOf(place, this.isDay(place));
   }
 
   /** With its lines. */
