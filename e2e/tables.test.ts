@@ -488,6 +488,16 @@ test("days go to a spreadsheet in the form that it takes for one, also with the 
   expect(table["text/html"]).toContain("<td>2026-06-15</td>");
 });
 
+test("the steps to a card are shown in a line, and not to somebody who fills in a table", async () => {
+  await press(page, "ArrowDown", "Escape", "cells::small", "Enter", "Tab", "purpose;;");
+  const guide = page.getByRole("note", { name: "Descriptor Cards" });
+  await guide.waitFor();
+  await page.locator(".outline-table-cell", { hasText: "rent" }).click();
+  await press(page, "Tab", "Tab", "450", "Enter", "ArrowUp", "F2", "0");
+  await expect.poll(async () => (await cells())[1]).toBe("rent|June 15th, 2026|4500*");
+  expect(await guide.count()).toBe(0);
+});
+
 test("the cells of a page stand beside and below each other as they did there, with their raised signs", async () => {
   const html = `<table><tr><th><button>Where</button></th><th>Cells</th></tr><tr><td><p>Room</p><ul><li>5</li></ul></td>
     <td>10<sup>6</sup></td></tr><tr height=0><td></td><td></td></tr></table>`;

@@ -17,7 +17,8 @@ export function descriptorGuide(line: LineEditor): LineEditorPlugin {
   const watching = Tracker.nonreactive(() =>
     Tracker.autorun(() => {
       const zib = getZibCollection(currentKnowledgeBaseId()).findOne(zibId);
-      if (zib?.type !== ZibType.DESCRIPTOR) return close();
+      // Values of properties are descriptors, too: whoever fills in a table makes no card.
+      if (zib?.type !== ZibType.DESCRIPTOR || zib.getSlotThisRepresentsId()) return close();
       void import("./descriptor_card_guidance.tsx").then(({ showDescriptorCardGuidance }) => {
         if (!line.isDisposed && line.view.hasNativeFocus) hide = showDescriptorCardGuidance(zib);
       });
