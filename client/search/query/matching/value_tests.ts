@@ -62,6 +62,8 @@ export function numberInText(text: string): number | undefined {
     .replace(/\p{Zs}/gu, " ")
     .replace(/[−–]/g, "-")
     .replace(currencyInLetters, "")
+    // Bookkeepers write "(45.50)" for "-45.50".
+    .replace(/^[^\p{L}\p{N}-]*\((?=[^\p{L}\p{N}-]*\d[\d.,' ’]*\)[^\p{L}\p{N}]*$)/u, "-")
     .replace(/^[^\p{L}\p{N}.,-]*(-?)[^\p{L}\p{N}.,-]*/u, "$1")
     .replace(/^-?\d{1,3}(?:[ '’]\d{3})+(?!\d)/, (groups) => groups.replace(/[ '’]/g, ""));
   const number = Number.parseFloat(plain.replace(/[\d.,]*\d/, withDecimalPoint));
