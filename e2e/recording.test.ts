@@ -93,6 +93,14 @@ test("a lecture is recorded beside its notes, and each note plays what was said 
   const sounds = await recordedSound(page);
   expect(sounds.length).toBe(2);
   for (const { seconds, loudSeconds } of sounds) expect(loudSeconds / seconds).toBeGreaterThan(0.3);
+
+  // Whoever writes goes on when more is recorded.
+  await page.locator(".outline-text").click();
+  await press(page, "End");
+  await page.getByRole("button", { name: "Record more" }).click();
+  await recorderOf(page).getByRole("button", { name: "Finish" }).waitFor();
+  await press(page, " by leaves");
+  await expect.poll(() => indentedLines(page)).toEqual(["Light is caught by leaves"]);
 });
 
 test("who plays a sound or a film within the notes goes on writing them", async () => {

@@ -190,6 +190,8 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
       startEnhancer={RecordLectureIcon}
       isLoading={isStarting}
       disabled={isWriting}
+      // Whoever writes in the notes beside it writes on.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={() => void record()}
     >
       {translate("Record more")}
