@@ -159,6 +159,19 @@ test("a sound is recorded where the caret was, also in the answer of a card, and
   await expect.poll(() => sound.count()).toBe(1);
 });
 
+test("beside another window, the lines that are written during a recording stay above its bar", async () => {
+  application = await Application.start(withMicrophone());
+  const page = await application.window();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await startRecording(page, "Photosynthesis");
+  const bar = (await page.getByRole("region", { name: "Recording" }).boundingBox())!;
+  for (let line = 0; line < 16; line++) {
+    await press(page, "light", "Enter");
+    const { y, height } = (await page.locator(".outline-text:focus").boundingBox())!;
+    expect(y + height).toBeLessThanOrEqual(bar.y);
+  }
+});
+
 test("a recording that can't start leaves nothing behind", async () => {
   application = await Application.start();
   const page = await application.window();

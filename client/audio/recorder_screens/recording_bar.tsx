@@ -1,5 +1,6 @@
 import type { ReactElement } from "react";
 import { createRoot } from "react-dom/client";
+import { coverBelow } from "#client/editor/outline/view/outline_view.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -30,6 +31,9 @@ export function showRecordingBar(): void {
   createRoot(host).render(<RecordingBar />);
 }
 
+const keepLinesAbove = (bar: HTMLElement | null): void =>
+  coverBelow(bar ? innerHeight - bar.getBoundingClientRect().top : 0);
+
 function RecordingBar(): ReactElement | null {
   const state = LectureRecordingSession.useRecordingState("recording-bar");
   const isIndicatorShown = LectureRecordingSession.showRecordingIndicator.useHook("recording-bar");
@@ -41,6 +45,7 @@ function RecordingBar(): ReactElement | null {
   if (!state.isSessionActive || !isIndicatorShown) return null;
   return (
     <section
+      ref={keepLinesAbove}
       aria-label={translate("Recording")}
       onMouseDown={keepCaret}
       className="-translate-x-1/2 fixed bottom-[72px] left-1/2 z-10 flex max-w-[calc(100vw-16px)] items-center gap-2 rounded-md border zq-clr-border zq-clr-background-elevated py-1.5 pr-1.5 pl-3 text-ui shadow-lg"

@@ -14,6 +14,12 @@ const FEW_ROWS = 8;
 const ROOM_ABOVE = 28;
 /** Toolbars float there, and nobody likes to write at the very edge. */
 const ROOM_BELOW = 84;
+let coveredBelow = 0;
+
+/** In pixels from the lower edge of the window: what stays there meanwhile must not hide the line that somebody writes in. */
+export function coverBelow(height: number): void {
+  coveredBelow = height;
+}
 
 interface ScrollOptions {
   toMiddle?: boolean;
@@ -317,8 +323,8 @@ export class OutlineView {
     const isOutside = top < this.viewTop || top + height > this.viewTop + this.viewHeight;
     const room = toMiddle && isOutside ? this.viewHeight / 2 : ROOM_ABOVE;
     const above = top - room - coveredAbove(node) - this.viewTop;
-    const below =
-      top + height + Math.max(room, Math.min(ROOM_BELOW, this.viewHeight / 6)) - this.viewTop - this.viewHeight;
+    const roomBelow = Math.max(room, coveredBelow, Math.min(ROOM_BELOW, this.viewHeight / 6));
+    const below = top + height + roomBelow - this.viewTop - this.viewHeight;
     // The caret can be anywhere in a line that is higher than the view.
     if (above < 0 && below > 0) return;
     const by = Math.max(-this.scrollTop, above < 0 ? above : Math.min(above, Math.max(0, below)));
