@@ -19,6 +19,8 @@ test.each([
   ["x=1\\quad y", "x=1 y"],
   ["f(x)((a+b)_1+c)^n", "f(x)sSup(e(d(e(sSub(e(d(e(a+b)))sub(1))+c)))sup(n))"],
   ["{}^3H", "sSup(e(\u200B)sup(3))H"],
+  ["a\\overset{!}{\\to}\\mathbin{b}", "alimUpp(e(→)lim(!))b"],
+  ["\\text{naïf,façade}", "naïf,façade"],
   ["\\frac{a", "\\frac{a"],
 ])("Word shows %s", (source, formula) => {
   expect(shown(wordFormula(source, mathMarkup(source, true)))).toBe(`oMath(${formula})`);

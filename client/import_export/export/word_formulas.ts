@@ -44,7 +44,8 @@ const styles: Record<string, string> = {
 };
 
 function run({ name, attributes, text }: MathNode): string {
-  const variant = /mathvariant="([^"]+)"/.exec(attributes)?.[1] ?? "";
+  const isName = name === "mi" && /^\p{L}{2}/u.test(text);
+  const variant = /mathvariant="([^"]+)"/.exec(attributes)?.[1] ?? (isName ? "normal" : "");
   const look = name === "mtext" ? "<m:nor/>" : (styles[variant] ?? "");
   return element("r", `${look && element("rPr", look)}<m:t xml:space="preserve">${text}</m:t>`);
 }
@@ -53,6 +54,7 @@ function run({ name, attributes, text }: MathNode): string {
 const accents: Record<string, string> = {
   "^": "\u0302",
   "~": "\u0303",
+  "˜": "\u0303",
   "˙": "\u0307",
   "¨": "\u0308",
   ˉ: "\u0304",
@@ -65,7 +67,18 @@ const accents: Record<string, string> = {
   ˊ: "\u0301",
   "`": "\u0300",
   ˋ: "\u0300",
+  "˚": "\u030A",
+  "˝": "\u030B",
+  "¸": "\u0327",
 };
+
+/** The typesetter takes words apart at each "ü", and sets the dots upon an "u". Of an "ï", the letter has no dot. */
+const withWholeWords = (markup: string) =>
+  markup
+    .replace(/<mover accent="true">(<mtext[^>]*>)(.)<\/mtext><mo>(.)<\/mo><\/mover>/gu, (parts, start, letter, sign) =>
+      accents[sign] ? `${start}${(letter.replace("ı", "i") + accents[sign]).normalize()}</mtext>` : parts,
+    )
+    .replaceAll("</mtext><mtext>", "");
 
 const isFence = ({ name, attributes }: MathNode) => name === "mo" && attributes.includes('fence="true"');
 
@@ -110,7 +123,7 @@ function convert(node: MathNode): string {
     case "mn":
     case "mo":
     case "mtext":
-      return run(node);
+      return children.length > 0 ? row(children) : run(node);
     case "annotation":
       return "";
     case "mspace":
@@ -152,7 +165,7 @@ function convert(node: MathNode): string {
 /** Word has a form of its own for formulas. Without `markup`, which is MathML, the source stands there as it is. */
 export function wordFormula(source: string, markup: string | undefined): string {
   const content = markup
-    ? convert(parseMath(markup))
+    ? convert(parseMath(withWholeWords(markup)))
     : run({ name: "mtext", attributes: "", children: [], text: replaceOPMLSpecialCharacters(source) });
   return `<m:oMath>${content}</m:oMath>`;
 }
