@@ -2,9 +2,10 @@ import { expect, test } from "vitest";
 import { mathMarkup } from "#client/ui/formulas/typesetter.ts";
 import { wordFormula } from "./word_formulas.ts";
 
-/** Elements as brackets, without the runs around words. */
+/** Elements as brackets, without the runs around words. What is literal is quoted. */
 const shown = (formula: string) =>
   formula
+    .replace(/<m:lit\/>.*?<m:t [^>]*>([^<]*)/g, "</m:rPr>'$1'")
     .replace(/<m:(\w+)Pr>.*?<\/m:\1Pr>|<\/?m:[rt]( [^>]*)?>/g, "")
     .replace(/<m:(\w+)\/>/g, "$1()")
     .replace(/<m:(\w+)>/g, "$1(")
@@ -21,6 +22,13 @@ test.each([
   ["{}^3H", "sSup(e(\u200B)sup(3))H"],
   ["a\\overset{!}{\\to}\\mathbin{b}", "alimUpp(e(→)lim(!))b"],
   ["\\text{naïf,façade}", "naïf,façade"],
+  ["[0,1)\\cup]2,3]", "d(e(0,1))∪']'2,3']'"],
+  ["\\left]0,1\\right[", "']'0,1'['"],
+  ["\\bigl(a\\bigr)+\\bigl(b\\bigr)", "d(e(a))+d(e(b))"],
+  ["e^{3+}=+1", "sSup(e(e)sup(3'+'))=+1"],
+  ["\\sup M\\&\\left.x\\right|", "'sup'\u2061M'&amp;'d(e(x))"],
+  ["\\begin{cases}1&a\\\\2\\end{cases}", "d(e(m(mr(e(1)e(a))mr(e(2)e(\u200B)))))"],
+  ["\\underbrace{a}_{=b}", "limLow(e(groupChr(e(a)))lim('='b))"],
   ["\\frac{a", "\\frac{a"],
 ])("Word shows %s", (source, formula) => {
   expect(shown(wordFormula(source, mathMarkup(source, true)))).toBe(`oMath(${formula})`);

@@ -7,6 +7,8 @@ interface MathNode {
   children: MathNode[];
   /** Escaped. */
   text: string;
+  /** Nothing but a sign: it neither joins what stands beside it, nor holds anything. */
+  isLiteral?: boolean;
 }
 
 function parseMath(markup: string): MathNode {
@@ -43,10 +45,14 @@ const styles: Record<string, string> = {
   monospace: '<m:scr m:val="monospace"/><m:sty m:val="p"/>',
 };
 
-function run({ name, attributes, text }: MathNode): string {
+/** Some word processors read a formula as a program, where these would be commands, as would names like "sup". */
+const COMMAND = /^(?:[#_|/\\]|&amp;)$/;
+
+function run({ name, attributes, text, isLiteral }: MathNode): string {
   const isName = name === "mi" && /^\p{L}{2}/u.test(text);
   const variant = /mathvariant="([^"]+)"/.exec(attributes)?.[1] ?? (isName ? "normal" : "");
-  const look = name === "mtext" ? "<m:nor/>" : (styles[variant] ?? "");
+  const literal = isLiteral || isName || COMMAND.test(text) ? "<m:lit/>" : "";
+  const look = name === "mtext" ? "<m:nor/>" : literal + (styles[variant] ?? "");
   return element("r", `${look && element("rPr", look)}<m:t xml:space="preserve">${text}</m:t>`);
 }
 
@@ -80,9 +86,14 @@ const withWholeWords = (markup: string) =>
     )
     .replaceAll("</mtext><mtext>", "");
 
-const isFence = ({ name, attributes }: MathNode) => name === "mo" && attributes.includes('fence="true"');
+/** Of brackets that grow with what stands between them. */
+const FENCE = ' fence="true"';
+const asFence = (node: MathNode): MathNode => ({ ...node, attributes: FENCE });
 
-/** Of "(a+b)²" the typesetter raises on its closing bracket alone. Some word processors show nothing of half a pair. */
+/**
+ * Of "(a+b)²" the typesetter raises its closing bracket alone. Some word processors show nothing of half a pair, nor of "[0,1)"
+ * whose halves are not alike. Where a bracket has no other half, as in "]0,1]", it is only a sign.
+ */
 function withWholeBrackets(nodes: readonly MathNode[]): MathNode[] {
   const whole: MathNode[] = [];
   const opened: number[] = [];
@@ -90,34 +101,59 @@ function withWholeBrackets(nodes: readonly MathNode[]): MathNode[] {
     const [base = node, ...scripts] = /^ms(?:up|ub|ubsup)$/.test(node.name) ? node.children : [];
     const sign = base.name === "mo" ? base.text : "";
     if (sign === "(" || sign === "[") opened.push(whole.length);
-    const start = sign === ")" || sign === "]" ? opened.pop() : undefined;
-    if (start === undefined || base === node) whole.push(node);
+    const isEnd = sign === ")" || sign === "]";
+    const start = isEnd ? opened.pop() : undefined;
+    if (start === undefined) whole.push(isEnd ? { ...node, isLiteral: true } : node);
+    else if (base === node && !isLarge(node) && PLAIN_PAIR.test(whole[start]!.text + sign)) whole.push(node);
     else {
       const [open, ...inner] = whole.splice(start);
-      const pair = [asFence(open!), ...inner, asFence(base)];
-      whole.push({ ...node, children: [{ ...node, name: "mrow", children: pair }, ...scripts] });
+      const pair = { ...node, name: "mrow", children: [asFence(open!), ...inner, asFence(base)] };
+      whole.push(base === node ? pair : { ...node, children: [pair, ...scripts] });
     }
   }
+  for (const index of opened) whole[index] = { ...whole[index]!, isLiteral: true };
   return whole;
 }
 
-const asFence = (node: MathNode): MathNode => ({ ...node, attributes: ' fence="true"' });
+const isLarge = ({ attributes }: MathNode) => attributes.includes("minsize");
+const PLAIN_PAIR = /^(?:\(\)|\[\])$/;
 
-/** Brackets grow with what stands between them. */
-function row(given: readonly MathNode[]): string {
-  const nodes = withWholeBrackets(given);
-  const [first, ...rest] = nodes;
-  const last = rest.at(-1);
+/** Of all that can be added or compared, "a". */
+const signOf = (node?: MathNode) => node && ((node.name === "mo" && !node.isLiteral && node.text) || "a");
+
+/** Some word processors ask for what is missing in "3+" and "=5". "&" begins "<" and ">", which are escaped. */
+function withoutOpenEnds(nodes: readonly MathNode[]): MathNode[] {
+  return nodes.map((node, i) => {
+    const [before = "(", sign = "", after = ")"] = [nodes[i - 1], node, nodes[i + 1]].map(signOf);
+    const isOpen = (/^[+=&]/.test(sign) && /^[=&)\]]/.test(after)) || (/^[=&]/.test(sign) && /^[+=&([]/.test(before));
+    return isOpen ? { ...node, isLiteral: true } : node;
+  });
+}
+
+const isTall = ({ name, children }: MathNode): boolean =>
+  /^m(?:frac|table|under|over)/.test(name) || children.some(isTall);
+
+/** Signs that the format knows by another letter where they grow. */
+const fences: Record<string, string> = { "∣": "|", "&lt;": "⟨", "&gt;": "⟩" };
+
+function row(nodes: readonly MathNode[]): string {
   // Else a box asks for something there.
-  if (!first) return run({ name: "mtext", attributes: "", children: [], text: "\u200B" });
-  if (!last || !isFence(first) || !isFence(last)) return nodes.map(convert).join("");
-  const signs = properties("d", { begChr: first.text, endChr: last.text });
-  return element("d", signs + element("e", row(rest.slice(0, -1))));
+  if (nodes.length === 0) return run({ name: "mtext", attributes: "", children: [], text: "\u200B" });
+  const [open, close] = [nodes[0]!, nodes.at(-1)!].map(({ name, attributes, text }) =>
+    nodes.length > 1 && name === "mo" && attributes === FENCE ? (fences[text] ?? text) : "",
+  );
+  // Some word processors know brackets that are turned outwards only as signs, which don't grow.
+  const isTurned = /[)\]]/.test(open) || /[([]/.test(close);
+  if ((!open && !close) || (isTurned && !nodes.some(isTall))) {
+    return withoutOpenEnds(withWholeBrackets(nodes)).map(convert).join("");
+  }
+  const signs = properties("d", { begChr: open, endChr: close });
+  return element("d", signs + element("e", row(nodes.slice(open ? 1 : 0, close ? -1 : undefined))));
 }
 
 function convert(node: MathNode): string {
   const { name, attributes, children } = node;
-  const part = (index: number, as = "e") => element(as, children[index] ? convert(children[index]) : "");
+  const part = (index: number, as = "e") => element(as, children[index] ? row([children[index]]) : "");
   switch (name) {
     case "mi":
     case "mn":
@@ -143,17 +179,23 @@ function convert(node: MathNode): string {
     case "msubsup":
       return element("sSubSup", part(0) + part(1, "sub") + part(2, "sup"));
     case "munder":
+      if (children[1]?.text === "⏟") return element("groupChr", part(0));
       return element("limLow", part(0) + part(1, "lim"));
     case "mover": {
       const accent = accents[children[1]?.text ?? ""];
       if (accent) return element("acc", properties("acc", { chr: accent }) + part(0));
+      if (children[1]?.text === "⏞") {
+        return element("groupChr", properties("groupChr", { chr: "⏞", pos: "top", vertJc: "bot" }) + part(0));
+      }
       return element("limUpp", part(0) + part(1, "lim"));
     }
     case "munderover":
       return element("limUpp", element("e", element("limLow", part(0) + part(1, "lim"))) + part(2, "lim"));
     case "mtable": {
+      // A row may end early. Some word processors show nothing of such a table.
+      const columns = Array.from({ length: Math.max(...children.map((each) => each.children.length)) });
       const rows = children.map((each) =>
-        element("mr", each.children.map((cell) => element("e", row(cell.children))).join("")),
+        element("mr", columns.map((_, i) => element("e", row(each.children[i]?.children ?? []))).join("")),
       );
       return element("m", rows.join(""));
     }
