@@ -97,7 +97,7 @@ test("finds and replaces text in the open document", async () => {
   await press(page, "Control+f", "Tab", "unit");
   await press(page, "Control+Enter");
   await page.getByText("Replaced in 3 places").waitFor();
-  await page.getByText("units have unit walls").waitFor();
+  await page.getByText("units have Unit walls").waitFor();
   await press(page, "Escape", "Control+z");
   await page.getByText("cells have Cell walls").waitFor();
   await expect.poll(lines).toEqual(["a cell divides", "cells have Cell walls", "nothing here"]);

@@ -30,6 +30,8 @@ test.each([
   ["CO₂ 2", "2", ["2"]],
   ['„Closing“ and "opening"', '"', ['"', '"']],
   ["Straße", "s", ["S"]],
+  ["Mara ran a marathon with O’Brien", "Mara", ["Mara"]],
+  ["Mara ran a marathon with O’Brien", "O'B", ["O’B"]],
 ])("in %j, %j is replaced only where it stands", (text, query, found) => {
   const matches = findMatches(text, query, { isForReplacing: true });
   expect(matches.map(({ from, to }) => text.slice(from, to))).toEqual(found);

@@ -10,7 +10,7 @@ export interface Match {
 }
 
 export interface FindOptions {
-  /** What is found will be replaced: blanks count, and rare signs that were typed mean themselves. */
+  /** What is found will be replaced: blanks count, and capitals and rare signs that were typed mean themselves. */
   isForReplacing?: boolean;
 }
 
@@ -22,7 +22,9 @@ const MOST_MATCHES = 1000;
  * counts in the text as it is: without its accents a text can be shorter, or longer.
  */
 export function findMatches(text: string, query: string, { isForReplacing }: FindOptions = {}): Match[] {
-  const fold = isForReplacing ? foldForReplacing(query) : foldForFinding;
+  // Where "Mara" gets another name, a marathon stays one.
+  const inCase = isForReplacing && query !== query.toLowerCase() ? asItIs : inLowerCase;
+  const fold = isForReplacing ? foldForReplacing(query, inCase) : foldForFinding;
   const sought = isForReplacing ? fold(query) : fold(query).trim();
   if (!sought.trim()) return [];
   const starts: number[] = [];
@@ -30,7 +32,7 @@ export function findMatches(text: string, query: string, { isForReplacing }: Fin
   let at = 0;
   for (const sign of text) {
     // Taking signs apart costs much, and most texts have none that could be.
-    const signs = sign < "\u0080" ? sign.toLowerCase() : fold(sign);
+    const signs = sign < "\u0080" ? inCase(sign) : fold(sign);
     for (let i = 0; i < signs.length; i++) starts.push(at);
     compared += signs;
     at += sign.length;
@@ -63,7 +65,10 @@ export function foldForFinding(text: string): string {
     .replace(/[“”„«»]/g, '"');
 }
 
-function foldForReplacing(query: string): (text: string) => string {
-  const fold = (text: string) => foldTypedSigns(removeDiacritics(text.toLowerCase()));
-  return fold(query) === query.toLowerCase() ? fold : (text) => text.toLowerCase().normalize("NFD");
+const asItIs = (text: string): string => text;
+const inLowerCase = (text: string): string => text.toLowerCase();
+
+function foldForReplacing(query: string, inCase: (text: string) => string): (text: string) => string {
+  const fold = (text: string) => foldTypedSigns(removeDiacritics(inCase(text)));
+  return fold(query) === inCase(query) ? fold : (text) => inCase(text).normalize("NFD");
 }

@@ -11,11 +11,18 @@ export function replaceText(richText: RichText, query: string, replacement: stri
   for (const { from, to } of replaceableMatches(richText, query).reverse()) {
     const [before, after] = [RichTextStore.substring(result, 0, from), RichTextStore.substring(result, to)];
     const replaced = RichTextStore.substring(result, from, to);
+    const words = hasCapital(replaced) && isLowerCase(query + replacement) ? withCapital(replacement) : replacement;
     const kept = RichTextStore.clozeIdentifiersInText([...before, ...after]);
     const isLostCloze = (item: RichText[number]) =>
       RichTextStore.clozeIdentifiersInText([item]).some((id) => !kept.includes(id));
     const format = replaced.find(isLostCloze) ?? replaced[0];
-    result = [...before, ...(replacement ? [RichTextStore.withText(format, replacement)] : []), ...after];
+    result = [...before, ...(replacement ? [RichTextStore.withText(format, words)] : []), ...after];
   }
   return RichTextStore.clean(result);
 }
+
+const isLowerCase = (text: string): boolean => text === text.toLowerCase();
+
+/** Sentences begin with one: "grey" becomes "gray", and "Grey" "Gray". */
+const hasCapital = (found: RichText): boolean => /^\P{L}*\p{Lu}/u.test(RichTextStore.toString(found));
+const withCapital = (text: string): string => text.replace(/^[^\p{L}\p{N}]*\p{L}/u, (start) => start.toUpperCase());
