@@ -223,6 +223,11 @@ test("words can be read through a marker that lies over them, and changed", asyn
   await page.mouse.click(place.x + 20, place.y + place.height - 20);
   await press(page, "x");
   await expect.poll(() => box.textContent()).toBe("xM");
+
+  // The next key is that of a tool again.
+  await press(page, "Escape", "r");
+  await page.locator('[data-test="Drawing Tool: shape"][aria-pressed="true"]').waitFor();
+  expect(await box.textContent()).toBe("xM");
 });
 
 test("a page that became small with its window becomes large with it", async () => {

@@ -172,10 +172,13 @@ export class TextEditing {
   private leave(event: KeyboardEvent): void {
     event.preventDefault();
     event.stopPropagation();
-    this.options.canvas.focus({ preventScroll: true });
+    const { canvas, store } = this.options;
+    const type = this.edited?.before.type;
+    canvas.focus({ preventScroll: true });
+    // With a box still selected, the key that chooses the tool for the next one would be written in it.
+    if (event.key === "Escape" && (type === "shape" || type === "arrow")) store.selectItems([]);
     // The next node begins where this one ends.
-    if (event.key === "Tab")
-      this.options.canvas.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
+    if (event.key === "Tab") canvas.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
   }
 
   /** All that is typed until the caret leaves is one step. */
