@@ -4,6 +4,7 @@ import { Tracker } from "#client/runtime/signals/tracker.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { toast } from "#client/ui/popups/toast.ts";
 import type { DrawingCanvasController } from "../canvas/controller.ts";
+import { paperColour } from "../items/colours.ts";
 import { drawnBox } from "../items/item_box.ts";
 import { type Box, boxAround } from "../items/points.ts";
 import { picturesOfCanvas } from "./canvas_pictures.ts";
@@ -98,7 +99,7 @@ export async function toPng(
   await image.decode();
   const canvas = new OffscreenCanvas(Math.ceil(width * scale), Math.ceil(height * scale));
   const context = canvas.getContext("2d")!;
-  context.fillStyle = isDark ? "#18181c" : "#ffffff";
+  context.fillStyle = paperColour(isDark);
   context.fillRect(0, 0, canvas.width, canvas.height);
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas.convertToBlob({ type: "image/png" });

@@ -1,3 +1,4 @@
+import { paperColour } from "../items/colours.ts";
 import { type DrawingPageInfo, pageRects } from "../items/pages.ts";
 import { type Box, doBoxesMeet } from "../items/points.ts";
 
@@ -26,7 +27,7 @@ export function paperToSvg(pages: readonly DrawingPageInfo[], box: Box, options:
       if (picture)
         return `<image ${place} href="${picture.address}" preserveAspectRatio="none"/>${picture.marks ?? ""}`;
       if (background === "transparent") return "";
-      const sheet = `<rect ${place} fill="${isDark ? "#18181c" : "#ffffff"}"/>`;
+      const sheet = `<rect ${place} fill="${paperColour(isDark)}"/>`;
       const pattern = patternOf(background, isDark);
       if (!pattern) return sheet;
       const id = `paper${i}`;

@@ -34,6 +34,8 @@ export const MARKER_COLOURS = [10, 11, 12, 13, 14] as const;
 export const BRANCH_COLOUR = 15;
 export const CURRENT_COLOUR_SCHEME_VERSION = 2;
 
+export const paperColour = (isDark: boolean): string => (isDark ? "#18181c" : "#ffffff");
+
 const plainInk = new Set(["black", "#000", "#000000"]);
 
 export function getColorToUse(color: string | number | undefined, isDark: boolean): string {

@@ -19,3 +19,10 @@ test("a picture for AI keeps the names of private notes to itself", async () => 
   expect(draw()).toContain("See cellsdiary");
   expect(draw(hidesPrivate(owner))).toContain("See cells</div>");
 });
+
+test("an arrow doesn't cross out its words", () => {
+  const box = { x: 0, y: 0, width: 300, height: 40 };
+  const arrow = readItem({ ...box, _id: "a", type: "arrow", text: ["PCC"] } as never)!;
+  const wordsOnPaper = /background:#ffffff[^>]*>PCC</;
+  expect(itemsToSvg([arrow], box, { isDark: false })).toMatch(wordsOnPaper);
+});

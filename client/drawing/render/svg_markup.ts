@@ -4,7 +4,7 @@ import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";
 import type { RichText } from "#client/records/rich_text.ts";
 import { baseSizeOf, getSVGPathForSquiggle } from "../ink/squiggle_path.ts";
 import { labelPoint } from "../items/arrow_handles.ts";
-import { getColorToUse } from "../items/colours.ts";
+import { getColorToUse, paperColour } from "../items/colours.ts";
 import {
   type DrawingItem,
   isSeeThrough,
@@ -57,7 +57,8 @@ export function itemsToSvg(items: readonly DrawingItem[], box: Box, options: Svg
 
 const USUAL_BOX: Box = { x: 0, y: 0, width: 800, height: 800 };
 
-const LABEL_WIDTH = 200;
+/** The most that the words on an arrow take, as on the canvas. */
+const LABEL_SIZE = 240;
 const FONT = "Inter Variable,Inter,system-ui,sans-serif";
 
 function itemToSvg(item: DrawingItem, options: SvgOptions): string {
@@ -74,8 +75,9 @@ function itemToSvg(item: DrawingItem, options: SvgOptions): string {
       opacity: item.opacity,
     });
     const { x, y } = labelPoint(item);
-    const label = { x: x - LABEL_WIDTH / 2, y: y - 12, width: LABEL_WIDTH, height: 24 };
-    const words = wordsToSvg(item.text, label, { fontSize: 14, look: CENTRED }, options);
+    const label = { x: x - LABEL_SIZE / 2, y: y - LABEL_SIZE / 2, width: LABEL_SIZE, height: LABEL_SIZE };
+    const ground = `background:${paperColour(isDark)};padding:1px 6px;border-radius:4px`;
+    const words = wordsToSvg(item.text, label, { fontSize: 14, look: CENTRED, ground }, options);
     return `<path ${look}/>${words}`;
   }
   const turn = `rotate(${(item.rotation * 180) / Math.PI} ${item.width / 2} ${item.height / 2})`;
@@ -123,7 +125,7 @@ function documentToSvg(item: Extract<DrawingItem, { type: "document_embed" }>, o
   const { isDark } = options;
   const { width, height } = item;
   const { title = [], lines = [], picture } = options.documentOf?.(item.zibId) ?? {};
-  const ground = attributes({ width, height, rx: 8, fill: isDark ? "#18181c" : "#ffffff", stroke: "#cacad9" });
+  const ground = attributes({ width, height, rx: 8, fill: paperColour(isDark), stroke: "#cacad9" });
   const image = picture
     ? `<img ${attributes({ src: picture, style: "display:block;width:100%;margin-top:12px" })}/>`
     : "";
@@ -191,7 +193,7 @@ function textToSvg(item: ItemWithText, fontSize: number, options: SvgOptions): s
 function wordsToSvg(
   text: RichText | undefined,
   size: { x?: number; y?: number; width: number; height: number },
-  { fontSize, look }: { fontSize: number; look: string },
+  { fontSize, look, ground = "" }: { fontSize: number; look: string; ground?: string },
   options: SvgOptions,
 ): string {
   if (!text || !richTextToString(text).trim()) return "";
@@ -201,7 +203,7 @@ function wordsToSvg(
     "white-space:pre-wrap;overflow-wrap:anywhere",
     look,
   ].join(";");
-  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div>${toXhtml(text, options)}</div></div>`;
+  const words = `<div xmlns="http://www.w3.org/1999/xhtml" style="${escapeText(style)}"><div style="${ground}">${toXhtml(text, options)}</div></div>`;
   return `<foreignObject ${attributes(size)}>${words}</foreignObject>`;
 }
 
