@@ -71,6 +71,7 @@ function noteMenu<Options extends TextMenuOptions>(
     filterFn: ({ NUM_TYPE_CHILDREN_LAZY_CACHE: numTagged, POWERUP_CODE }: ZibSearchInfo) =>
       !isKindOfProgram(POWERUP_CODE, numTagged),
   };
+  const wanted = choose === insertReference ? "reference" : find === searchTagsWhileTyping ? "tag" : undefined;
   return new SearchMenu({
     label: translate("Notes"),
     isOfNotes: true,
@@ -80,9 +81,7 @@ function noteMenu<Options extends TextMenuOptions>(
         query === ""
           ? recent.hits(knowledgeBaseId)
           : find(query, searchOptions).then((hits) =>
-              choose === insertReference
-                ? withOfferBeforePartialHits(withNamedNoteFirst(hits, String(query)), true)
-                : withOfferBeforePartialHits(hits),
+              withOfferBeforePartialHits(withNamedNoteFirst(hits, String(query)), wanted),
             ),
       whenRecentWritingCanBeFound(knowledgeBaseId),
     ),

@@ -20,33 +20,40 @@ test.for([
 test("a name that stands within a sentence is offered as a new note before that, and behind a document with it", () => {
   const guests = { type: "zib", text: "Guests: Rita Lang, Paul Kern", zibType: ZibType.DEFAULT_TYPE, path: [] };
   const hits = [guests, { ...guests, text: "Rita Lang and sons" }, { ...guests, isDocument: true }] as never[];
-  const order = (text: string, isForReference: boolean) =>
-    withOfferBeforePartialHits([...hits, { type: "newZib", text }], isForReference).findIndex(
-      ({ type }) => type === "newZib",
-    );
-  expect([order("Rita Lang", true), order("Rita Lang", false), order("rita", true), order("Guests", true)]).toEqual([
-    2, 3, 3, 2,
-  ]);
+  const order = (text: string, wanted?: "reference") =>
+    withOfferBeforePartialHits([...hits, { type: "newZib", text }], wanted).findIndex(({ type }) => type === "newZib");
+  const orders = [order("Rita Lang", "reference"), order("Rita Lang"), order("rita", "reference")];
+  expect([...orders, order("Guests", "reference")]).toEqual([2, 3, 3, 2]);
 });
 
 test("a paragraph is found by its first words, and otherwise only behind the offer to make the note", () => {
   const text = `As Müller (2019, p. 4–7) showed, ${"much of it depends on the effect size ".repeat(5)}`;
   const paragraph = { type: "zib", text, valueText: "", zibType: ZibType.DEFAULT_TYPE, path: [] };
   const heading = { ...paragraph, text: "Effect size, section 3.2" };
-  const order = (typed: string, isForReference = true) =>
-    withOfferBeforePartialHits([paragraph, heading, { type: "newZib", text: typed }] as never[], isForReference).map(
-      (hit) => hit.text.slice(0, 9),
+  const order = (typed: string, wanted?: "reference") =>
+    withOfferBeforePartialHits([paragraph, heading, { type: "newZib", text: typed }] as never[], wanted).map((hit) =>
+      hit.text.slice(0, 9),
     );
-  expect(order("müller 2019")).toEqual(["müller 20", "As Müller", "Effect si"]);
-  expect(order("as muller")).toEqual(["As Müller", "as muller", "Effect si"]);
-  expect(order("effect size")).toEqual(["Effect si", "effect si", "As Müller"]);
-  expect(order("effect size", false)).toEqual(["As Müller", "Effect si", "effect si"]);
+  expect(order("müller 2019", "reference")).toEqual(["müller 20", "As Müller", "Effect si"]);
+  expect(order("as muller", "reference")).toEqual(["As Müller", "as muller", "Effect si"]);
+  expect(order("effect size", "reference")).toEqual(["Effect si", "effect si", "As Müller"]);
+  expect(order("effect size")).toEqual(["As Müller", "Effect si", "effect si"]);
 });
 
-test("a note with exactly the typed name comes before longer names, and a line within other notes does not", () => {
+test("a note with exactly the typed name comes before longer names, and such a line before lines that say more", () => {
   const note = { type: "zib", text: "Rita Lang", zibType: ZibType.DEFAULT_TYPE, path: [] };
   const longer = { ...note, text: "Rita Lang and sons", isDocument: true };
   const line = { ...note, path: [{ text: "Guests" }] };
-  const hits = [longer, line, note] as never[];
-  expect(withNamedNoteFirst(hits, "rita  lang ")).toEqual([note, longer, line]);
+  const sentence = { ...line, text: "Rita Lang comes late" };
+  const hits = [longer, sentence, line, note] as never[];
+  expect(withNamedNoteFirst(hits, "rita  lang ")).toEqual([note, longer, line, sentence]);
+});
+
+test("a new tag is offered before the lines that begin with its word", () => {
+  const line = { type: "zib", text: "Scene 1", zibType: ZibType.DEFAULT_TYPE, path: [{ text: "Novel" }] };
+  const tag = { ...line, text: "Scenery", isTag: true };
+  const orderOf = (text: string) =>
+    withOfferBeforePartialHits([tag, line, { type: "newZib", text }] as never[], "tag").map((hit) => hit.text);
+  expect(orderOf("scene")).toEqual(["Scenery", "scene", "Scene 1"]);
+  expect(orderOf("scene 1")).toEqual(["Scene 1", "scene 1", "Scenery"]);
 });

@@ -6,26 +6,39 @@ import { normalizeSearchQuery, queryWords } from "#client/search/search_words.ts
  * Enter takes the first entry, and whoever writes on does not look at it. So the offer to make a note stands before all notes
  * that have only some of the typed words: "History of biology" must not become a reference to "Biology of the cell".
  */
-export function withOfferBeforePartialHits(hits: readonly SearchHit[], isForReference = false): SearchHit[] {
+export function withOfferBeforePartialHits(hits: readonly SearchHit[], wanted?: "reference" | "tag"): SearchHit[] {
   const offer = hits.find((hit) => hit.type !== "zib");
   if (!offer) return [...hits];
   const typed = queryWords(offer.text);
-  const isOnlyMentioned = (hit: ZibHit) => isSentenceWith(offer.text, hit) || isParagraphWith(offer.text, hit);
-  const isMeant = (hit: ZibHit) => hasAllWords(hit, typed) && !(isForReference && isOnlyMentioned(hit));
+  const isOnlyMentioned = (hit: ZibHit) => {
+    // "##scene" means a tag, and not the line "Scene 1: the storm".
+    if (wanted === "tag") return isLine(hit) && !isNamed(hit, offer.text);
+    return wanted === "reference" && (isSentenceWith(offer.text, hit) || isParagraphWith(offer.text, hit));
+  };
+  const isMeant = (hit: ZibHit) => hasAllWords(hit, typed) && !isOnlyMentioned(hit);
   const before = hits.slice(0, hits.indexOf(offer)).filter((hit) => hit.type === "zib" && isMeant(hit));
   return [...before, offer, ...hits.filter((hit) => hit !== offer && !before.includes(hit))];
 }
 
-/** "[[Rita Lang" means the note that was made by these words before, and not the document "Rita Lang and sons". */
+/**
+ * "[[Rita Lang" means the note that was made by these words before, and not the document "Rita Lang and sons". A line within other
+ * notes that says just this, as in a list of guests, comes before all lines that say more.
+ */
 export function withNamedNoteFirst(hits: readonly SearchHit[], typed: string): SearchHit[] {
-  const name = normalizeSearchQuery(typed);
-  const isNamed = (hit: SearchHit) =>
-    hit.type === "zib" && !(isPlain(hit) && hit.path.length > 0) && normalizeSearchQuery(hit.text) === name;
-  return [...hits.filter(isNamed), ...hits.filter((hit) => !isNamed(hit))];
+  const firstPlain = hits.findIndex((hit) => hit.type === "zib" && isPlain(hit));
+  const rankOf = (hit: SearchHit) => {
+    if (hit.type === "zib" && isNamed(hit, typed)) return isLine(hit) ? 2 : 0;
+    return hits.indexOf(hit) < firstPlain ? 1 : 3;
+  };
+  return hits.toSorted((one, other) => rankOf(one) - rankOf(other));
 }
+
+const isNamed = ({ text }: ZibHit, name: string) => normalizeSearchQuery(text) === normalizeSearchQuery(name);
 
 const isPlain = ({ aliasId, isDocument, isFolder, isTag, zibType }: ZibHit) =>
   !(aliasId || isDocument || isFolder || isTag) && zibType === ZibType.DEFAULT_TYPE;
+
+const isLine = (hit: ZibHit) => isPlain(hit) && hit.path.length > 0;
 
 /** "[[Rita Lang" means a person, and not the line "Guests: Rita Lang, Paul Kern". */
 function isSentenceWith(name: string, hit: ZibHit): boolean {
