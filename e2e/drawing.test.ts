@@ -225,8 +225,8 @@ test("words can be read through a marker that lies over them, and changed", asyn
   await expect.poll(() => box.textContent()).toBe("xM");
 
   // The next key is that of a tool again.
-  await press(page, "Escape", "r");
-  await page.locator('[data-test="Drawing Tool: shape"][aria-pressed="true"]').waitFor();
+  await press(page, "Escape", "p");
+  await page.locator('[data-test="Drawing Tool: pen"][aria-pressed="true"]').waitFor();
   expect(await box.textContent()).toBe("xM");
 });
 
