@@ -97,6 +97,15 @@ test("a table among other lines stays a table, and comes and goes with them", as
   await expect.poll(cells).toEqual(["name", "size", "cell", "10", "name", "size", "cell", "10"]);
 });
 
+test("whoever has pasted a text that ends with a table writes on below that", async () => {
+  await press(page, "pastes", "Enter");
+  await paste(page, { "text/plain": "Sizes\n\n| name | size |\n|---|---|\n| cell | 10 |" });
+  await page.locator(".outline-table-text").first().waitFor();
+  await press(page, "below");
+  await page.locator(".outline-block ~ .outline-line", { hasText: "below" }).waitFor();
+  expect(await lines()).toEqual(["Sizes", "below"]);
+});
+
 test("words of another knowledge base keep their clozes and sounds, and name its notes", async () => {
   await press(page, "pastes", "Enter", "see ");
   const reference = { i: "q", _id: "ada" };

@@ -142,8 +142,15 @@ async function insertLines(
     notes.keepImages(target.zibId, text);
     lines = [{ ...first, ...text }, ...others];
   }
-  clipboard.insertAt(target, lines, isCleared);
+  clipboard.insertAt(target, withLineBehindTable(lines), isCleared);
   if (!isPrivate) void checkIfPastedTextIsFlashcards({ text: paste.text, lines, parentId });
+}
+
+/** A table at the end has no place for the caret: whoever writes or pastes on would do so above it. */
+function withLineBehindTable(lines: readonly CopiedLine[]): CopiedLine[] {
+  const last = lines.at(-1);
+  if (last?.kind?.table) return [...lines, { key: [], children: [] }];
+  return last ? lines.with(-1, { ...last, children: withLineBehindTable(last.children) }) : [];
 }
 
 const isBlank = (text: RichText) => text.every((item) => typeof item === "string" && !item.trim());
