@@ -125,12 +125,14 @@ async function noteNamed(name: string, slot: ZibObject): Promise<ZibObject> {
 
 function optionOf(slot: ZibObject, name: RichText): Promise<ZibObject> {
   return withLock(`option:${slot.owner}:${slot._id}`, async () => {
+    const isNew = !(await findZibWithKey(name, slot._id, slot.owner));
     const found = await asyncGetOrCreateZibWithKey(name, slot._id, slot.owner, { onlyOne: true });
     const options = (await slot.childrenZibAsync()).filter((option) => RichTextStore.equals(option.key, name));
     const [oldest, ...others] = oldestFirst(options);
     if (others.length > 0) await oldest!.mergeAll(others, { askAboutValues: false });
     const option = oldest ?? found;
-    if (!option.getHighlightColor()) await assignUnusedHighlightColor(slot, option);
+    // From one that is there already somebody has taken it.
+    if (isNew) await assignUnusedHighlightColor(slot, option);
     return option;
   });
 }

@@ -19,7 +19,6 @@ import { getZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
 import { askForLines } from "./list_cells.ts";
 import { isDefinition, writeCell } from "./table_data.ts";
-import { colorNewOptions } from "./table_options.ts";
 
 const {
   ENABLE_AI_AUTOFILL_FOR_COLUMN,
@@ -92,7 +91,6 @@ export function writeCellsOfTag(
       const values = ofRow.filter((cell) => cell !== name && cell !== definition && columns.has(cell.columnId));
       if (row) await writeValues(row, values, { columns, kept: arrived, isNew: newRows.has(rowId) });
     });
-    for (const column of columns.values()) if (isSelectProperty(column)) await colorNewOptions(column);
   });
 }
 

@@ -382,6 +382,17 @@ test("looking at another type of a column changes neither its options nor what w
   expect(before.map(([name]) => name)).toEqual([["a"], ["d"], ["g"], ["Red"], ["Blue"]]);
 });
 
+test("an option without its colour stays so when it is chosen again, and when another one is made", async () => {
+  const { table, column, row } = await openTable();
+  const colors = column("1");
+  await setColumnType(colors, FieldType.SINGLE_SELECT);
+  await colors.childrenZibLazy()[0]!.setHighlightColor(undefined);
+  const write = (text: string) => writeCells(table(), [{ rowId: row(1)._id, columnId: colors._id, text: [text] }]);
+  for (const name of ["a", "new"]) await write(name);
+  const areColored = (await colors.childrenZibAsync()).map((option) => [option.key![0], !!option.getHighlightColor()]);
+  expect(areColored).toEqual(Object.entries({ a: false, d: true, g: true, new: true }));
+});
+
 test("a header that is written like a cell keeps its words, also over a column of options", async () => {
   const { table, column } = await openTable();
   const colors = column("1");

@@ -26,7 +26,6 @@ import { dayInText } from "./day_in_text.ts";
 import { createPropertyOfTag } from "./new_tables.ts";
 import { createRows, orderRows } from "./row_writing.ts";
 import { getTableData, isDefinition, isTextColumn, rowsOfTable, writeCell } from "./table_data.ts";
-import { colorNewOptions } from "./table_options.ts";
 
 const {
   FIELD_TYPE,
@@ -281,7 +280,6 @@ async function turnTextsIntoOptions(column: ZibObject): Promise<void> {
     const value = isList ? await valueFromText(text, column) : cell.value!;
     await cell.update({ [VALUE]: await column.getOrCreatePropertyOptionWithText(value) });
   }
-  await colorNewOptions(column);
 }
 
 /** Only those that are found by their words again. */

@@ -83,9 +83,3 @@ export function removeOption(option: ZibObject): Promise<void> {
     await removeZibs([option], RemoveReason.EDITOR_REMOVE_IN_RANGE, { skipLargeDeletionConfirmation: true });
   });
 }
-
-export async function colorNewOptions(column: ZibObject): Promise<void> {
-  for (const option of await column.childrenZibAsync()) {
-    if (!option.getHighlightColor()) await assignUnusedHighlightColor(column, option);
-  }
-}
