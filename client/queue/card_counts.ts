@@ -1,7 +1,9 @@
 import { useEffect, useState } from "react";
 import { Cards } from "#client/cards/card/card_collection.ts";
 import { addNewDayListener } from "#client/model/daily/day_clock.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 
 export interface CardCounts {
   all: number;
@@ -24,10 +26,15 @@ export function useCardCounts(zib: ZibObject | undefined): CardCounts {
       // Of a document that was made this moment the worker knows nothing yet.
       if (!isOver) setCounted({ zib, counts: { all: all ?? 0, due: due ?? 0 } });
     };
-    const stopListening = Cards(zib.owner).ReactiveStore.changes.addListener(() => {
+    const countSoon = () => {
       // Behind the last one: the worker must know of it.
       clearTimeout(timer);
       timer = setTimeout(count, RECOUNT_DELAY_MS);
+    };
+    const stopListening = Cards(zib.owner).ReactiveStore.changes.addListener(countSoon);
+    // Cards come and go with the notes that hold them, and stay as they are.
+    const stopHearingOfMoves = getZibCollection(zib.owner).ReactiveStore.changes.addListener(({ paths }) => {
+      if (paths?.includes(ZibFieldKeys.PARENT)) countSoon();
     });
     const stopHearingOfDays = addNewDayListener(() => void count());
     void count();
@@ -35,6 +42,7 @@ export function useCardCounts(zib: ZibObject | undefined): CardCounts {
       isOver = true;
       clearTimeout(timer);
       stopListening();
+      stopHearingOfMoves();
       stopHearingOfDays();
     };
   }, [zib]);
