@@ -338,10 +338,13 @@ export class HierarchyEditorTreeController implements OutlineParts {
     await this.moves.toggleCollapse(nodes, deep, direction);
   }
 
-  /** Siblings with everything below them. Where more would go than is in sight, the user is asked first. */
-  async removeZibs(nodes = this.selection.targets, reason?: RemoveReason, options?: RemoveOptions): Promise<void> {
+  /**
+   * Siblings with everything below them. Where more would go than is in sight, the user is asked first. Answers whether they are
+   * gone.
+   */
+  async removeZibs(nodes = this.selection.targets, reason?: RemoveReason, options?: RemoveOptions): Promise<boolean> {
     const { edits, notes, tree } = this;
-    if (this.readOnly || !nodes[0]?.parentNode) return;
+    if (this.readOnly || !nodes[0]?.parentNode) return false;
     const ids = nodes.map((node) => node.zibId);
     const question = await holdingKeys(async () => {
       await this.writes.whenIdle();
@@ -353,6 +356,7 @@ export class HierarchyEditorTreeController implements OutlineParts {
     });
     const answer = await question?.();
     if (answer) remove(answer === "hide");
+    return !question || !!answer;
 
     /** Another window may have moved them meanwhile. */
     function remove(onlyHere: boolean): void {

@@ -28,9 +28,7 @@ export function MobileSelectionBar({ outline }: { outline: HierarchyEditorTreeCo
     finish();
   };
   const remove = async () => {
-    const nodes = chosen.highestNodes;
-    finish();
-    await outline.removeZibs(nodes);
+    if (await outline.removeZibs(chosen.highestNodes)) finish();
   };
   /** The end of a long document may still be on its way. */
   const chooseAll = async () => {
