@@ -31,9 +31,11 @@ export const examSimulation = service<{ burdenOf(deck: ZibObject): Promise<CardB
   },
 );
 
-/** Documents of a project that will still bring cards while they are being learnt from. */
+/** Documents of a project that will still bring cards while they are being learnt from, once the wishes are fulfilled. */
 // Filled in client/start/feature_places/course_tools.ts
-export const contentToCome = service<{ countCards(project: ZibObject): Promise<number> }>("contentToCome", {
+export const contentToCome = service<{
+  countCards(project: ZibObject, wishes?: readonly ContentWish[]): Promise<number>;
+}>("contentToCome", {
   countCards: async () => 0,
 });
 

@@ -6,7 +6,7 @@ import type { ExamConfig } from "#client/records/exam_config.ts";
 import type { WeekdayKey } from "#client/records/weekdays.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
-import { contentToCome } from "../needs.ts";
+import { type ContentWish, contentToCome } from "../needs.ts";
 import { type CardsPerWeek, getLearningPlan, makeLearningPlan } from "./plan_record.ts";
 import { getLearningProjectCards, type LearningProjectCard } from "./project_cards.ts";
 import { getStudyDayKeys } from "./schedule.ts";
@@ -257,19 +257,20 @@ export function buildPlanCardsPerWeek(
 
 /**
  * The plan of an exam that is being set up, from the decks that it covers. Nothing is written. `newCards`: cards without an
- * answer that the user wants to learn first.
+ * answer that the user wants to learn first. `wishes`: about files, and not written yet.
  */
 export async function planForSetup(
   config: ExamConfig,
   decks: readonly ZibObject[],
   newCards = 0,
+  wishes: readonly ContentWish[] = [],
 ): Promise<Partial<ExamConfig>> {
   const today = getToday(decks[0]?.owner);
   const end = parseDayText(config.learningEndDate) ?? getDefaultLearningEnd(config.examDate, today);
   const found = await Promise.all(decks.map((deck) => getLearningProjectCards(deck, { includeLearnedCards: true })));
   const cards: LearnedCard[] = [...new Map(found.flat().map((card) => [card.cardId, card])).values()];
   const toLearn = Array.from({ length: newCards }, () => ({ isLearned: false }));
-  const expectedNewCards = await estimateExpectedNewCards(decks, config, end, today);
+  const expectedNewCards = await estimateExpectedNewCards(decks, config, end, today, wishes);
   const dayKeys = config.prioritizedStudyDays;
   return planOver({ cards: [...cards, ...toLearn], config, dayKeys, end, expectedNewCards, start: today, today });
 }
@@ -286,9 +287,10 @@ async function estimateExpectedNewCards(
   config: StoredConfig,
   end: Date,
   today: Date,
+  wishes: readonly ContentWish[] = [],
 ): Promise<number> {
   if (end < today) return 0;
   const days = daysBetween(today, addDays(end, 1));
-  const toCome = await Promise.all(projects.map((project) => contentToCome().countCards(project)));
+  const toCome = await Promise.all(projects.map((project) => contentToCome().countCards(project, wishes)));
   return Math.round((getWeeklyNewCardAmount(config) * days) / 7) + sum(toCome);
 }

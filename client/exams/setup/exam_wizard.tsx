@@ -113,8 +113,8 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
   const [wanted, setWanted] = useState<{ slide: ExamSlide; isBack?: boolean }>({ slide: firstSlide(props, existing) });
   const setSlide = (slide: ExamSlide) => setWanted({ slide });
   const plans = usePlans({
-    ...{ answers, deck, existing, found, missedDays, chosenIds: sourceIds },
-    keptGoal: keptGoalOf(answers, first),
+    ...{ answers, deck, existing, found, missedDays, wishes, chosenIds: sourceIds },
+    keptGoal: wishes.length > 0 ? undefined : keptGoalOf(answers, first),
     isChoosingGoal: !!answers.goalKey || wanted.slide === "daily-goal",
   });
   const { newCards, overdueCards } = found;
@@ -140,11 +140,10 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
   // Made once, also when saving fails and is tried again.
   const collection = useRef<ZibObject>(undefined);
   const saving = useAsyncAction(async () => {
-    if (!plans.config) return;
+    const { config } = plans;
+    if (!config) return;
     try {
       await learningContent().writeWishes?.(wishes);
-      // The plan for new content was made with what is left out now.
-      const config = { ...plans.config, ...(wishes.length > 0 && (await plans.planContent?.())) };
       if (!isExisting && answers.content !== "single") {
         collection.current ??= await createExamCollectionDeck(deck, answers.name.trim(), sourceIds);
       } else if (sourceIds.length > 0) {
@@ -272,6 +271,8 @@ interface PlanBasis {
   existing: ExamConfig | undefined;
   found: ExamContent;
   missedDays: readonly string[];
+  /** About files and sections. They are written at the end. */
+  wishes: readonly ContentWish[];
   /** Documents that the exam is to be on, where it is not on what its deck covers now. */
   chosenIds: string[];
   keptGoal: ChosenGoal | undefined;
@@ -282,7 +283,7 @@ export type ExamPlans = ReturnType<typeof usePlans>;
 
 /** What each choice costs, worked out while the user goes on: first the plan for new content, then the goal for each day. */
 function usePlans(basisOfPlans: PlanBasis) {
-  const { answers, chosenIds, deck, existing, found, isChoosingGoal, keptGoal, missedDays } = basisOfPlans;
+  const { answers, chosenIds, deck, existing, found, isChoosingGoal, keptGoal, missedDays, wishes } = basisOfPlans;
   const { _id, owner } = deck;
   const { examDate } = answers;
   const sourceIds = chosenIds.length > 0 ? chosenIds : undefined;
@@ -299,20 +300,15 @@ function usePlans(basisOfPlans: PlanBasis) {
   const [firstBasis] = useState(existing && basisOfPlan);
   const isPlannedAnew = basisOfPlan !== firstBasis;
   const withoutGoal = configOf({ ...answers, goal: undefined }, existing);
-  const unplanned =
-    withoutGoal && learningEnd && isPlannedAnew
-      ? { ...withoutGoal, ...learningConfigOf(answers, learningEnd, today) }
-      : undefined;
-  const newCards = relearnsNewCards ? found.newCards : 0;
   // Files or sections that are left out change the plan, too, whatever else stays. The weeks of an earlier one no longer add up.
-  const toPlan = unplanned ?? (withoutGoal && { ...withoutGoal, learningCardUnitsPerWeek: undefined });
-  const planContent =
-    toPlan &&
-    (async () => {
-      const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
-      return { ...(await planForSetup(toPlan, decks, newCards)), learningCardUnitsPerWeek: undefined };
-    });
-  const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards]), () => planContent!());
+  const withWishes = wishes.length > 0 ? { learningCardUnitsPerWeek: undefined } : undefined;
+  const changes = learningEnd && isPlannedAnew ? learningConfigOf(answers, learningEnd, today) : withWishes;
+  const unplanned = withoutGoal && changes && { ...withoutGoal, ...changes };
+  const newCards = relearnsNewCards ? found.newCards : 0;
+  const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards, wishes]), async () => {
+    const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
+    return { ...(await planForSetup(unplanned!, decks, newCards, wishes)), learningCardUnitsPerWeek: undefined };
+  });
   const planned = unplanned
     ? !learning.isComputing && learning.plan && { ...unplanned, ...learning.plan }
     : withoutGoal;
@@ -334,5 +330,5 @@ function usePlans(basisOfPlans: PlanBasis) {
   const config = goal && basis && configOf({ ...answers, goal }, basis);
   const shown = config && { ...config, suppressedPracticeDateStringsForPreview: missedDays };
   const schedule = usePlan(keyOf(shown), (askedBy) => examPlanner.schedule(_id, owner, shown!, { askedBy, sourceIds }));
-  return { basis, learning, learningEnd, planContent, range, options, chosen, config, schedule };
+  return { basis, learning, learningEnd, range, options, chosen, config, schedule };
 }

@@ -50,11 +50,11 @@ export function provideCourseTools(): void {
       (await import("#client/courses/classes/share_with_class.ts")).sharePlanWithClass(...plan),
   });
   provide(contentToCome, {
-    async countCards(project) {
+    async countCards(project, wishes) {
       const { estimateCardsToComeFromGuidedLearnPdfs } = await import(
         "#client/learning/lessons/sections/practise_sections.ts"
       );
-      return estimateCardsToComeFromGuidedLearnPdfs(project);
+      return estimateCardsToComeFromGuidedLearnPdfs(project, wishes);
     },
   });
   provideSharing();

@@ -1,4 +1,5 @@
 import { getLearningProjectDocumentGroups } from "#client/cards/learning_plan/project_cards.ts";
+import type { ContentWish } from "#client/cards/needs.ts";
 import { openFilteredQueue } from "#client/model/decks/practice_entries.ts";
 import { getZibCollection } from "#client/model/zib/zib_collection.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -14,6 +15,7 @@ import { getAllSourcesOfProject } from "../../plan/state/project_sections.ts";
 import {
   getLearnPdfSectionsInDocumentOrder,
   hasGeneratedLearnPdfContent,
+  isLeftOutWith,
   mergeLearnPdfState,
 } from "../../plan/state/source_state.ts";
 import { openLessonSection } from "../open_lesson.ts";
@@ -128,17 +130,20 @@ const isOwn = (zib: ZibObject): boolean => !zib[LEARN_PDF_RESULT] && !zib[LEARN_
 const CARDS_PER_SECTION = 15;
 
 /** What the sources of an exam will still bring, by the sections that nobody has learnt yet. */
-export async function estimateCardsToComeFromGuidedLearnPdfs(project: ZibObject): Promise<number> {
+export async function estimateCardsToComeFromGuidedLearnPdfs(
+  project: ZibObject,
+  wishes: readonly ContentWish[] = [],
+): Promise<number> {
   const sources = (await getAllSourcesOfProject(project)).filter(
     (source) =>
-      !source[ZibFieldKeys.LEARN_PDF_SKIP_LEARNING] &&
+      !isLeftOutWith(wishes, !!source[ZibFieldKeys.LEARN_PDF_SKIP_LEARNING], source._id) &&
       hasGeneratedLearnPdfContent(mergeLearnPdfState(source._id, source)),
   );
   if (sources.length === 0) return 0;
   const groups = await getLearningProjectDocumentGroups(project, { includeLearnedCards: true });
   const expected = await Promise.all(
     sources.map(async (source) => {
-      const open = (await wantedSections(source)).filter(({ progress }) => !progress.hasLearned).length;
+      const open = (await wantedSections(source, wishes)).filter(({ progress }) => !progress.hasLearned).length;
       const own = groups.filter(({ documentZib, pathZibs }) =>
         [documentZib, ...pathZibs].some(({ _id }) => _id === source._id),
       );
@@ -149,8 +154,10 @@ export async function estimateCardsToComeFromGuidedLearnPdfs(project: ZibObject)
   return expected.reduce((sum, count) => sum + count, 0);
 }
 
-async function wantedSections(source: ZibObject): Promise<LearnPdfSection[]> {
+async function wantedSections(source: ZibObject, wishes: readonly ContentWish[]): Promise<LearnPdfSection[]> {
   const state = mergeLearnPdfState(source._id, source);
   const { sections } = await source.getLearningContent();
-  return getLearnPdfSectionsInDocumentOrder(state, sections).filter((each) => !each.dontWantToLearn);
+  return getLearnPdfSectionsInDocumentOrder(state, sections).filter(
+    ({ dontWantToLearn, sectionId }) => !isLeftOutWith(wishes, !!dontWantToLearn, source._id, sectionId),
+  );
 }

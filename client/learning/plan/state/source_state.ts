@@ -195,6 +195,17 @@ export async function leaveOutSection(zibId: string, sectionId: string, isLeftOu
   });
 }
 
+/** Whether a source, or a section of it, is left out once the wishes are written. */
+export function isLeftOutWith(
+  wishes: readonly ContentWish[],
+  isNow: boolean,
+  sourceId: string,
+  sectionId?: string,
+): boolean {
+  const wish = wishes.findLast((each) => each.sourceId === sourceId && each.sectionId === sectionId);
+  return wish ? wish.isLeftOut : isNow;
+}
+
 /** What was chosen while an exam was set up. */
 export async function writeContentWishes(wishes: readonly ContentWish[]): Promise<void> {
   for (const { isLeftOut, sectionId, sourceId } of wishes) {

@@ -9,7 +9,11 @@ import { Spinner } from "#client/ui/controls/spinner.tsx";
 import { useAsync } from "#client/ui/hooks/use_async.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { getAllSourcesOfProject } from "../../plan/state/project_sections.ts";
-import { getLearnPdfSectionsInDocumentOrder, mergeLearnPdfState } from "../../plan/state/source_state.ts";
+import {
+  getLearnPdfSectionsInDocumentOrder,
+  isLeftOutWith,
+  mergeLearnPdfState,
+} from "../../plan/state/source_state.ts";
 
 const { LEARN_PDF_SKIP_LEARNING } = ZibFieldKeys;
 
@@ -40,28 +44,20 @@ export function LearningContentList({
 
 function SourceChoice({ onWish, source, wishes }: ContentChoice & { source: ZibObject }): ReactElement {
   const { _id: sourceId } = source;
-  const {
-    title,
-    isWanted: isWantedNow,
-    sections,
-  } = useReactive(
+  const { title, isSkipped, sections } = useReactive(
     () => {
       const zib = source.reactOnUpdates() ?? source;
       const state = mergeLearnPdfState(zib._id, zib);
       return {
         title: zib.getKeyAsString(),
-        isWanted: !zib[LEARN_PDF_SKIP_LEARNING],
+        isSkipped: !!zib[LEARN_PDF_SKIP_LEARNING],
         sections: getLearnPdfSectionsInDocumentOrder(state, getLearningContentReactive(zib).sections),
       };
     },
     [source],
     "SourceChoice",
   );
-  const isChosen = (isNow: boolean, sectionId?: string) => {
-    const wish = wishes.findLast((each) => each.sourceId === sourceId && each.sectionId === sectionId);
-    return wish ? !wish.isLeftOut : isNow;
-  };
-  const isWanted = isChosen(isWantedNow);
+  const isWanted = !isLeftOutWith(wishes, isSkipped, sourceId);
   return (
     <li>
       <Checkbox label={title} checked={isWanted} onChange={(isOn) => onWish({ sourceId, isLeftOut: !isOn })} />
@@ -71,7 +67,7 @@ function SourceChoice({ onWish, source, wishes }: ContentChoice & { source: ZibO
             <li key={sectionId}>
               <Checkbox
                 label={titleOfSection}
-                checked={isChosen(!dontWantToLearn, sectionId)}
+                checked={!isLeftOutWith(wishes, !!dontWantToLearn, sourceId, sectionId)}
                 onChange={(isOn) => onWish({ sourceId, sectionId, isLeftOut: !isOn })}
               />
             </li>
