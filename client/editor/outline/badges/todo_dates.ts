@@ -24,6 +24,8 @@ interface FoundDates {
 export class TodoDates extends CaretBadge<FoundDates> {
   /** The text of the line as the caret came, or as undo has left it. */
   private older: RichText = [];
+  /** Somebody may have typed while this was loading. What is not stored yet is new. */
+  private hasBegun = false;
 
   constructor(outline: OutlineOnScreen) {
     super(outline, REST_MS);
@@ -38,7 +40,12 @@ export class TodoDates extends CaretBadge<FoundDates> {
     const isElsewhere = node?.zibId !== before?.zibId;
     if (isElsewhere && before && !controller.isTravelling && this.read(before)?.isOlder === false)
       void takeTodoDates(controller, before);
-    if (isElsewhere || controller.isTravelling) this.older = node ? controller.texts.textOf(node.zibId).key : [];
+    if (isElsewhere || controller.isTravelling) {
+      const { notes, texts } = controller;
+      const text = node && (this.hasBegun ? texts.textOf(node.zibId) : notes.text(node.zibId));
+      this.older = text?.key ?? [];
+    }
+    this.hasBegun = true;
     super.follow(node);
   }
 
