@@ -17,6 +17,7 @@ test.each<[string, string, number[]]>([
   ["pl", "ł", [0xb3]],
   ["ja", "für", [0x66, 0xfc, 0x72]],
   ["ru-RU", "Größe", [0x47, 0x72, 0xf6, 0xdf, 0x65]],
+  ["ar", "père أب", [0x70, 0xe8, 0x72, 0x65, 0x20, 0xc3, 0xc8]],
 ])("old texts of a computer in %s", (language, text, bytes) => {
   expect(decodeText(new Uint8Array(bytes), language)).toBe(text);
 });

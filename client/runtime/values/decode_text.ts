@@ -15,8 +15,10 @@ const formerEncodings: readonly [languages: RegExp, encoding: string][] = [
 /** Of languages whose own letters stand among Latin ones, as accents do everywhere. */
 const encodingsOfAccents = ["windows-1250", "windows-1254"];
 
-/** As in "für", "Größe" and "don’t". Letters of other alphabets stand side by side. */
+/** As in "für", "Größe" and "don’t". */
 const accents = /(?<=[A-Za-z])[À-ÿ‘’“”–—…]{1,2}(?!\P{ASCII})/gu;
+/** What letters of other alphabets are there: side by side. Lists of words have them beside "don’t" and "élève". */
+const otherLetters = /(?<![A-Za-z])[¡-ÿ]{2}(?![A-Za-z])/g;
 
 const SAMPLE_BYTES = 100_000;
 
@@ -40,7 +42,8 @@ function guessEncoding(bytes: Uint8Array, language: string): string {
   const [, former = "windows-1252"] = formerEncodings.find(([languages]) => languages.test(language)) ?? [];
   if (encodingsOfAccents.includes(former)) return former;
   // People also have lists of words in the languages that they learn.
-  return isFrequent(accents, new TextDecoder("windows-1252").decode(sample)) ? "windows-1252" : former;
+  const western = new TextDecoder("windows-1252").decode(sample);
+  return isFrequent(accents, western) && !isFrequent(otherLetters, western) ? "windows-1252" : former;
 }
 
 /** Among all that is not in English texts. */
