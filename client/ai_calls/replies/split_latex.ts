@@ -1,11 +1,11 @@
 import { mergeGluedInlineLatex } from "./inline_latex.ts";
 
 /**
- * Like other formulas, beside what can stand beside a word. Between blanks it has signs of its own, or no words and no price before it:
- * "5 $ or 6 $", "$ 5 a $ 6" and "5 $ = 4 €, 6 $" are prices.
+ * Like other formulas, beside what can stand beside a word. Between blanks it has signs of its own, or a letter, no words and no
+ * price before it: "5 $ or 6 $", "$ 5 a $ 6" and "5 $ = 4 €, 6 $" are prices, and "| $ | $ |" are cells of a table.
  */
 export const BETWEEN_DOLLARS =
-  /(?<=^|[\s\p{P}>])\$(?:(?!\s)(?:[^$\\\n]|\\.)+(?<=\S)|\s(?:(?<!\p{N}\s\$\s(?==))(?=[^$\n]*[\\^_=])|(?<!\p{N}\s\$\s)(?!\p{N}|[^$\n]*\p{L}{2}))(?:[^$\\\n]|\\.)+\s)\$(?=$|[\s\p{P}\p{Script=Hangul}<])/gu;
+  /(?<=^|[\s\p{P}>])\$(?:(?!\s)(?:[^$\\\n]|\\.)+(?<=\S)|\s(?:(?<!\p{N}\s\$\s(?==))(?=[^$\n]*[\\^_=])|(?<!\p{N}\s\$\s)(?!\p{N}|[^$\n]*\p{L}{2})(?=[^$\n]*\p{L}))(?:[^$\\\n]|\\.)+\s)\$(?=$|[\s\p{P}\p{Script=Hangul}<])/gu;
 
 const FORMULA = new RegExp(
   String.raw`(\\\$|\$\$(?:(?!\$\$)[\s\S])+\$\$|\\\((?:(?!\\[()])[\s\S])+\\\)|\\\[(?:(?!\\\[|\\\])[\s\S])+\\\]|${BETWEEN_DOLLARS.source})`,
