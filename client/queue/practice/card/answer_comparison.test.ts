@@ -50,7 +50,7 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["ureter -> bladder", "Ureter → bladder", "fuzzy_match", "match"],
   ["p => q", "p ⇒ q", "fuzzy_match", "match"],
   ["A ∪ B", "A ∩ B", "fuzzy_match", "mismatch"],
-  ["a || b", "a && b", "fuzzy_match", "mismatch"],
+  ["a||b", "a && b", "fuzzy_match", "mismatch"],
   ["a && b", "a ∧ b", "fuzzy_match", "match"],
   ["m^2", "m²", "fuzzy_match", "match"],
   ["-3", "−3", "fuzzy_match", "match"],

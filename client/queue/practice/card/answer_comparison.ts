@@ -27,7 +27,7 @@ const signsOfLogic = (text: string): string =>
   text
     .normalize()
     .replaceAll("&&", "∧")
-    .replaceAll(" || ", " ∨ ")
+    .replaceAll("||", "∨")
     .replace(/[^∀∃∄∈∉∋∌∧∨∩∪⊂⊃↑↓]/gu, "");
 
 /** Letters of scripts in which a single one need not be a word. */
