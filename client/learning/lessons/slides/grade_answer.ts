@@ -54,11 +54,14 @@ function comparable(answer: string): string {
     .replace(/−|–(?=\d)/g, "-")
     .replaceAll("≤", "<=")
     .replaceAll("≥", ">=")
+    .replaceAll("!=", "≠")
     // Hardly anybody types the points of Hebrew and Arabic.
     .replace(/[\u0591-\u05C7\u064B-\u0652\u0670]/g, "")
     // It encloses formulas.
     .replaceAll("$", " ")
-    .replace(/[^\p{L}\p{M}\p{N}\p{Sc}%°#+\-/=<>≠±√∞¬∧∨∩∪&|[\]]+/gu, " ");
+    .replace(/[^\p{L}\p{M}\p{N}\p{Sc}%°#+\-/=<>≠±√∞¬∀∃∈∉∧∨∩∪↑↓&|[\]]+/gu, " ")
+    // "R&D" is "R & D", and "x=5" is "x = 5".
+    .replace(/ ?([^\p{L}\p{M}\p{N}\s-]) ?/gu, "$1");
   // What ends a statement is ";", and not ":".
   return withoutArticle(signs) || answer.replace(/[\s`]/g, "");
 }
