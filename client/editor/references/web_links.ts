@@ -79,4 +79,5 @@ export function followLinks(): void {
     // Lines that somebody writes also move under a pointer that was left there.
     document.addEventListener("pointermove", begin, { once: true });
   });
+  document.addEventListener("pointerdown", () => clearTimeout(timer));
 }
