@@ -12,15 +12,26 @@ const { DailyDocument, Document, ExtraCardDetail, MultiLineCard, Todo, TypeInAns
 const { BulletIcon } = PowerupSlotCodes.Document;
 const { DueDate, Recurrence, StartDate, Status, ...otherSlots } = PowerupSlotCodes.Todo;
 const plainSlots: ReadonlySet<string> = new Set(Object.values(otherSlots));
-const { DISABLE_FORWARD_CARD, DISABLED_CLOZE_IDS, ENABLE_BACK_SR, FORGET, HIDE_ALL_TEST_ONE, IS_COLLAPSED, TYPE } =
-  ZibFieldKeys;
+const {
+  DISABLE_FORWARD_CARD,
+  DISABLED_CLOZE_IDS,
+  ENABLE_BACK_SR,
+  FORGET,
+  GENERATE_CARDS_FOR_COLUMN,
+  HIDE_ALL_TEST_ONE,
+  IS_COLLAPSED,
+  TYPE,
+} = ZibFieldKeys;
 
 /** What a line says of its cards and of when it is to be done. */
 export function settingsOf(zib: ZibObject): LineSettings {
   const settings: LineSettings = {};
   const clozes = clozeIdsOfZib(zib);
   const hasBack = !!zib.value?.length || zib.anyChildHasPowerup(MultiLineCard);
-  if (hasBack && (zib[ENABLE_BACK_SR] || zib[DISABLE_FORWARD_CARD])) {
+  const column = zib.getSlotThisRepresents();
+  // Another knowledge base lacks the column, and would ask for the value as for any back.
+  if (hasBack && column && !column[GENERATE_CARDS_FOR_COLUMN]) settings.direction = "none";
+  else if (hasBack && (zib[ENABLE_BACK_SR] || zib[DISABLE_FORWARD_CARD])) {
     const other = zib[ENABLE_BACK_SR] ? "both" : "none";
     settings.direction = zib[ENABLE_BACK_SR] && zib[DISABLE_FORWARD_CARD] ? "backward" : other;
   }

@@ -755,6 +755,9 @@ test("a copy has the lines and values of its original, once, and is a folder wit
   const documents = (folder: ZibObject) => [folder, ...folder.childrenZibLazy()].map(settingsOf);
   expect([textsBelow(a).toSorted(), a.typeParentIds()]).toEqual([textsBelow(zib("a")).toSorted(), [tag._id]]);
   expect([textsBelow(b), documents(b)]).toEqual([["b1", "b2"], documents(zib("b"))]);
+  // In another knowledge base no column says that nobody is asked for it.
+  const value = a.childrenZibLazy().find((line) => line.getSlotThisRepresentsId() === slot._id)!;
+  expect(settingsOf(value).direction).toBe("none");
 });
 
 test("a copied line that stands for a page of drawings leads there", async () => {
