@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Application } from "../application.ts";
 import { looksOf, seenLooks, writeCutPicture } from "../cut_picture.ts";
 import { press } from "../press.ts";
-import { withNotes, writeDocument } from "../written_notes.ts";
+import { indentedLines, withNotes, writeDocument } from "../written_notes.ts";
 import { startSignedInApplication } from "./signed_in_application.ts";
 import { TestBackend } from "./test_backend.ts";
 
@@ -213,6 +213,21 @@ test("the cards of a shared document are practised without saving it", async () 
   await page.getByRole("button", { name: "Practice its cards" }).click();
   await card.waitFor();
   expect(await isNew.count()).toBe(0);
+});
+
+test("a line of a shared document that has the caret is copied into one’s own notes", async () => {
+  await page.keyboard.press("Escape");
+  await writeDocument(page, "bark", "around the trunk>>it protects");
+  await page.getByRole("button", { name: "Share", exact: true }).click();
+  await page.getByRole("button", { name: "Copy Link" }).click();
+  await page.getByText("Others see the latest version").waitFor();
+  await page.keyboard.press("Escape");
+  await openCopiedLink();
+  await page.locator("main .outline-text", { hasText: "around" }).click();
+  await press(page, "Control+c");
+  await writeDocument(page, "mine", "");
+  await press(page, "Control+v");
+  await expect.poll(() => indentedLines(page)).toEqual(["around the trunk→it protects"]);
 });
 
 test("a notification leads to what it is about", async () => {

@@ -1,6 +1,7 @@
 import { richTextToString } from "#client/model/rich_text/plain_text.ts";
 import { translate } from "#client/runtime/translate.ts";
 import { sleep } from "#client/runtime/waiting/sleep.ts";
+import { isArticleKnowledgeBase } from "#client/storage/ids/knowledge_base_id.ts";
 import { holdingKeys } from "#client/ui/focus/held_keys.ts";
 import { copiedNoteId, copyZib } from "../clipboard/copied_note.ts";
 import { readPaste } from "../line/input/clipboard.ts";
@@ -541,8 +542,8 @@ export class MountedOutline implements OutlineDisplay {
   }
 
   private onCopy(event: ClipboardEvent, isCut: boolean): void {
-    const { focus, texts } = this.controller;
-    const selected = focus.selectedNodes;
+    const { focus, notes, texts } = this.controller;
+    const { node } = focus;
     if (
       !event.clipboardData ||
       event.defaultPrevented ||
@@ -550,16 +551,19 @@ export class MountedOutline implements OutlineDisplay {
       !this.element.contains(document.activeElement)
     )
       return;
-    if (selected.length > 0 || (focus.node && !isCut)) event.preventDefault();
+    let selected = focus.selectedNodes;
     if (selected.length === 0) {
-      if (focus.node && !isCut)
-        copyZib(
-          focus.node.zibId,
-          richTextToString(texts.richTextOf(focus.node.zibId), { pinsAsSeen: true }),
-          event.clipboardData,
-        );
-      return;
+      if (!node || isCut) return;
+      if (!isArticleKnowledgeBase(notes.knowledgeBaseId)) {
+        event.preventDefault();
+        const text = richTextToString(texts.richTextOf(node.zibId), { pinsAsSeen: true });
+        copyZib(node.zibId, text, event.clipboardData);
+        return;
+      }
+      // No reference could lead to a line of a shared document.
+      selected = [node];
     }
+    event.preventDefault();
     const [first, ...others] = selected.filter((node) => !this.controller.edits.isEmpty(node));
     const block = others.length === 0 && !isCut ? this.blocks.blockOf(first) : undefined;
     const isMove = isCut && !this.controller.readOnly;
