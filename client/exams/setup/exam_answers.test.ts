@@ -12,6 +12,7 @@ import {
   learningConfigOf,
   slideAfter,
   slidesOf,
+  withWish,
 } from "./exam_answers.ts";
 import { chosenIdsOf, defaultExamName, sourceIdsOf } from "./exam_content.ts";
 import { withPresentGoal } from "./goal_options.ts";
@@ -68,6 +69,13 @@ test("an exam keeps its goal until something changes that a plan follows from, a
   expect(withPresentGoal(proposed, { min: 5, max: 10 })).toEqual({ options: proposed, chosen: proposed[0] });
   const { chosen, options } = withPresentGoal(proposed, goal);
   expect([chosen.goal, options]).toEqual([goal, [chosen, ...proposed]]);
+});
+
+test("a file that is unticked and ticked again changes nothing, whatever else is left out", () => {
+  const file = { sourceId: "file", isLeftOut: true };
+  const section = { ...file, sectionId: "a" };
+  const wishes = [file, section, { ...file, isLeftOut: false }].reduce(withWish, []);
+  expect([wishes, withWish(wishes, { ...section, isLeftOut: false })]).toEqual([[section], []]);
 });
 
 test("new content counts by the week, also for who names all of it", () => {

@@ -1,4 +1,5 @@
 import { dequal } from "dequal";
+import type { ContentWish } from "#client/cards/needs.ts";
 import { daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { type CatchUpPeriod, type ExamConfig, normalizeExamConfig } from "#client/records/exam_config.ts";
 import type { WeekdayKey } from "#client/records/weekdays.ts";
@@ -161,6 +162,13 @@ export function answersOf(config: ExamConfig | undefined, today: Date): ExamAnsw
 export function keptGoalOf(answers: ExamAnswers, before: ExamAnswers): ChosenGoal | undefined {
   const basisOf = ({ goalKey: _, name: __, ...basis }: ExamAnswers) => basis;
   return dequal(basisOf(answers), basisOf(before)) ? before.goal : undefined;
+}
+
+/** What is ticked again after it was unticked, or the other way round, is as it was: nothing is wished any more. */
+export function withWish(wishes: readonly ContentWish[], wish: ContentWish): readonly ContentWish[] {
+  const { sectionId, sourceId } = wish;
+  const others = wishes.filter((each) => each.sourceId !== sourceId || each.sectionId !== sectionId);
+  return others.length < wishes.length ? others : [...wishes, wish];
 }
 
 const weeksUntil = (end: Date, today: Date): number => Math.max(1, daysBetween(today, end) + 1) / 7;

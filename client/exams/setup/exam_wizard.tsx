@@ -30,6 +30,7 @@ import {
   slideAfter,
   slideNear,
   slidesOf,
+  withWish,
 } from "./exam_answers.ts";
 import {
   chosenIdsOf,
@@ -207,7 +208,7 @@ function Questions({ found: inDeck, ...props }: ExamWizardProps & { found: ExamC
     wishes,
     addWish(wish) {
       onChanged?.();
-      setWishes((before) => [...before, wish]);
+      setWishes((before) => withWish(before, wish));
     },
     toggleMissedDay: (day) =>
       setMissedDays((days) => (days.includes(day) ? days.filter((each) => each !== day) : [...days, day])),
