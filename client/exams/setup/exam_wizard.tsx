@@ -299,12 +299,13 @@ function usePlans(basisOfPlans: PlanBasis) {
   // The plan of an exam that exists holds what was learnt so far: it stays until something changes that it follows from.
   const basisOfPlan = JSON.stringify([answers.learning, examDate, sourceIds]);
   const [firstBasis] = useState(existing && basisOfPlan);
-  const isPlannedAnew = basisOfPlan !== firstBasis;
+  // Files or sections that are left out change the plan, too, whatever else stays.
+  const isPlannedAnew = basisOfPlan !== firstBasis || wishes.length > 0;
   const withoutGoal = configOf({ ...answers, goal: undefined }, existing);
-  // Files or sections that are left out change the plan, too, whatever else stays. The weeks of an earlier one no longer add up.
-  const withWishes = wishes.length > 0 ? { learningCardUnitsPerWeek: undefined } : undefined;
-  const changes = learningEnd && isPlannedAnew ? learningConfigOf(answers, learningEnd, today) : withWishes;
-  const unplanned = withoutGoal && changes && { ...withoutGoal, ...changes };
+  const unplanned =
+    withoutGoal && learningEnd && isPlannedAnew
+      ? { ...withoutGoal, ...learningConfigOf(answers, learningEnd, today) }
+      : undefined;
   const newCards = relearnsNewCards ? found.newCards : 0;
   const learning = usePlan(unplanned && JSON.stringify([keyOf(unplanned), newCards, wishes]), async () => {
     const decks = sourceIds ? await getZibCollection(owner).findManyAsync(sourceIds) : [deck];
