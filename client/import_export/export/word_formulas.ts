@@ -59,6 +59,7 @@ function run({ name, attributes, text, isLiteral }: MathNode): string {
 /** The accents that stand directly on a letter, as Word names them. */
 const accents: Record<string, string> = {
   "^": "\u0302",
+  ˆ: "\u0302",
   "~": "\u0303",
   "˜": "\u0303",
   "˙": "\u0307",
@@ -78,13 +79,26 @@ const accents: Record<string, string> = {
   "¸": "\u0327",
 };
 
-/** The typesetter takes words apart at each "ü", and sets the dots upon an "u". Of an "ï", the letter has no dot. */
-const withWholeWords = (markup: string) =>
-  markup
-    .replace(/<mover accent="true">(<mtext[^>]*>)(.)<\/mtext><mo>(.)<\/mo><\/mover>/gu, (parts, start, letter, sign) =>
+/** The typesetter sets the dots of an "ü" upon an "u". Of an "ï", the letter has no dot. */
+const withWholeLetters = (markup: string) =>
+  markup.replace(
+    /<mover accent="true">(<mtext[^>]*>)(.)<\/mtext><mo>(.)<\/mo><\/mover>/gu,
+    (parts, start, letter, sign) =>
       accents[sign] ? `${start}${(letter.replace("ı", "i") + accents[sign]).normalize()}</mtext>` : parts,
-    )
-    .replaceAll("</mtext><mtext>", "");
+  );
+
+const isWord = ({ name, children }: MathNode) => name === "mtext" && children.length === 0;
+
+/** The typesetter takes words apart at each "ü". */
+function withWholeWords(nodes: readonly MathNode[]): MathNode[] {
+  const whole: MathNode[] = [];
+  for (const node of nodes) {
+    const last = whole.at(-1);
+    if (last && isWord(last) && isWord(node)) whole[whole.length - 1] = { ...last, text: last.text + node.text };
+    else whole.push(node);
+  }
+  return whole;
+}
 
 /** Of brackets that grow with what stands between them. */
 const FENCE = ' fence="true"';
@@ -145,7 +159,9 @@ function row(nodes: readonly MathNode[]): string {
   // Some word processors know brackets that are turned outwards only as signs, which don't grow.
   const isTurned = /[)\]]/.test(open) || /[([]/.test(close);
   if ((!open && !close) || (isTurned && !nodes.some(isTall))) {
-    return withoutOpenEnds(withWholeBrackets(nodes)).map(convert).join("");
+    return withoutOpenEnds(withWholeBrackets(withWholeWords(nodes)))
+      .map(convert)
+      .join("");
   }
   const signs = properties("d", { begChr: open, endChr: close });
   return element("d", signs + element("e", row(nodes.slice(open ? 1 : 0, close ? -1 : undefined))));
@@ -207,7 +223,7 @@ function convert(node: MathNode): string {
 /** Word has a form of its own for formulas. Without `markup`, which is MathML, the source stands there as it is. */
 export function wordFormula(source: string, markup: string | undefined): string {
   const content = markup
-    ? convert(parseMath(withWholeWords(markup)))
+    ? convert(parseMath(withWholeLetters(markup)))
     : run({ name: "mtext", attributes: "", children: [], text: replaceOPMLSpecialCharacters(source) });
   return `<m:oMath>${content}</m:oMath>`;
 }
