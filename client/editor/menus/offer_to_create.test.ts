@@ -49,11 +49,14 @@ test("a note with exactly the typed name comes before longer names, and such a l
   expect(withNamedNoteFirst(hits, "rita  lang ")).toEqual([note, longer, line, sentence]);
 });
 
-test("a new tag is offered before the lines that begin with its word", () => {
+test("a new tag is offered before the lines that begin with its word, and behind one whose word is not typed to its end", () => {
   const line = { type: "zib", text: "Scene 1", zibType: ZibType.DEFAULT_TYPE, path: [{ text: "Novel" }] };
   const tag = { ...line, text: "Scenery", isTag: true };
   const orderOf = (text: string) =>
     withOfferBeforePartialHits([tag, line, { type: "newZib", text }] as never[], "tag").map((hit) => hit.text);
   expect(orderOf("scene")).toEqual(["Scenery", "scene", "Scene 1"]);
   expect(orderOf("scene 1")).toEqual(["Scene 1", "scene 1", "Scenery"]);
+  line.text = "Urgent";
+  expect(orderOf("urg")).toEqual(["Urgent", "urg", "Scenery"]);
+  expect(orderOf("gent")).toEqual(["gent", "Scenery", "Urgent"]);
 });

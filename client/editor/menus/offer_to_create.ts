@@ -11,8 +11,9 @@ export function withOfferBeforePartialHits(hits: readonly SearchHit[], wanted?: 
   if (!offer) return [...hits];
   const typed = queryWords(offer.text);
   const isOnlyMentioned = (hit: ZibHit) => {
-    // "##scene" means a tag, and not the line "Scene 1: the storm".
-    if (wanted === "tag") return isLine(hit) && !isNamed(hit, offer.text);
+    // "##scene" means a tag, and not the line "Scene 1: the storm". "##urg" means the line "Urgent" in a list of tags.
+    if (wanted === "tag")
+      return isLine(hit) && !(beginsWith(offer.text, hit) && queryWords(hit.text).length <= typed.length);
     return wanted === "reference" && (isSentenceWith(offer.text, hit) || isParagraphWith(offer.text, hit));
   };
   const isMeant = (hit: ZibHit) => hasAllWords(hit, typed) && !isOnlyMentioned(hit);
@@ -35,6 +36,9 @@ export function withNamedNoteFirst(hits: readonly SearchHit[], typed: string): S
 
 const isNamed = ({ text }: ZibHit, name: string) => normalizeSearchQuery(text) === normalizeSearchQuery(name);
 
+const beginsWith = (name: string, { text }: ZibHit) =>
+  normalizeSearchQuery(text).startsWith(normalizeSearchQuery(name));
+
 const isPlain = ({ aliasId, isDocument, isFolder, isTag, zibType }: ZibHit) =>
   !(aliasId || isDocument || isFolder || isTag) && zibType === ZibType.DEFAULT_TYPE;
 
@@ -55,5 +59,5 @@ const LONGEST_NAME = 150;
 /** "[[Müller 2019" means a source, and not the paragraph that cites it. That is found by its first words. */
 function isParagraphWith(name: string, hit: ZibHit): boolean {
   if (!isPlain(hit) || hit.text.length <= LONGEST_NAME) return false;
-  return !normalizeSearchQuery(hit.text).startsWith(normalizeSearchQuery(name));
+  return !beginsWith(name, hit);
 }
