@@ -23,6 +23,7 @@ test.each([
   ["a\\overset{!}{\\to}\\mathbin{b}", "alimUpp(e(→)lim(!))b"],
   ["\\text{naïf,forêt}", "naïf,forêt"],
   ["\\frac{\\text{way}}{\\text{time}}", "f(num(way)den(time))"],
+  ["\\frac{\\sin}{\\cos}", "f(num('sin'\u2061)den('cos'\u2061))"],
   ["[0,1)\\cup]2,3]", "d(e(0,1))∪']'2,3']'"],
   ["\\left]0,1\\right[", "']'0,1'['"],
   ["\\bigl(a\\bigr)+\\bigl(b\\bigr)", "d(e(a))+d(e(b))"],

@@ -34,11 +34,15 @@ function limitsFor(source: string): { maxExpand?: number } {
   return { maxExpand: Math.min(MOST_EXPANSIONS, Math.ceil(MOST_WRITTEN / longest)) };
 }
 
+/** Behind "sin" and "max" stands a sign that nobody sees. A fraction would take it for what is below the bar. */
+const withWholeNames = (markup: string) => markup.replace(/<mi[^>]*>[^<]*<\/mi><mo>\u2061<\/mo>/g, "<mrow>$&</mrow>");
+
 /** The formula as other programs read it. Nothing where it cannot be read. */
 export function mathMarkup(source: string, block: boolean): string | undefined {
   try {
     const options = { displayMode: block, macros: {}, strict: "ignore", output: "mathml" } as const;
-    return /<math.*<\/math>/s.exec(katex.renderToString(source, { ...options, ...limitsFor(source) }))?.[0];
+    const markup = katex.renderToString(source, { ...options, ...limitsFor(source) });
+    return withWholeNames(/<math.*<\/math>/s.exec(markup)?.[0] ?? "") || undefined;
   } catch {
     return undefined;
   }
