@@ -8,6 +8,7 @@ const reference = { i: RichTextElementKind.ZIB, _id: "z" } as const;
 
 test.each<[string, RichText, string, RichText]>([
   ["every place, and keeps the capital of a sentence", ["Cell by cell"], "ion", ["Ion by ion"]],
+  ["as it was typed in place of a word in capitals", ["CELL"], "ion", ["ion"]],
   ["as it was typed where it has a capital itself", ["Cell by cell"], "iPad", ["iPad by iPad"]],
   ["literally", ["one cell"], "$& $1", ["one $& $1"]],
   ["in the format of the first letter", ["a ", bold("ce"), "ll"], "x", ["a ", bold("x")]],

@@ -23,6 +23,6 @@ export function replaceText(richText: RichText, query: string, replacement: stri
 
 const isLowerCase = (text: string): boolean => text === text.toLowerCase();
 
-/** Sentences begin with one: "grey" becomes "gray", and "Grey" "Gray". */
-const hasCapital = (found: RichText): boolean => /^\P{L}*\p{Lu}/u.test(RichTextStore.toString(found));
+/** Sentences begin with one: "grey" becomes "gray", and "Grey" "Gray". "DNA" is written in capitals itself. */
+const hasCapital = (found: RichText): boolean => /^\P{L}*\p{Lu}(?!\p{Lu})/u.test(RichTextStore.toString(found));
 const withCapital = (text: string): string => text.replace(/^[^\p{L}\p{N}]*\p{L}/u, (start) => start.toUpperCase());
