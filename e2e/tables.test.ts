@@ -660,6 +660,8 @@ test("a document with tables opens where it was read last, though their heights 
       return cell.count();
     })
     .toBe(1);
+  // A caret out of sight would be brought into view.
+  await page.locator(".outline-text", { hasText: "Line 8" }).click();
   await cell.hover();
   await page.mouse.wheel(0, -300);
   await page.waitForTimeout(1500);
