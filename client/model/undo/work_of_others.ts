@@ -3,7 +3,6 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { timeOfEntry, timeOfField } from "#client/storage/documents/merging/edit_times.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
-import { isNamedAnywhere } from "../removal/leaving_zibs.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
@@ -50,6 +49,7 @@ export async function withoutWorkOfOthers(
   const written = new Set(ofNotes.map(({ id }) => id));
   /** Since then: in place of its name they would say "Deleted note". */
   const isNamedByOthers = async (zib: ZibObject) => {
+    const { isNamedAnywhere } = await import("../removal/leaving_zibs.ts");
     if (!isNamedAnywhere(zib)) return false;
     const naming = [...(await zib.referenceZibsAsync()), ...(await zib.typeChildrenZibAsync())];
     const others = naming.filter(({ _id }) => !written.has(_id) || rewritten.has(_id));
