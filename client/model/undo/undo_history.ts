@@ -19,7 +19,7 @@ import {
 import { SimpleFlag } from "#libs/shared/simple_flag.ts";
 import type { LineText } from "../lines/needs.ts";
 import { toasts, undoFocus, type WrittenNote } from "../needs.ts";
-import { copyOf, withoutWorkOfOthers } from "./work_of_others.ts";
+import { copyOf, copyOfChanges } from "./copies.ts";
 
 /** One write with its opposite. Absent changes stand for a document that is not there. */
 export interface RecordedWrite extends WrittenNote {
@@ -214,6 +214,7 @@ class UndoHistory {
     const atKey = undoFocus().take();
     await waitUntilFinishedAllWriteGuarantees("redo");
     await this.takeStep(this.redoSteps, async (step) => {
+      const { withoutWorkOfOthers } = await import("./work_of_others.ts");
       step.writes = await withoutWorkOfOthers(step.writes, "before", "after");
       await apply(
         "redo",
@@ -287,16 +288,12 @@ async function unwrite(step: Step): Promise<void> {
     const { readRemoved } = await import("./removed_unread.ts");
     step.writes = await readRemoved(step.writes);
   }
+  const { withoutWorkOfOthers } = await import("./work_of_others.ts");
   step.writes = await withoutWorkOfOthers(step.writes, "after", "before");
   await apply(
     "undo",
     step.writes.toReversed().map(({ before, ...write }) => ({ ...write, changes: before })),
   );
-}
-
-/** Most changes are marks and times, thousands of them in one step perhaps, and `structuredClone` is slow to begin. */
-function copyOfChanges(changes: ChangeSet): ChangeSet {
-  return Object.values(changes).some((value) => typeof value === "object") ? structuredClone(changes) : { ...changes };
 }
 
 interface WriteToApply {

@@ -1,11 +1,13 @@
-import { M_CREATION_OR_LAST_UNDELETE_TIME, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { M_CREATION_OR_LAST_UNDELETE_TIME } from "#client/records/document_fields.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import type { ChangeSet } from "#client/storage/documents/made_changes.ts";
 import { timeOfEntry, timeOfField } from "#client/storage/documents/merging/edit_times.ts";
 import { mergedIdsIn } from "../merging/merge_history.ts";
+import { isNamedAnywhere } from "../removal/leaving_zibs.ts";
 import { richTextToString } from "../rich_text/plain_text.ts";
 import type { ZibCollection } from "../zib/zib_lookup.ts";
 import type { ZibObject } from "../zib/zib_object.ts";
+import { copyOf } from "./copies.ts";
 import type { RecordedWrite } from "./undo_history.ts";
 
 const { DRAWING, EMBEDDED_SEARCH_ID, KEY, PARENT, SIMPLE_TABLE, TYPE_PARENT_DICT, VALUE } = ZibFieldKeys;
@@ -49,7 +51,6 @@ export async function withoutWorkOfOthers(
   const written = new Set(ofNotes.map(({ id }) => id));
   /** Since then: in place of its name they would say "Deleted note". */
   const isNamedByOthers = async (zib: ZibObject) => {
-    const { isNamedAnywhere } = await import("../removal/leaving_zibs.ts");
     if (!isNamedAnywhere(zib)) return false;
     const naming = [...(await zib.referenceZibsAsync()), ...(await zib.typeChildrenZibAsync())];
     const others = naming.filter(({ _id }) => !written.has(_id) || rewritten.has(_id));
@@ -74,12 +75,6 @@ export async function withoutWorkOfOthers(
   }
   const isOurs = ({ id }: RecordedWrite) => !staying.has(id);
   return writes.filter(isOurs).map((write) => (rewritten.has(write.id) ? withoutText(write) : write));
-}
-
-/** The document as it can be inserted again. It gets a new number then. */
-export function copyOf(document: ChangeSet): ChangeSet {
-  const { [X_NUMBER_ID]: _, ...fields } = document;
-  return structuredClone(fields);
 }
 
 /** At the latest. What else is written into the other one says nothing: redo is to remove again what was named before. */
