@@ -9,6 +9,7 @@ import { RepetitionScore } from "#client/records/repetition_scores.ts";
 import { getWeekdayKey } from "#client/records/weekdays.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { ONE_DAY_MS } from "#client/runtime/values/durations.ts";
+import { timeOfField } from "#client/storage/documents/merging/edit_times.ts";
 import { TestServer } from "#libs/sqlite_server/test_server.ts";
 
 const { GOOD } = RepetitionScore;
@@ -385,6 +386,9 @@ test("the day after the exam its plan goes, and of the account's list only what 
   // As after the import of a backup.
   await (await import("./exam_check.ts")).refreshExams("userA");
   expect(entryOf()).toEqual(before);
+  // To look at an exam is no edit, which would bring it back where another device removes it.
+  expect(coming.getExamProgressSnapshot()).toBeDefined();
+  expect(timeOfField(coming, "exam_progress_snapshot")).toBe(0);
 });
 
 test("the account's list does not name exams of notes that only this computer has", async () => {

@@ -95,7 +95,8 @@ defineZibMethods<DeckExams>(
       return this[EXAM_PROGRESS_SNAPSHOT] ?? undefined;
     },
     setExamProgressSnapshot(snapshot) {
-      return this.update({ [EXAM_PROGRESS_SNAPSHOT]: snapshot }, { dontAddToUndoRedo: true });
+      // Each device works it out for itself. As an edit it would bring back an exam that another one has removed.
+      return this.update({ [EXAM_PROGRESS_SNAPSHOT]: snapshot }, { dontAddToUndoRedo: true, isComputed: true });
     },
   },
 );
