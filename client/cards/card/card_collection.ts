@@ -42,8 +42,9 @@ setCardCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId)
 
 export interface CardCollection extends DocumentCollection<Card> {
   getTinyGraphLinker(): Promise<Linker | undefined>;
-  /** Knowledge bases that live in memory only have none. */
+  /** Knowledge bases that live in memory only have neither. */
   recallRemovals?(ids: string[]): Promise<StoredDocument[]>;
+  isNotDoingFirstSync?(): boolean;
 }
 
 /** The cards of a knowledge base. */
