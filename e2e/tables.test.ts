@@ -498,6 +498,23 @@ test("the steps to a card are shown in a line, and not to somebody who fills in 
   expect(await guide.count()).toBe(0);
 });
 
+test("a day that is copied alone is that day among words, and goes to a spreadsheet like others", async () => {
+  await beginTable("Due");
+  await page.getByText("Column 1").click();
+  await choose("Type", "Date");
+  await page.locator(".outline-table-body .outline-table-cell").first().click();
+  await press(page, "Escape");
+  await paste(page, { "text/plain": "rent\t2026-06-15" });
+  await shown("Name|Column 1|Column 2", "rent|June 15th, 2026*|", "||", "||");
+  await page.locator(".outline-table-cell", { hasText: "June" }).click();
+  await press(page, "Escape");
+  const day = await copy();
+  expect(day["text/plain"]).toBe("2026-06-15");
+  await writeDocument(page, "Letter", "due ");
+  await paste(page, day);
+  await expect.poll(() => indentedLines(page)).toEqual(["due June 15th, 2026"]);
+});
+
 test("the cells of a page stand beside and below each other as they did there, with their raised signs", async () => {
   const html = `<table><tr><th><button>Where</button></th><th>Cells</th></tr><tr><td><p>Room</p><ul><li>5</li></ul></td>
     <td>10<sup>6</sup></td></tr><tr height=0><td></td><td></td></tr></table>`;

@@ -4,7 +4,7 @@ import { originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { cellsOfHtml, markCopiedTable } from "#client/editor/clipboard/html/html_tables.ts";
 import { settleText } from "#client/editor/clipboard/line_writing.ts";
 import { namesIn } from "#client/editor/clipboard/unsettled_text.ts";
-import { readPaste } from "#client/editor/line/input/clipboard.ts";
+import { readPaste, richTextToClipboardHtml } from "#client/editor/line/input/clipboard.ts";
 import { isRichText } from "#client/editor/line/input/foreign_text.ts";
 import { deleteRange } from "#client/editor/line/items/transforms.ts";
 import type { LinePaste } from "#client/editor/line/line_inputs.ts";
@@ -173,7 +173,12 @@ export class TableClipboard {
       waitingCut.mark({ id: copied.cutId, knowledgeBaseId: owner, tableId, cells: places.flat(), text });
     }
     data.setData("text/plain", text);
-    data.setData("text/html", htmlOfCells(texts));
+    // Among words, a day is that day, in the form that its reader has chosen.
+    const isOneDay = text !== "" && places.flat().length === 1 && this.isDay(places[0]![0]!);
+    const html = isOneDay
+      ? richTextToClipboardHtml(notes.textOf(places[0]![0]!), undefined, [text])
+      : htmlOfCells(texts);
+    data.setData("text/html", html);
     data.setData(CELLS_TYPE, JSON.stringify(copied));
     // Among lines they become a table, with all that other programs get as words.
     const table = places.map((row) => ({ cells: row.map((each) => withStrokes(this.textAt(each), owner)) }));
