@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
@@ -245,27 +245,6 @@ test("what is written on a page that another device has joined with one of the s
   await (await laptop.notes.findOneAsync("day1"))!.merge((await laptop.notes.findOneAsync("day2"))!);
   await exchangeAll();
   for (const { notes } of devices) expect((await notes.findOneAsync("call"))?.parent).toBe("day1");
-});
-
-test("a card that a new device makes before that of the note has come gives way to it", async () => {
-  const { devices, exchangeAll } = await openDevices();
-  const { createZib } = await import("#client/model/zib/new_zib.ts");
-  const { Cards } = await import("./card/card_collection.ts");
-  const [old, fresh] = devices;
-  const { _id, createdAt, key, value } = await createZib(old.owner, {
-    _id: "asked",
-    [KEY]: ["front"],
-    [VALUE]: ["back"],
-  });
-  await old.exchange();
-  const [before] = [...(await old.documents())].filter(([id]) => id.startsWith("asked."));
-  const received = { fromServer: true, stampTimes: false };
-  const firstSync = vi.spyOn(Cards(fresh.owner) as ClientCollection, "isNotDoingFirstSync").mockReturnValue(false);
-  await (await fresh.notes.insert({ _id, createdAt, key, value }, received)).ensureCardsExistForZib();
-  expect(await Cards(fresh.owner).findOneAsync(before![0])).toBeDefined();
-  firstSync.mockRestore();
-  await exchangeAll();
-  for (const { documents } of devices) expect((await documents()).get(before![0])).toEqual(before![1]);
 });
 
 test("what is written in a document that another device has deleted is kept, and once only", async () => {

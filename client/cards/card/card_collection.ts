@@ -42,9 +42,8 @@ setCardCollectionGetter((knowledgeBaseId) => collections.lookup(knowledgeBaseId)
 
 export interface CardCollection extends DocumentCollection<Card> {
   getTinyGraphLinker(): Promise<Linker | undefined>;
-  /** Knowledge bases that live in memory only have neither. */
+  /** Knowledge bases that live in memory only have none. */
   recallRemovals?(ids: string[]): Promise<StoredDocument[]>;
-  isNotDoingFirstSync?(): boolean;
 }
 
 /** The cards of a knowledge base. */

@@ -8,7 +8,7 @@ import {
   MasteryLevelKind,
 } from "#client/records/card_fields.ts";
 import { computeStaleTime } from "#client/records/card_rules.ts";
-import { DELETED_AT, P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER, X_NUMBER_ID } from "#client/records/document_fields.ts";
+import { DELETED_AT, X_NUMBER_ID } from "#client/records/document_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { withLock } from "#client/runtime/waiting/named_locks.ts";
 import { writeGuarantee } from "#client/storage/locks/write_guarantee.ts";
@@ -95,9 +95,9 @@ async function changesFor(zib: ZibObject): Promise<CardChange[]> {
   const isUnanswered = missing.length > 0 && (await hasOnlyEmptyAnswerLines(zib));
   for (const type of missing) {
     if (isUnanswered && (type === FORWARD_CARD_TYPE || type === BACKWARD_CARD_TYPE)) continue;
-    const nextTime = (isCardOnItsWay(zib) && zib.createdAt) || currentTimeMs();
-    const activeNextTime = active.has(type) ? nextTime : null;
-    const fields = { nextTime, activeNextTime, offlineActiveNextTime: worksOffline ? activeNextTime : null };
+    const now = currentTimeMs();
+    const activeNextTime = active.has(type) ? now : null;
+    const fields = { nextTime: now, activeNextTime, offlineActiveNextTime: worksOffline ? activeNextTime : null };
     changes.push({ type, fields });
   }
   const seen = new Set<CardType>();
@@ -145,30 +145,20 @@ async function insertCard(zib: ZibObject, cardType: CardType, fields: Partial<Ca
   }
   const isMarked = zib.is_or_was_need_to_learn_card;
   const toLearn = isMarked && (await (await import("../card/need_to_learn.ts")).learningOfNewCard(zib));
-  const isOnItsWay = isCardOnItsWay(zib);
   const card: Partial<CardFields> = {
     // One that has left with another note comes back with it.
     ...(isTaken || answered ? {} : { _id: id }),
     ...fields,
     zibId: zib._id,
     cardType,
-    createdAt: isOnItsWay ? fields.nextTime : currentTimeMs(),
+    createdAt: currentTimeMs(),
     h: [],
     mastery: MasteryLevelKind.New,
     staleTime: computeStaleTime(fields.nextTime!, undefined),
     notYetLearned: false,
     ...toLearn,
   };
-  await collection.insert(card, isOnItsWay ? { fromServer: true, stampTimes: false } : { dontAddToUndoRedo: true });
-}
-
-/**
- * On a new device notes may come before their cards. One that is made meanwhile is older than the one that comes, so that it gives way,
- * and is not sent: all cards would be new today, on all devices.
- */
-function isCardOnItsWay(zib: ZibObject): boolean {
-  const isReceived = !zib[P_LOCAL_EDIT_NEED_TO_SEND_TO_SERVER];
-  return isReceived && Cards(zib.owner).isNotDoingFirstSync?.() === false;
+  await collection.insert(card, { dontAddToUndoRedo: true });
 }
 
 /**
