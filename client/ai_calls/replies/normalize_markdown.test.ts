@@ -10,6 +10,7 @@ test.each([
   ["De 5 $ à 10 $, $ x^2 $", "De 5 $ à 10 $, <inline-latex>x%5E2</inline-latex>"],
   ["5 $ = 4 €, 10 $ = 8 €; $ 5 a $ 6", "5 $ = 4 €, 10 $ = 8 €; $ 5 a $ 6"],
   ["| Cost | $ | $ |", "| Cost | $ | $ |"],
+  ["| Price ($) | Cost ($) |", "| Price ($) | Cost ($) |"],
   ["the mass $ m $", "the mass <inline-latex>m</inline-latex>"],
   ["$x$은, $x$y", "<inline-latex>x</inline-latex>은, $x$y"],
   ["$$x^2$$", "\n\n```latex\nx%5E2\n```\n"],

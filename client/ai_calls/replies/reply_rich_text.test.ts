@@ -37,6 +37,7 @@ test.each<[string, unknown]>([
   ["Na$^+$, K$^+$", ["Na", { i: "x", text: "^+" }, ", K", { i: "x", text: "^+" }]],
   ["SO$_{4}$ and H$_{2}$O", ["SO", { i: "x", text: "_{4}" }, " and H", { i: "x", text: "_{2}" }, "O"]],
   ["US$5 and CA$10", ["US$5 and CA$10"]],
+  ["price ($) and cost ($)", ["price ($) and cost ($)"]],
   ["\\[a_b\\]", [{ i: "x", text: "a_b", block: true }]],
   [
     "[a](https://a.example/b_(c)) [b](vscode://open) [c](javascript:x)",

@@ -7,8 +7,8 @@ const SIGNS = /`+|[*_]{2,}|(?<![\p{L}\p{N})])[*_](?=\S)|(?<=\S)[*_](?![\p{L}\p{N
 const ROW_SIGNS = /^[ \t]*(?:#{1,6}|>+(?!\s*\d)|\*)(?=\s)/gm;
 
 /** Formulas between dollar signs, and what stands around them without a gap. */
-const UNIT = /(?:\$\$[^$]+\$\$|\$(?=\S)[^$\n]+(?<=\S)\$|\S)+/g;
-const FORMULA = /\$\$([^$]+)\$\$|\$(?=\S)([^$\n]+)(?<=\S)\$/g;
+const UNIT = /(?:\$\$[^$]+\$\$|\$(?=[^\s)])[^$\n]+(?<=\S)\$|\S)+/g;
+const FORMULA = /\$\$([^$]+)\$\$|\$(?=[^\s)])([^$\n]+)(?<=\S)\$/g;
 /** In the place of a formula, where only its place matters. */
 export const FORMULA_SIGN = "\uFFFC";
 

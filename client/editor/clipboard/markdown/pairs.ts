@@ -160,7 +160,8 @@ export function formula(open: string, close: string, block: boolean): Rule {
     const goesOn = /\d/.test(after) || isVariable || (isWordSign(after) && !/^[_^]|\\(?!\$)/.test(inner));
     // "12$/15$" are prices, too.
     const isBehindPrice = /\d/.test(before) && !/^[\p{L}\d([{\\^_']/u.test(inner);
-    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || isBehindPrice || inner.includes("\n"));
+    // "Price ($)" may stand beside "cost ($)".
+    const isNoFormula = open === "$" && (!hasTightEdges(inner) || goesOn || isBehindPrice || /^\)|\n/.test(inner));
     // Programs that write Markdown protect brackets in the same way, also around a link, and other signs between them.
     const isBracket =
       open === "\\[" &&

@@ -203,6 +203,7 @@ test.each([
   ["H$_2$O", "H<x :_2>O"],
   ["$P = \\$5$ or $\\text{a \\$ b}$, $5 or \\$6 ($x$)", "<x :P = \\$5> or <x :\\text{a \\$ b}>, $5 or $6 (<x :x>)"],
   ["12$/15$, 10$/mois ou 100$/an, 5$-10$", "12$/15$, 10$/mois ou 100$/an, 5$-10$"],
+  ["price ($) and cost ($)", "price ($) and cost ($)"],
   ["2$\\pi$ 3$x$ 10$^{-3}$ 5$'$", "2<x :\\pi> 3<x :x> 10<x :^{-3}> 5<x :'>"],
   ["a double $$ is `$$` in code", "a double $$ is <q:$$> in code"],
   ["$PATH:$HOME \\[1\\] list[i](x)", "$PATH:$HOME [1] list[i](x)"],
