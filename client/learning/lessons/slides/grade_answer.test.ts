@@ -6,6 +6,8 @@ test.each<[right: string, given: string, isSame: boolean]>([
   ["−3", "3", false],
   ["x ≤ 3", "x <= 3", true],
   ["x ≤ 3", "x ≥ 3", false],
+  ["distance ÷ time", "distance/time", true],
+  ["distance ÷ time", "distance × time", false],
   ["10³", "10^3", true],
   ["10³", "103", false],
   ["5 €", "5 $", false],

@@ -55,6 +55,7 @@ function comparable(answer: string): string {
     .replaceAll("≤", "<=")
     .replaceAll("≥", ">=")
     .replaceAll("!=", "≠")
+    .replaceAll("÷", "/")
     // Hardly anybody types the points of Hebrew and Arabic.
     .replace(/[\u0591-\u05C7\u064B-\u0652\u0670]/g, "")
     // It encloses formulas.

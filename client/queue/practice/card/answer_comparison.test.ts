@@ -52,6 +52,7 @@ test.each<[string, string, Fuzziness, Verdict]>([
   ["A ∪ B", "A ∩ B", "fuzzy_match", "mismatch"],
   ["a||b", "a && b", "fuzzy_match", "mismatch"],
   ["a && b", "a ∧ b", "fuzzy_match", "match"],
+  ["distance / time", "distance ÷ time", "fuzzy_match", "match"],
   ["m^2", "m²", "fuzzy_match", "match"],
   ["-3", "−3", "fuzzy_match", "match"],
   ["3", "−3", "fuzzy_match", "mismatch"],

@@ -51,7 +51,7 @@ function isSlip(typed: string, word: string): boolean {
 /** What a keyboard has for signs from books and web pages. */
 const typedSigns: Record<string, string> = {
   ...{ μ: "u", π: "pi" },
-  ...{ "−": "-", "—": "-", "×": "*", "⁄": "/", "±": "+-", "♭": "b", "♯": "#" },
+  ...{ "−": "-", "—": "-", "×": "*", "÷": "/", "⁄": "/", "±": "+-", "♭": "b", "♯": "#" },
   ...{ "≤": "<=", "≥": ">=", "=\u0338": "<>", "!=": "<>" },
 };
 
@@ -66,7 +66,7 @@ function comparable(text: string): string {
     .replace(/(?<=\p{Nd})(?=[¼-¾⅐-⅞])/gu, " ")
     .normalize("NFKD")
     .toLowerCase()
-    .replace(/[−—×⁄±♭♯≤≥]|=\u0338|!=|(?<!\p{Script=Greek})[μπ](?!\p{Script=Greek})/gu, (sign) => typedSigns[sign]!)
+    .replace(/[−—×÷⁄±♭♯≤≥]|=\u0338|!=|(?<!\p{Script=Greek})[μπ](?!\p{Script=Greek})/gu, (sign) => typedSigns[sign]!)
     // "A → B" loses its sign below.
     .replace(/[-=]+>/g, " ")
     // Accents, but "й" and "ў" are letters of their own.
