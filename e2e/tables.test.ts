@@ -471,14 +471,18 @@ test("cells from a spreadsheet become a table, and a copy of that a table of its
   await page.locator(".outline-table-cell .mark-bold", { hasText: "3" }).waitFor();
 });
 
-test("days go to a spreadsheet in the form that it takes for one, also with the whole table", async () => {
-  await beginTable("Paid");
+async function beginTableWithDay(name: string): Promise<void> {
+  await beginTable(name);
   await page.getByText("Column 1").click();
   await choose("Type", "Date");
   await page.locator(".outline-table-body .outline-table-cell").first().click();
   await press(page, "Escape");
   await paste(page, { "text/plain": "rent\t2026-06-15" });
   await shown("Name|Column 1|Column 2", "rent|June 15th, 2026*|", "||", "||");
+}
+
+test("days go to a spreadsheet in the form that it takes for one, also with the whole table", async () => {
+  await beginTableWithDay("Paid");
   const selected = await copy();
   expect(selected["text/plain"]).toBe("rent\t2026-06-15");
   expect(selected["text/html"]).toContain("<td>2026-06-15</td>");
@@ -499,13 +503,7 @@ test("the steps to a card are shown in a line, and not to somebody who fills in 
 });
 
 test("a day that is copied alone is that day among words, and goes to a spreadsheet like others", async () => {
-  await beginTable("Due");
-  await page.getByText("Column 1").click();
-  await choose("Type", "Date");
-  await page.locator(".outline-table-body .outline-table-cell").first().click();
-  await press(page, "Escape");
-  await paste(page, { "text/plain": "rent\t2026-06-15" });
-  await shown("Name|Column 1|Column 2", "rent|June 15th, 2026*|", "||", "||");
+  await beginTableWithDay("Due");
   await page.locator(".outline-table-cell", { hasText: "June" }).click();
   await press(page, "Escape");
   const day = await copy();

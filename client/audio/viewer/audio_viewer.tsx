@@ -11,6 +11,7 @@ import { currentKnowledgeBaseId } from "#client/storage/ids/current_knowledge_ba
 import { Button } from "#client/ui/controls/button.tsx";
 import { CenteredSpinner } from "#client/ui/controls/spinner.tsx";
 import { FocusManager } from "#client/ui/focus/focus_manager.ts";
+import { keepFocus } from "#client/ui/focus/keep_focus.ts";
 import { useReactive } from "#client/ui/hooks/use_reactive.ts";
 import { useUnwrittenWork } from "#client/ui/hooks/use_unwritten_work.ts";
 import { DownloadIcon, FileIcon, RecordLectureIcon } from "#client/ui/icons/icons.ts";
@@ -191,7 +192,7 @@ function RecordMore({ recording, focusId }: { recording: ZibObject; focusId: Foc
       isLoading={isStarting}
       disabled={isWriting}
       // Whoever writes in the notes beside it writes on.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
       onClick={() => void record()}
     >
       {translate("Record more")}
