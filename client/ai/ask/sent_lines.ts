@@ -1,3 +1,4 @@
+import "#client/model/portals/outline_text.ts";
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import type { Footnote } from "#client/editor/clipboard/line_kind.ts";
 import { findNamedNotes, settleText } from "#client/editor/clipboard/line_writing.ts";

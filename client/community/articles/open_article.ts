@@ -1,3 +1,4 @@
+import "#client/model/portals/outline_text.ts";
 import { ArticleCardCollection, openArticle } from "#client/cards/article_cards.ts";
 import { openedSharedNotes } from "#client/editor/references/open_note.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";

@@ -1,3 +1,4 @@
+import "#client/model/portals/outline_text.ts";
 import type { SelectedText } from "#client/editor/line/needs.ts";
 import { flushAllTextCaches } from "#client/editor/line/zib_text_cache.ts";
 import * as RichTextStore from "#client/model/rich_text/rich_text_store.ts";

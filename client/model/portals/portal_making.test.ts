@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { PortalType, ZibType } from "#client/records/stored_codes.ts";
+import "./outline_text.ts";
 import { idsOf, openOutline } from "../zib/test_zibs.ts";
 
 const portalTo = (...ids: string[]) => ({

@@ -28,7 +28,6 @@ import "../payloads/drawing_items.ts";
 import "../payloads/media.ts";
 import "../payloads/suggestions.ts";
 import "../portals/in_view.ts";
-import "../portals/outline_text.ts";
 import "../portals/portal_children.ts";
 import "../portals/portal_context.ts";
 import "../portals/portal_items.ts";
