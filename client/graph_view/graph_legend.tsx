@@ -70,7 +70,7 @@ export function GraphLegendToggle({
             <span className="size-2 rounded-full" style={{ background: color }} />
           ))}
       </span>
-      <span className="min-w-0 flex-1 truncate text-left">{label}</span>
+      <span className="min-w-0 flex-1 truncate text-start">{label}</span>
       {count !== undefined && (
         <span className="font-normal text-sm zq-clr-content-tertiary tabular-nums">{count.toLocaleString()}</span>
       )}

@@ -72,7 +72,7 @@ export function CardCreationMethodPage(props: ExplainingPageProps): ReactElement
   ];
   return (
     <StepPage title={translate("Three ways to a flashcard")} {...props}>
-      <dl className="flex w-[440px] max-w-full flex-col gap-4 text-left">
+      <dl className="flex w-[440px] max-w-full flex-col gap-4 text-start">
         {ways.map(([name, text]) => (
           <div key={name}>
             <dt className="font-medium text-md">{name}</dt>

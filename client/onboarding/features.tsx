@@ -88,7 +88,7 @@ export function FeatureList(): ReactElement {
     },
   ];
   return (
-    <ul className="flex w-[400px] max-w-full flex-col gap-4 text-left">
+    <ul className="flex w-[400px] max-w-full flex-col gap-4 text-start">
       {features
         .filter(({ isEnabled }) => isEnabled !== false)
         .map((feature) => (

@@ -151,7 +151,7 @@ export function TypedAnswerPage({
     <StepPage canContinue={value.trim() !== ""} {...page}>
       <TextField
         size="large"
-        className="w-[360px] max-w-full text-left"
+        className="w-[360px] max-w-full text-start"
         aria-label={page.title}
         {...{ autoComplete, placeholder, value, onChange }}
       />

@@ -49,7 +49,7 @@ export function OptionList({ chosen, isDisabled, onChoose, options }: OptionList
             data-autofocus={answer === first || undefined}
             disabled={isDisabled}
             onClick={() => void onChoose(answer)}
-            className={`flex w-full items-center gap-3.5 rounded-md border px-4 ${picture ? "py-2.5" : "py-3"} text-left transition-colors ${answer === chosen ? "zq-clr-border-accent" : "zq-clr-border hover:zq-clr-border-strong hover:zq-clr-background-secondary"}`}
+            className={`flex w-full items-center gap-3.5 rounded-md border px-4 ${picture ? "py-2.5" : "py-3"} text-start transition-colors ${answer === chosen ? "zq-clr-border-accent" : "zq-clr-border hover:zq-clr-border-strong hover:zq-clr-background-secondary"}`}
           >
             {picture && <img src={picture} alt="" className="size-8 shrink-0" />}
             <span>

@@ -120,7 +120,7 @@ function SavedRuns({ runs, shownId, onOpen, onRemove }: SavedRunsProps): ReactEl
             <button
               type="button"
               aria-current={run.id === shownId || undefined}
-              className="min-w-0 flex-1 px-2 py-1 text-left aria-[current]:font-medium"
+              className="min-w-0 flex-1 px-2 py-1 text-start aria-[current]:font-medium"
               onClick={() => onOpen(run)}
             >
               <span className="block truncate">{run.title}</span>

@@ -186,7 +186,7 @@ function Graph(props: StepsProps & { cells: ReturnType<typeof layoutSteps> }): R
             aria-pressed={node.id === selectedId}
             onClick={() => onFocus(node.id)}
             style={{ ...stepSize, left: x, top: y }}
-            className={`absolute flex flex-col items-start justify-between gap-1 rounded-md border p-2.5 text-left transition-shadow ${node.id === selectedId ? "zq-clr-border-accent zq-clr-background-accent" : "zq-clr-background-elevated"} ${highlighted === node.id ? "shadow-[0_0_0_4px_var(--border-accent)]" : "shadow-10"}`}
+            className={`absolute flex flex-col items-start justify-between gap-1 rounded-md border p-2.5 text-start transition-shadow ${node.id === selectedId ? "zq-clr-border-accent zq-clr-background-accent" : "zq-clr-background-elevated"} ${highlighted === node.id ? "shadow-[0_0_0_4px_var(--border-accent)]" : "shadow-10"}`}
           >
             <span className="max-w-full truncate font-medium">{nameOf(node)}</span>
             <PromptNodeKindBadge node={node} className="max-w-full" />
@@ -260,7 +260,7 @@ function Waterfall({ nodes, selectedId, highlighted, metric, onFocus }: StepsPro
             data-step={node.id}
             className={`grid grid-cols-[220px_1fr_80px] items-center gap-3 px-3 py-1 ${node.id === selectedId ? "zq-clr-background-accent" : ""} ${highlighted === node.id ? "shadow-[inset_0_0_0_2px_var(--border-accent)]" : ""}`}
           >
-            <button type="button" className="truncate text-left" onClick={() => onFocus(node.id)}>
+            <button type="button" className="truncate text-start" onClick={() => onFocus(node.id)}>
               {nameOf(node)}
             </button>
             <div className="relative" style={{ height: LANE_PX * Math.max(...lanes) + LANE_PX }}>

@@ -158,7 +158,7 @@ function FlowGraph({ graph, record }: { graph: FlowGraphDefinition; record: Flow
                     <button
                       type="button"
                       aria-pressed={selected === node.trackable}
-                      className="text-left"
+                      className="text-start"
                       onClick={() => setSelected(node.trackable)}
                     >
                       <span className="font-medium">
@@ -214,7 +214,7 @@ function FlowEdgeList({ title, edges, end, nodes, lanes, record, onJump }: FlowE
             key={keyOfEdge(edge)}
             type="button"
             onClick={() => onJump(node)}
-            className="flex justify-between gap-3 rounded-sm border border-s-4 px-2.5 py-1.5 text-left hover:zq-clr-background-secondary"
+            className="flex justify-between gap-3 rounded-sm border border-s-4 px-2.5 py-1.5 text-start hover:zq-clr-background-secondary"
             style={{ borderColor: color }}
           >
             <span>

@@ -182,14 +182,14 @@ function Choice({ look, caption, icon: ChoiceIcon, label, hint, options, onOpen 
       <Menu options={options} onOpen={onOpen} matchesAnchorWidth placement="bottom-start">
         {look === "field" ? (
           <Button className="w-full justify-start!" aria-label={`${caption}: ${label}`} startEnhancer={ChoiceIcon}>
-            <span className="min-w-0 flex-1 truncate text-left font-normal">{label}</span>
+            <span className="min-w-0 flex-1 truncate text-start font-normal">{label}</span>
             <ChevronDownIcon size={14} />
           </Button>
         ) : (
           <button
             type="button"
             aria-label={`${caption}: ${label}`}
-            className="group flex h-9 w-full items-center gap-2.5 rounded-sm px-2 text-left zq-clr-content-secondary hover:zq-clr-background-tertiary"
+            className="group flex h-9 w-full items-center gap-2.5 rounded-sm px-2 text-start zq-clr-content-secondary hover:zq-clr-background-tertiary"
           >
             <ChoiceIcon size={16} />
             <span className="min-w-0 flex-1 truncate">{label}</span>

@@ -68,7 +68,7 @@ function RecordingBar(): ReactElement | null {
           barSpacing={3}
           className={`max-sm:hidden ${waveColour(state.isPausedUi)}`}
         />
-        <NoSoundNotice className="max-w-40 text-left leading-tight" />
+        <NoSoundNotice className="max-w-40 text-start leading-tight" />
         <time className="min-w-12 font-medium tabular-nums">{formatRecordingClock(state.elapsedSeconds)}</time>
       </button>
       {notes && <Annotate notes={notes} />}

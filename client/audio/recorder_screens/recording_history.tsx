@@ -69,7 +69,7 @@ export function RecordingHistoryList({ document, audioRecordings, readOnly }: Re
     <ul className="-mx-2 flex flex-col">
       {audioRecordings.map((recording, index) => (
         <li key={recording._id} className="group flex items-center rounded-sm hover:zq-clr-background-tertiary">
-          <button type="button" onClick={() => open(recording)} className="min-w-0 flex-1 px-2 py-1.5 text-left">
+          <button type="button" onClick={() => open(recording)} className="min-w-0 flex-1 px-2 py-1.5 text-start">
             <RecordingName recording={recording} number={index + 1} />
           </button>
           {!readOnly && (

@@ -283,7 +283,7 @@ function RecordingHighlightRow({
       <button
         type="button"
         aria-label={kind === "photo" ? translate("Photo") : undefined}
-        className="min-w-0 flex-1 whitespace-pre-line text-left hover:zq-clr-content-accent"
+        className="min-w-0 flex-1 whitespace-pre-line text-start hover:zq-clr-content-accent"
         onClick={() => void change((zib) => zib.goToZib())}
       >
         {photo ? <RichTextViewer richText={[photo]} className={photoLook} /> : text}

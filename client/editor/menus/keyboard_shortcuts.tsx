@@ -92,7 +92,7 @@ function KeyboardShortcuts({ takesFocus = true }: { takesFocus?: boolean }): Rea
 
 const sectionLook = "mb-5 break-inside-avoid-column";
 const headingLook = "mb-1 px-2 font-semibold text-ui";
-const rowLook = "flex min-h-7 min-w-0 flex-1 items-center justify-between gap-3 rounded-sm px-2 text-left text-ui";
+const rowLook = "flex min-h-7 min-w-0 flex-1 items-center justify-between gap-3 rounded-sm px-2 text-start text-ui";
 
 /** Reactive. */
 function findShortcuts(query: string): ShortcutGroup[] {

@@ -5,7 +5,7 @@ import { Menu, type MenuEntry } from "#client/ui/popups/menu.tsx";
 
 /** Only values have a box. */
 export const valueBox =
-  "flex h-8 min-w-32 flex-1 items-center gap-2 truncate rounded-sm border zq-clr-border-strong zq-clr-background-primary px-2.5 text-left";
+  "flex h-8 min-w-32 flex-1 items-center gap-2 truncate rounded-sm border zq-clr-border-strong zq-clr-background-primary px-2.5 text-start";
 
 export function NotLabel(): ReactElement {
   return <span className="shrink-0 pl-2 zq-clr-content-secondary">{translate("Is Not")}</span>;

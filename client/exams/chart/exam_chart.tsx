@@ -68,7 +68,7 @@ export function ExamChart({
       ref={element}
       role="group"
       aria-label={translate("Cards to practice each day until the exam")}
-      className="w-full text-left text-xs zq-clr-content-tertiary"
+      className="w-full text-start text-xs zq-clr-content-tertiary"
       style={{ maxWidth: size.width + AXIS_WIDTH }}
     >
       {/* Above the plot: on the line it would lie across the bars. */}

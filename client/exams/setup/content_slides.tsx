@@ -101,7 +101,7 @@ function ChoiceOf({ answers, change, documents, next, title }: ChoiceProps): Rea
             onChange={(isOn) => toggle(document.id, isOn)}
             label={document.title}
             hint={formatRoundedCardCount(document.cards)}
-            className="text-left"
+            className="text-start"
           />
         ))}
       </div>

@@ -45,7 +45,7 @@ export function GoalTable({ options, chosen, onChoose }: GoalTableProps): ReactE
               if (by) step(by);
               if (by) event.preventDefault();
             }}
-            className={`flex min-h-12 w-full items-center gap-3 rounded-md px-3 py-1.5 text-left text-md ${isChosen ? "shadow-[inset_0_0_0_1.5px_var(--border-accent)]" : "hover:zq-clr-background-secondary"}`}
+            className={`flex min-h-12 w-full items-center gap-3 rounded-md px-3 py-1.5 text-start text-md ${isChosen ? "shadow-[inset_0_0_0_1.5px_var(--border-accent)]" : "hover:zq-clr-background-secondary"}`}
           >
             <ChoiceMark isChosen={isChosen} />
             <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 font-medium">

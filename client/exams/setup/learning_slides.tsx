@@ -245,7 +245,7 @@ function PreviewSlide({ next, plans }: SlideProps): ReactElement {
       ) : learning.plan || !learning.isComputing ? (
         <ul className="flex max-h-[360px] w-[440px] max-w-full flex-col overflow-y-auto">
           {weeks.map(([week, cards]) => (
-            <li key={week} className="flex h-9 shrink-0 items-center gap-3 text-left text-ui">
+            <li key={week} className="flex h-9 shrink-0 items-center gap-3 text-start text-ui">
               <span className="w-32 shrink-0 zq-clr-content-secondary">{nameOf(week)}</span>
               <ProgressBar percentage={(cards / most) * 100} aria-label={nameOf(week)} className="flex-1" />
               <span className="w-20 shrink-0 text-right font-medium tabular-nums">{formatRoundedCardCount(cards)}</span>

@@ -148,7 +148,7 @@ export function ToggleCard({ hint, isOn, label, onChange }: ToggleCardProps): Re
   return (
     <label
       htmlFor={id}
-      className={`flex w-[440px] max-w-full cursor-pointer items-center justify-between gap-4 rounded-md border p-4 text-left ${isOn ? "zq-clr-border-accent zq-clr-background-accent" : ""}`}
+      className={`flex w-[440px] max-w-full cursor-pointer items-center justify-between gap-4 rounded-md border p-4 text-start ${isOn ? "zq-clr-border-accent zq-clr-background-accent" : ""}`}
     >
       <span>
         <span className="block font-medium text-md">{label}</span>

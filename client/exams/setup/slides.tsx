@@ -95,7 +95,7 @@ function CatchUpSlide({ found: { overdueCards }, next, plans }: SlideProps): Rea
       isLoading={plans.schedule.isComputing}
       onContinue={next}
     >
-      <p className="flex max-w-[520px] gap-3 rounded-md p-4 text-left text-ui zq-clr-background-warning">
+      <p className="flex max-w-[520px] gap-3 rounded-md p-4 text-start text-ui zq-clr-background-warning">
         <AlertTriangleIcon size={18} className="mt-0.5 shrink-0 zq-clr-content-warning" />
         {translate(
           "{{overdueCardCount, number}} of your cards are overdue right now. No worries! We'll start with a brief catch-up period with an increased daily goal, then get back to a lighter daily load.",
@@ -226,7 +226,7 @@ function GoalPreviewSlide({ answers, deck, next, plans: { config, schedule } }: 
       isLoading={schedule.isComputing}
       onContinue={next}
     >
-      <div className="w-full rounded-md border p-4 text-left text-sm zq-clr-border-accent">
+      <div className="w-full rounded-md border p-4 text-start text-sm zq-clr-border-accent">
         <SegmentedBar
           segments={[
             { key: deck._id, label: name, target: Math.max(1, ofExam), studied: 0, isHighlighted: true },
@@ -372,7 +372,7 @@ function ConfirmSlide(props: SlideProps): ReactElement {
 
 function SummaryRow({ label, onEdit, value }: { label: string; value?: string; onEdit?(): void }): ReactElement {
   return (
-    <div className="flex min-h-9 items-center gap-3 border-b py-1 text-left text-ui last:border-b-0">
+    <div className="flex min-h-9 items-center gap-3 border-b py-1 text-start text-ui last:border-b-0">
       <span className="w-[130px] shrink-0 zq-clr-content-secondary">{label}</span>
       <span className="min-w-0 flex-1 font-medium [overflow-wrap:anywhere]">{value}</span>
       {onEdit && <IconButton icon={RecorderEditIcon} size="small" label={translate("Edit")} onClick={onEdit} />}

@@ -32,7 +32,7 @@ export function NotesOnboarding(): ReactElement {
       {page === "quotes" && <Writing onContinue={goOn} />}
       {page === "flashcards" && (
         <StepPage onSkipStep={goOn} skipStepLabel={translate("Go on without it")}>
-          <div className="w-full text-left">
+          <div className="w-full text-start">
             <FlashcardsInNotesIntro onPractice={practiseFirstCard} />
           </div>
         </StepPage>
@@ -69,7 +69,7 @@ function Writing({ onContinue }: { onContinue(): void }): ReactElement {
       subtitle={translate("Write down a thought, and put what belongs to it below. These keys are all you need.")}
       onContinue={onContinue}
     >
-      <ul className="flex w-[340px] max-w-full flex-col gap-3 text-left text-base">
+      <ul className="flex w-[340px] max-w-full flex-col gap-3 text-start text-base">
         {rows.map(
           ({ keys, text }) =>
             keys && (

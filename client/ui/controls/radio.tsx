@@ -133,14 +133,14 @@ export function OptionCard({
       aria-pressed={isSelected}
       disabled={disabled}
       onClick={onSelect}
-      className={`flex w-full rounded-md border text-left ${look.card} ${isSelected ? "zq-clr-border-accent" : look.open} ${className}`}
+      className={`flex w-full rounded-md border text-start ${look.card} ${isSelected ? "zq-clr-border-accent" : look.open} ${className}`}
     >
       {mark}
       <span className={`flex min-w-0 flex-col ${look.words} ${contentClassName}`}>
         <span className={`font-medium ${look.title}`}>{title}</span>
         {subtitle && <span className="text-sm zq-clr-content-secondary">{subtitle}</span>}
       </span>
-      {rightSideInfo && <span className="ml-auto shrink-0 text-sm zq-clr-content-tertiary">{rightSideInfo}</span>}
+      {rightSideInfo && <span className="ms-auto shrink-0 text-sm zq-clr-content-tertiary">{rightSideInfo}</span>}
     </button>
   );
 }

@@ -108,7 +108,7 @@ export function SearchableSelect<V>({
           {lastResort && (
             <button
               type="button"
-              className="w-full border-t px-3 py-2 text-left text-ui zq-clr-content-secondary hover:zq-clr-background-secondary"
+              className="w-full border-t px-3 py-2 text-start text-ui zq-clr-content-secondary hover:zq-clr-background-secondary"
               onClick={() => {
                 setQuery(undefined);
                 lastResort.action();

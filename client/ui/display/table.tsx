@@ -7,7 +7,7 @@ interface CellLook {
 function TableFrame({ className = "", ...rest }: ComponentProps<"table">): ReactElement {
   return (
     <table
-      className={`w-max border-separate border-spacing-0 overflow-hidden whitespace-nowrap rounded-sm border text-left text-ui ${className}`}
+      className={`w-max border-separate border-spacing-0 overflow-hidden whitespace-nowrap rounded-sm border text-start text-ui ${className}`}
       {...rest}
     />
   );

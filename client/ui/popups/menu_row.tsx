@@ -16,7 +16,7 @@ export interface RowTexts {
   end?: ReactNode;
 }
 
-export const rowLook = "flex min-h-[34px] items-center gap-2.5 rounded-sm px-2 py-1.5 text-left";
+export const rowLook = "flex min-h-[34px] items-center gap-2.5 rounded-sm px-2 py-1.5 text-start";
 
 /** Long lists are drawn again at every key, with mostly the same rows. */
 export const RowContent = memo(function RowContent({

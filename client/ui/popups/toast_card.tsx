@@ -42,7 +42,7 @@ export function ToastCard({ toast: { id, kind, text, onClick, action } }: { toas
           <button
             type="button"
             onClick={closeAnd(onClick)}
-            className="flex-[1_1_150px] py-1.5 text-left hover:underline"
+            className="flex-[1_1_150px] py-1.5 text-start hover:underline"
           >
             {text}
           </button>

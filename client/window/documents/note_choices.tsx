@@ -23,7 +23,7 @@ function MergeContentChoice({
           key={zib._id}
           type="button"
           data-test={`Merge content choice ${zib._id}`}
-          className="rounded-sm border px-3 py-2 text-left text-ui hover:zq-clr-background-secondary"
+          className="rounded-sm border px-3 py-2 text-start text-ui hover:zq-clr-background-secondary"
           onClick={() => onChoose(zib)}
         >
           {RichTextStore.empty(zib.value) ? (

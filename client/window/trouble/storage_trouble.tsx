@@ -174,7 +174,7 @@ function FailedStore({ latest }: { latest: LatestChanges }): ReactElement {
 
 function ErrorDetails(): ReactElement {
   return (
-    <details className="mt-4 text-left">
+    <details className="mt-4 text-start">
       <summary className="text-center zq-clr-content-tertiary">{translate("Details")}</summary>
       <pre className="mt-2 max-h-60 select-text overflow-auto whitespace-pre-wrap rounded-sm zq-clr-background-secondary p-3 text-xs">
         {getDatabaseErrorText()}

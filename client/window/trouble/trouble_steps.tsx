@@ -28,7 +28,7 @@ export function LocalDatabaseTroubleSteps({ hasFile = true }: { hasFile?: boolea
     </Button>
   );
   return (
-    <section className="text-left">
+    <section className="text-start">
       <p className="flex items-center gap-2 font-semibold zq-clr-content-primary">
         {translate("Please try these steps, one at a time.")}
         {isBusy && <Spinner />}

@@ -115,7 +115,7 @@ export function StreakHistory(): ReactElement {
 function Day({ day, most }: { day: LearningHistoryDay; most: number }): ReactElement {
   return (
     <tr className="relative border-t first:border-t-0 hover:zq-clr-background-secondary @max-[480px]:flex @max-[480px]:flex-wrap @max-[480px]:items-center">
-      <th scope="row" className="w-[110px] py-2 text-left font-medium">
+      <th scope="row" className="w-[110px] py-2 text-start font-medium">
         {/* All of the row can be pressed. */}
         <button type="button" className="after:absolute after:inset-0" onClick={() => openDay(day)}>
           {shortDay(new Date(day.date))}

@@ -53,7 +53,7 @@ function Ancestor({ ancestor }: { ancestor: ZibObject }): ReactElement {
   };
   return (
     <li className="flex items-center gap-3 border-t py-2 first:border-t-0">
-      <button type="button" className="min-w-0 flex-1 truncate text-left hover:underline" onClick={() => void open()}>
+      <button type="button" className="min-w-0 flex-1 truncate text-start hover:underline" onClick={() => void open()}>
         {name}
       </button>
       <Switch
