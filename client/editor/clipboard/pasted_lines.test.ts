@@ -23,6 +23,14 @@ test.each([
   "y <- x[[1]]",
   "if [[ -f x ]]; then",
   "$((1 + 2))",
+  "rm -rf ./node_modules/*/dist/*",
+  "find . -name '*.py' -o -name '*.js'",
+  "SELECT count(*), sum(*)",
+  "COPY package*.json tsconfig*.json ./",
+  "ls **/src/**/lib",
+  'std::cout << "Name: ";',
+  "std::cin >> name;",
+  "while (std::cin >> n) {",
 ])("a command stays as it is: %s", async (text) => {
   expect(await linesOfPaste(asText(text))).toEqual([{ key: [text], children: [] }]);
   expect((await pieceOfPaste(asText(text))).key).toEqual([text]);
@@ -42,6 +50,31 @@ test.each([
   [String.raw`Q \>\> A`, "Q >> A"],
 ])("backslashes of Markdown guard a sign: %s", async (text, words) => {
   expect(await linesOfPaste(asText(text))).toEqual([{ key: [words], children: [] }]);
+});
+
+test.each([
+  ["*.NET* is", [{ text: ".NET" }, " is"]],
+  ["*/etc/hosts* is", [{ text: "/etc/hosts" }, " is"]],
+  ["(*so*)", ["(", { text: "so" }, ")"]],
+  ["*(a)* b", [{ text: "(a)" }, " b"]],
+  ["cp **a** src", ["cp ", { text: "a" }, " src"]],
+])("stars that mark words do so when pasted, too: %s", async (text, key) => {
+  expect((await linesOfPaste(asText(text)))[0]!.key).toMatchObject(key);
+});
+
+test.each(["Paris << Capital of France", "Cell :: unit", "Print in C++ >> std::cout << x;"])(
+  "a pasted card is one: %s",
+  async (text) => {
+    expect((await linesOfPaste(asText(text)))[0]!.kind?.cardDelimiter).toBeDefined();
+  },
+);
+
+test("rows from an editor of code are a block of code, also in a language without a name here", async () => {
+  const paste = (mode: string) =>
+    linesOfPaste({ text: "a:\n\tb *.c", html: "", entries: { "vscode-editor-data": JSON.stringify({ mode }) } });
+  expect(await paste("makefile")).toEqual([{ key: ["a:\n\tb *.c"], kind: { codeLanguage: "" }, children: [] }]);
+  expect(await paste("plaintext")).toHaveLength(1);
+  expect((await paste("plaintext"))[0]!.children).toHaveLength(1);
 });
 
 test("formulas, emphasis and names are read beside all that", async () => {

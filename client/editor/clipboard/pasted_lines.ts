@@ -23,7 +23,7 @@ export async function linesOfPaste(
 ): Promise<CopiedLine[]> {
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const rows = text.trimEnd().split("\n");
-  if (codeLanguage && rows.length > 1) return [codeLine(rows, codeLanguage)];
+  if (codeLanguage !== undefined && rows.length > 1) return [codeLine(rows, codeLanguage)];
   if (html && hasLocalPictures(html))
     notices().warn(translate("Some images could not be pasted. Copy them one by one."));
   const lines = html ? await htmlToLineTree(html, { hasTables, goesOnWithList, plain: text }) : [];
@@ -34,7 +34,7 @@ export async function linesOfPaste(
 export async function pieceOfPaste(paste: Paste, { isCell = false } = {}): Promise<Omit<CopiedLine, "children">> {
   const { text, html, codeLanguage } = readClipboardPayload(paste);
   const row = text.replace(/^\s*\n/, "").replace(/\n\s*$/, "");
-  if (codeLanguage) return { key: [row] };
+  if (codeLanguage !== undefined) return { key: [row] };
   const [line] = html ? await htmlToLineTree(html, { isPiece: true, isCell, plain: text }) : [];
   if (!line) return pieceOf([row], { ...pasting, hasNote: !isCell, isCell });
   const space = (character: string | undefined) => (character === " " || character === "\u00A0" ? [" "] : []);
@@ -45,7 +45,7 @@ interface ClipboardPayload {
   text: string;
   /** Only where it says more than the text. */
   html?: string;
-  /** The text comes from a program in this language. */
+  /** The text comes from a program in this language: "" for one that has no name here. */
   codeLanguage?: string;
 }
 
@@ -58,12 +58,17 @@ function readClipboardPayload({ text, html, entries }: Paste): ClipboardPayload 
   // Editors of code colour their rows, but only the text has what is written there.
   const ofEditor = entries["vscode-editor-data"];
   if (ofEditor !== undefined) {
-    const language = codeLanguageOf(/"mode":\s*"([^"]*)"/.exec(ofEditor)?.[1] ?? "");
-    return { text, codeLanguage: language === "markdown" ? undefined : language };
+    const mode = /"mode":\s*"([^"]*)"/.exec(ofEditor)?.[1] ?? "";
+    return { text, ...(isCodeMode(mode) && { codeLanguage: codeLanguageOf(mode) ?? "" }) };
   }
   if (!html.trim() || isMarkdownSource(text, html)) return { text };
   return { text, html: withPicturesOfRtf(html, entries["text/rtf"] ?? "") };
 }
+
+const modesOfTexts = /^(?:markdown|md|mdx|quarto|plaintext|git-commit|restructuredtext|asciidoc|org|csv|tsv|log)?$/i;
+
+/** Whether an editor of code takes it for a program, and not for a text or a table. */
+const isCodeMode = (mode: string) => !modesOfTexts.test(mode);
 
 /** The source of a Markdown file says more than the bare page around it. */
 function isMarkdownSource(text: string, html: string): boolean {

@@ -12,7 +12,7 @@ export function lineOf(text: RichText, given: LineKind = {}, options: ReadingOpt
   const sign = typeof first === "string" ? todoSigns.exec(first) : null;
   const read = pieceOf(sign ? [(first as string).slice(sign[0].length), ...rest] : text, options);
   const todo = given.todo ?? (sign ? (sign[1] ? "done" : "open") : undefined);
-  const line = cardOf(trimmed(read.key), { ...given, ...(todo && { todo }), ...read.kind });
+  const line = cardOf(trimmed(read.key), { ...given, ...(todo && { todo }), ...read.kind }, options);
   if (Object.keys(line.kind!).length === 0) delete line.kind;
   return line;
 }
@@ -37,10 +37,18 @@ const todoSigns = /^\s*(?:(\[[xX]\]|\[COMPLETE\]|\{\{\[\[DONE\]\]\}\}|[☑☒])|
 export const delimiter =
   /(?:(?<=\s)|(?<!<\w[^<>]{0,40}))>>|(?:(?<!:)::|;;)(?=\s|$|[<>=;]$|1\.$|A\)$)|(?<=\s)(?:<<|<>)(?=\s|$|[<>=;]$)/;
 
-function cardOf(richText: RichText, kind: LineKind): CopiedLine {
+function cardOf(richText: RichText, kind: LineKind, { isPasted }: ReadingOptions): CopiedLine {
   const sides = splitAtSign(richText, delimiter);
-  if (!sides) return { key: richText, kind, children: [] };
+  if (!sides || (isPasted && isStreamed(richText, sides))) return { key: richText, kind, children: [] };
   return { key: sides.key, value: sides.value, kind: { ...kind, cardDelimiter: sides.sign }, children: [] };
+}
+
+/** `std::cout << "Name: ";`, `cin >> name;` and `while (std::cin >> n) {` are rows of a program. */
+function isStreamed(richText: RichText, { key, sign }: { key: RichText; sign: string }): boolean {
+  const before = textOfItem(key.at(-1)) ?? "";
+  if (/\((?:std::)?cin$/.test(before)) return true;
+  const isStatement = textOfItem(richText.at(-1))?.trimEnd().endsWith(";");
+  return isStatement === true && (sign === "<<" || (key.length === 1 && /^(?:std::)?cin$/.test(before)));
 }
 
 /** At the first one that has something before it. Code, clozes, links and names keep their signs. */

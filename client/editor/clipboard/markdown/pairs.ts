@@ -62,8 +62,16 @@ export function emphasis(open: string, added: RichTextMarks): Rule {
     const isProduct = open === "*" && /[\w)]/.test(text[start - 1] ?? "") && /[\w(]/.test(text[end] ?? "");
     // Asked before the text is cut out: a line full of signs would be copied once for each.
     if (closing === from || isInWord || isProduct || /\s/.test(text[from] + text[closing - 1])) return undefined;
+    if (reading.options.isPasted && isOfCommand(text, open, from, closing)) return undefined;
     return { items: reading.inner(text.slice(from, closing), { ...marks, ...added }), end };
   };
+}
+
+/** "'*.py' -o '*.js'" and "count(*), sum(*)" have the stars of patterns. In "*.NET* is" they mark a word. */
+function isOfCommand(text: string, open: string, from: number, closing: number): boolean {
+  if (!(open === "*" && /[./),]/.test(text[from]!)) && !(open === "**" && text[from] === "/")) return false;
+  const isBehindWord = /\S/.test(text[from - open.length - 1] ?? "");
+  return isBehindWord || text[closing - 1] === "/" || /[./]/.test(text[closing + open.length] ?? "");
 }
 
 const isSecondClosed = (inner: string, length: number) =>
