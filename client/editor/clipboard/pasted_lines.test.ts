@@ -69,6 +69,11 @@ test.each(["Paris << Capital of France", "Cell :: unit", "Print in C++ >> std::c
   },
 );
 
+test("an equation of a script is a formula behind words, too", async () => {
+  const { key } = await pieceOfPaste(asText("\\begin{align}\na &= b\n\\end{align}\n"));
+  expect(key).toEqual([{ i: "x", block: true, text: "\\begin{align*}\na &= b\n\\end{align*}" }]);
+});
+
 test("rows from an editor of code are a block of code, also in a language without a name here", async () => {
   const paste = (mode: string) =>
     linesOfPaste({ text: "a:\n\tb *.c", html: "", entries: { "vscode-editor-data": JSON.stringify({ mode }) } });

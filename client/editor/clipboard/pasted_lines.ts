@@ -8,6 +8,7 @@ import type { CopiedLine } from "./copied_lines.ts";
 import { htmlToLineTree } from "./html/html_lines.ts";
 import { hasLocalPictures, withPicturesOfRtf } from "./html/local_pictures.ts";
 import { codeLine, countLines } from "./line_nesting.ts";
+import { blocksOf } from "./markdown/blocks.ts";
 import { pieceOf } from "./markdown/line_syntax.ts";
 import { textToLineTree } from "./markdown/text_lines.ts";
 
@@ -36,6 +37,10 @@ export async function pieceOfPaste(paste: Paste, { isCell = false } = {}): Promi
   const row = text.replace(/^\s*\n/, "").replace(/\n\s*$/, "");
   if (codeLanguage !== undefined) return { key: [row] };
   const [line] = html ? await htmlToLineTree(html, { isPiece: true, isCell, plain: text }) : [];
+  if (!line && !html) {
+    const [block, ...others] = blocksOf(row.split(/\r\n?|\n/));
+    if (typeof block === "object" && others.length === 0 && !block.rest.trim()) return { key: block.line.key };
+  }
   if (!line) return pieceOf([row], { ...pasting, hasNote: !isCell, isCell });
   const space = (character: string | undefined) => (character === " " || character === "\u00A0" ? [" "] : []);
   return { key: [...space(row[0]), ...line.key, ...space(row.at(-1))], kind: line.kind };

@@ -78,7 +78,10 @@ function FormulaPopup(props: FormulaPopupOptions & { editor: RefObject<LineEdito
   const write = (source: string) => {
     latestText.current = source;
     setText(source);
-    change(readSource(source));
+    // These are typeset in a row of their own only.
+    const needsRow = /^\s*\\begin\{(?:equation|align|gather)\*?\}/.test(source);
+    if (needsRow) setBlock(true);
+    change({ ...readSource(source), ...(needsRow && { block: true }) });
     if (source.endsWith("$$")) leave(1);
   };
   const toggleBlock = () => {

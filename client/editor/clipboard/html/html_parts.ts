@@ -138,7 +138,8 @@ export function formulaOf(element: HTMLElement, name: string): LatexElement | un
 }
 
 const formulaHolders = '.katex, .katex-display, .mwe-math-element, [data-math], script[type^="math/tex"]';
-const blockFormulas = '.katex-display, .math-block, [type*="mode=display"]';
+const blockFormulas =
+  '.katex-display, .math-block, [type*="mode=display"], .mwe-math-element-block, :has(> .mwe-math-fallback-image-display)';
 
 /** Pages that number the rows of a program show it as a table, with nothing but signs of their own before each row. */
 function codeCellsIn(table: HTMLElement): HTMLTableCellElement[] | undefined {

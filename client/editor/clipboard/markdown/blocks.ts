@@ -57,6 +57,7 @@ export function blocksOf(given: readonly string[], isFile = false): Block[] {
     const mayBeCode = isFile && listIndent === undefined && !(isBelowHeading && itemSign.test(row.trimStart()));
     const found = fences.codeAt(at) ??
       formulaAt(rows, at) ??
+      equationAt(rows, at) ??
       (at <= lastElement ? elementOfCodeAt(rows, at) : undefined) ??
       (mayBeCode ? indentedCodeAt(rows, at) : undefined) ??
       tableAt(rows, at) ?? { blocks: [row], end: at + 1 };
@@ -128,8 +129,7 @@ function formulaAt(rows: readonly string[], at: number): Found | undefined {
   const inner = [first];
   for (const given of rows.slice(at + 1, at + LONGEST_FORMULA_ROWS)) {
     const row = withoutQuote(given, start);
-    const isOther = isOutside(given, start) && (start.includes(">") || itemSign.test(row.trimStart()));
-    if (isOther || fenceSign.test(partsOf(row).words) || (first && !row.trim())) return undefined;
+    if (isNoFormula(given, start) || (first && !row.trim())) return undefined;
     const end = closing.exec(row)?.index;
     if (isBracket(row.slice(0, end))) return undefined;
     inner.push(row.slice(0, end));
@@ -141,6 +141,38 @@ function formulaAt(rows: readonly string[], at: number): Found | undefined {
     if (!source.trim() || isRemark) return undefined;
     const line = { key: [formulaElement(source, true)], children: [], ...(kind && { kind }) };
     return { blocks: [{ start, line, rest }], end: at + inner.length };
+  }
+  return undefined;
+}
+
+/** A row of code, or of another entry of the list, cannot go on with a formula that began like this. */
+function isNoFormula(given: string, start: string): boolean {
+  const row = withoutQuote(given, start);
+  const isOther = isOutside(given, start) && (start.includes(">") || itemSign.test(row.trimStart()));
+  return isOther || fenceSign.test(partsOf(row).words);
+}
+
+const startOfEquation = /^\\begin\{((equation|align|gather|multline)\*?)\}/;
+
+/** As scripts write it. Numbers and their labels stay behind: here each formula would be the first one. */
+function equationAt(rows: readonly string[], at: number): Found | undefined {
+  const { start, kind, words } = partsOf(rows[at]);
+  const [opening, given, name] = startOfEquation.exec(words) ?? [];
+  if (!opening) return undefined;
+  const closing = `\\end{${given}}`;
+  const inner: string[] = [];
+  for (const each of rows.slice(at, at + 1 + LONGEST_FORMULA_ROWS)) {
+    const isFirst = inner.length === 0;
+    if (!isFirst && isNoFormula(each, start)) return undefined;
+    const row = isFirst ? words.slice(opening.length) : withoutQuote(each, start);
+    const end = row.indexOf(closing);
+    inner.push(end < 0 ? row : row.slice(0, end));
+    if (end < 0) continue;
+    const typeset = name === "multline" ? "gather*" : `${name}*`;
+    const source = inner.join("\n").replace(/\\label\{[^{}]*\}/g, "");
+    const key = [formulaElement(`\\begin{${typeset}}${source}\\end{${typeset}}`, true)];
+    const line = { key, children: [], ...(kind && { kind }) };
+    return { blocks: [{ start, line, rest: row.slice(end + closing.length) }], end: at + inner.length };
   }
   return undefined;
 }

@@ -133,6 +133,11 @@ test.each([
     "\n{cardDelimiter:>>} <x block:\\begin{a}\n  b \\\\[2pt]\n  \\end{a}> | c\n[[d]]",
   ],
   [
+    "equations of a script, which have numbers and labels there",
+    "So\n\\begin{equation}\\label{eq:1}\na\n\\end{equation}\n- \\begin{multline*}b \\\\ c\\end{multline*} d\n\\begin{pmatrix}\n\\begin{align}\ne",
+    "\nSo\n<x block:\\begin{equation*}\na\n\\end{equation*}>\n  <x block:\\begin{gather*}b \\\\ c\\end{gather*}> d\n\\begin{pmatrix}\n\\begin{align}\ne",
+  ],
+  [
     "code that is a to-do, or ends in an earlier row than other code",
     "- [x] ```js\n  a\n  ```\n- ```\n  b```\n- ```js\n  c\n  ```",
     "\n{codeLanguage:javascript,todo:done} a\n{codeLanguage:} b\n{codeLanguage:javascript} c",
