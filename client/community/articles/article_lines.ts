@@ -33,7 +33,7 @@ export async function linesToTake(
   };
   const ids = zibs.map(({ _id }) => _id);
   await notes.loadAllBelow(ids);
-  const reading = { notes, textOf, unread: [], portals: new Set<string>() };
+  const reading = { notes, textOf, unread: [], unseen: new Set<CopiedLine>(), portals: new Set<string>() };
   const lines: CopiedLine[] = [];
   await inSlices(ids, async (id) => lines.push(...copiedWithAllBelow(id, reading)));
   const origin = originOf(lines, owner);

@@ -746,6 +746,8 @@ test("a copy has the lines and values of its original, once, and is a folder wit
   const isFolded = async () => (await shown()).replace("|", "").endsWith("\nb\n  b1");
 
   const copy = copied(["a", "b"]);
+  // Only tables show the value, and no other program gets it.
+  expect(copy.text).toBe("- a\n    - a1\n- b\n    - b1\n        - b2");
   outline.focusOnChild("doc", "c");
   outline.clipboard.paste(copy);
   await outline.writes.whenIdle();

@@ -201,9 +201,13 @@ export interface NotesPort {
   allListed(zibId: string): { zibIds: readonly string[]; areAll: boolean };
   /** Values of properties that are shown beside the note, or in tables alone. From memory. */
   valuesOutOfSight?(zibId: string): readonly string[];
+  /** The value of a property that is shown in tables alone, or on the note's own page. */
+  isUnseenValue?(zibId: string): boolean;
+  /** It has tags, or names notes, that are not in memory. */
+  lacksNames?(zibId: string): boolean;
   /** Of a table, with the names of its columns first. From memory too. */
   rowsOfTable(zibId: string): readonly TableRowText[] | undefined;
-  /** Brings everything below the Zibs into memory, shown or not, with what tables and portals among them list. */
+  /** Brings everything below the Zibs into memory, shown or not, with what tables and portals among them list, and what their lines name. */
   loadAllBelow(zibIds: readonly string[]): Promise<void>;
   parentOf(zibId: string): string | undefined;
   /** From now on only these Zibs are shown below the root, with what they stand in; without any, everything again. */

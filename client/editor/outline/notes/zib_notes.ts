@@ -6,11 +6,12 @@ import { keepCopiedDrawings, withStrokes } from "#client/model/payloads/copied_d
 import { imageSlotOfImagePowerup } from "#client/model/payloads/pictures.ts";
 import { isInQueueView } from "#client/model/portals/embedded_queue.ts";
 import { placeAmongItems } from "#client/model/portals/portal_writing.ts";
-import { indexOfNewValue, isListedBelow } from "#client/model/properties/property_places.ts";
+import { indexOfNewValue, isListedBelow, placeOfProperty } from "#client/model/properties/property_places.ts";
 import { namedByKey } from "#client/model/properties/property_reading.ts";
 import { isNamedAnywhere } from "#client/model/removal/leaving_zibs.ts";
 import { removeZibs } from "#client/model/removal/removal.ts";
 import { createRichTextWithSingleReferenceFromId } from "#client/model/rich_text/elements.ts";
+import { deepGetZibIdsFromRichText, loadReferencedZibs } from "#client/model/rich_text/plain_text.ts";
 import type { TableRowText } from "#client/model/tables/new_tables.ts";
 import { getTableData, loadTableTexts, textsOfTable } from "#client/model/tables/table_data.ts";
 import { bringBackZib } from "#client/model/trash/bring_back.ts";
@@ -20,7 +21,7 @@ import { getZibCollection, hasZibCollection } from "#client/model/zib/zib_collec
 import type { PortalView, ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
 import { RemoveReason } from "#client/records/remove_reason.ts";
-import { PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
+import { FieldLocation, PortalType, SearchPortalOrder, ZibType } from "#client/records/stored_codes.ts";
 import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { EventHub } from "#client/runtime/signals/event_hub.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -355,6 +356,18 @@ export class ZibNotes implements NotesPort {
     return this.allChildren(zibId).zibIds.filter((id) => !isListedBelow(this.find(id)!, false));
   }
 
+  isUnseenValue(zibId: string): boolean {
+    const slot = this.find(zibId)?.getSlotThisRepresents();
+    const place = slot && placeOfProperty(slot);
+    return place === FieldLocation.ONLY_IN_TABLE || place === FieldLocation.ONLY_DOCUMENT;
+  }
+
+  lacksNames(zibId: string): boolean {
+    const zib = this.find(zibId);
+    const named = zib ? deepGetZibIdsFromRichText(zib.getText(), this.knowledgeBaseId) : [];
+    return [...(zib?.typeParentIds() ?? []), ...named].some((id) => !this.find(id));
+  }
+
   allListed(zibId: string) {
     if (this.typeOf(zibId) !== EditorNodeType.PORTAL) return this.allChildren(zibId);
     const areAll = this.find(zibId)!
@@ -378,7 +391,9 @@ export class ZibNotes implements NotesPort {
   async loadAllBelow(zibIds: readonly string[], met = new Set<string>()): Promise<void> {
     const items: string[] = [];
     await inSlices(await this.collection.findManyAsync([...zibIds]), async (zib) => {
-      for (const each of [zib, ...(await zib.allDescendantsAsync())]) {
+      const all = [zib, ...(await zib.allDescendantsAsync())];
+      await this.loadNames(all.filter((each) => this.lacksNames(each._id)));
+      for (const each of all) {
         const type = this.typeOf(each._id);
         if ((type !== EditorNodeType.TABLE && type !== EditorNodeType.PORTAL) || met.has(each._id)) continue;
         met.add(each._id);
@@ -387,6 +402,12 @@ export class ZibNotes implements NotesPort {
       }
     });
     if (items.length > 0) await this.loadAllBelow(items, met);
+  }
+
+  /** One text after the other: a single one of them all would name more than is followed. */
+  private async loadNames(zibs: readonly ZibObject[]): Promise<void> {
+    await this.collection.findManyAsync(zibs.flatMap((zib) => zib.typeParentIds()));
+    await Promise.all(zibs.map((zib) => loadReferencedZibs(zib.getText(), this.knowledgeBaseId)));
   }
 
   showOnly(rootId: string, zibIds: readonly string[] | undefined): void {

@@ -12,8 +12,10 @@ export interface CopyReading {
   notes: NotesPort;
   /** As somebody sees it, written or not. */
   textOf(zibId: string): LineText;
-  /** Not all that they list is in memory. */
+  /** Not all that they list or name is in memory. */
   unread: string[];
+  /** Values that only tables show, or the note's own page. They come along with their note, but for other programs they are none of its lines. */
+  unseen: Set<CopiedLine>;
   /** A portal can stand below what it shows. */
   portals: Set<string>;
 }
@@ -33,8 +35,25 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   }
   const { zibIds, areAll } = notes.allListed(zibId);
   if (!areAll) unread.push(zibId);
-  const children = zibIds.flatMap((id) => copiedWithAllBelow(id, reading));
+  const children = copiedAlong(zibIds, reading);
   return type === EditorNodeType.ZIB ? [copiedLine(zibId, children, reading)] : children;
+}
+
+/** What comes along with the line above. */
+export function copiedAlong(zibIds: readonly string[], reading: CopyReading): CopiedLine[] {
+  return zibIds.flatMap((id) => {
+    const lines = copiedWithAllBelow(id, reading);
+    if (reading.notes.isUnseenValue?.(id)) for (const line of lines) reading.unseen.add(line);
+    return lines;
+  });
+}
+
+/** Texts and pages for other programs are read back together, and need the same lines. */
+export function withoutUnseen(lines: readonly CopiedLine[], { unseen }: Pick<CopyReading, "unseen">): CopiedLine[] {
+  const seen = lines.filter((line) => !unseen.has(line));
+  return unseen.size === 0
+    ? seen
+    : seen.map((line) => ({ ...line, children: withoutUnseen(line.children, { unseen }) }));
 }
 
 export function copiedLine(zibId: string, children: CopiedLine[], { notes, textOf, unread }: CopyReading): CopiedLine {
@@ -45,6 +64,7 @@ export function copiedLine(zibId: string, children: CopiedLine[], { notes, textO
     if (hasStrokesElsewhere(drawn)) unread.push(zibId);
     return drawn;
   };
+  if (notes.lacksNames?.(zibId)) unread.push(zibId);
   const { key, value } = textOf(zibId);
   // Its name alone would pass for a copy.
   const name = notes.isSource?.(zibId) ? createRichTextWithSingleReferenceFromId(zibId) : key;

@@ -19,7 +19,7 @@ import type { LineMoves } from "../editing/line_moves.ts";
 import type { OutlineParts } from "../editing/outline_parts.ts";
 import { EditorNodeType, type EditorTreeNode } from "../tree/editor_tree_node.ts";
 import { ListPositions } from "../tree/list_positions.ts";
-import { type CopyReading, copiedLine, copiedWithAllBelow } from "./copied_below.ts";
+import { type CopyReading, copiedAlong, copiedLine, copiedWithAllBelow, withoutUnseen } from "./copied_below.ts";
 import { takeDocumentName } from "./document_name.ts";
 import { type Cut, waitingCut } from "./waiting_cut.ts";
 
@@ -50,7 +50,13 @@ export class LineClipboard {
   ): void {
     if (nodes.length === 0) return;
     const { notes, texts } = this.parts;
-    const reading: CopyReading = { notes, textOf: (id) => texts.textOf(id), unread: [], portals: new Set() };
+    const reading: CopyReading = {
+      notes,
+      textOf: (id) => texts.textOf(id),
+      unread: [],
+      unseen: new Set(),
+      portals: new Set(),
+    };
     const lines = nodes.map((node) => this.copiedLines([node], reading));
     const unread = this.isCopyingAgain ? [] : reading.unread;
     const copied: CopiedLines = { lines, origin: originOf(lines.flat(), notes.knowledgeBaseId) };
@@ -67,8 +73,9 @@ export class LineClipboard {
       });
     } else waitingCut.clear();
     data.setData(COPIED_LINES, JSON.stringify(copied));
-    data.setData("text/plain", linesToText(lines.flat()));
-    data.setData("text/html", copiedLinesToHtml(lines.flat()));
+    const forOthers = withoutUnseen(lines.flat(), reading);
+    data.setData("text/plain", linesToText(forOthers));
+    data.setData("text/html", copiedLinesToHtml(forOthers));
     if (unread.length === 0) copiedImages().copyAlong(data);
     finish?.(data);
   }
@@ -239,7 +246,7 @@ export class LineClipboard {
       if (type === EditorNodeType.PORTAL) reading.portals.add(zibId);
       const children = this.copiedLines(childrenNodes, reading);
       if (type !== EditorNodeType.ZIB) return children;
-      const values = (notes.valuesOutOfSight?.(zibId) ?? []).flatMap((id) => copiedWithAllBelow(id, reading));
+      const values = copiedAlong(notes.valuesOutOfSight?.(zibId) ?? [], reading);
       return copiedLine(zibId, [...values, ...children], reading);
     });
   }
