@@ -96,7 +96,7 @@ async function tagCopy(zib: ZibObject, tag: ZibObject, aliasId: string | undefin
     [fieldPath(TYPE_PARENT_DICT, tag._id, "t")]: true,
   });
   // Only a line with a back says which way its cards go.
-  if (!kind.cardDelimiter && !kind.direction) await zib.setCardDirectionFromTheTypeParent(tag);
+  if (!kind.cardDelimiter && !kind.direction && !kind.isNotAsked) await zib.setCardDirectionFromTheTypeParent(tag);
 }
 
 /** The same for the cells of a table. */
