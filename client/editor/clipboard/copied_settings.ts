@@ -34,6 +34,9 @@ export function settingsOf(zib: ZibObject): LineSettings {
   else if (hasBack && (zib[ENABLE_BACK_SR] || zib[DISABLE_FORWARD_CARD])) {
     const other = zib[ENABLE_BACK_SR] ? "both" : "none";
     settings.direction = zib[ENABLE_BACK_SR] && zib[DISABLE_FORWARD_CARD] ? "backward" : other;
+  } else if (zib.type === ZibType.CONCEPT && zib.value?.length) {
+    // The sign with which it is copied would have it ask both ways.
+    settings.direction = "forward";
   }
   if (zib.type === ZibType.CONCEPT) settings.type = "concept";
   if (zib.type === ZibType.DESCRIPTOR) settings.type = "descriptor";

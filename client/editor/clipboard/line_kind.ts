@@ -3,8 +3,8 @@ import type { RichText } from "#client/records/rich_text.ts";
 
 /** What other programs know nothing of: only a copy takes it along. */
 export interface LineSettings {
-  /** Which sides of its card ask, where it isn't the front alone. */
-  direction?: "backward" | "both" | "none";
+  /** Which sides of its card ask, where its sign doesn't say so. */
+  direction?: "forward" | "backward" | "both" | "none";
   type?: "concept" | "descriptor";
   /** All of its cards are off. */
   isNotAsked?: boolean;
