@@ -1,12 +1,17 @@
 import type { CopiedLine } from "#client/editor/clipboard/copied_lines.ts";
 import { linesFromElsewhere, originOf } from "#client/editor/clipboard/foreign_lines.ts";
 import { getZibNotes } from "#client/editor/outline/notes/zib_notes.ts";
-import { copiedWithAllBelow } from "#client/editor/outline/pasting/copied_below.ts";
+import { type CopyReading, copiedWithAllBelow } from "#client/editor/outline/pasting/copied_below.ts";
 import { isRichTextZibReferenceItem } from "#client/model/rich_text/elements.ts";
 import { keyOfName } from "#client/model/rich_text/plain_text.ts";
+import { getTableData, rowsOfTable } from "#client/model/tables/table_data.ts";
+import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import type { RichText, RichTextItem } from "#client/records/rich_text.ts";
+import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { inSlices } from "#client/runtime/waiting/time_slices.ts";
+
+const { GENERATE_CARDS_FOR_COLUMN } = ZibFieldKeys;
 
 export interface LinesToTake {
   lines: CopiedLine[];
@@ -26,19 +31,37 @@ export async function linesToTake(
   { keepsLinks = false } = {},
 ): Promise<LinesToTake> {
   const notes = getZibNotes(owner);
+  const zibWithId = (id: string) => getZibCollection(owner).findOne(id);
   const sourceIds: string[] = [];
   const textOf = (id: string) => {
     sourceIds.push(id);
-    return notes.text(id);
+    const text = notes.text(id);
+    const zib = zibWithId(id);
+    if (!text.value || !zib?.getSlotThisRepresents()?.isTextEmpty()) return text;
+    // The card of a cell asks by the name of its column. Where that has none, it asks by the row.
+    return { ...text, key: zib.parentZib()?.key ?? [] };
   };
+  const rowsAsLines = (tableId: string) => rowsWithCards(zibWithId(tableId));
   const ids = zibs.map(({ _id }) => _id);
   await notes.loadAllBelow(ids);
-  const reading = { notes, textOf, unread: [], unseen: new Set<CopiedLine>(), portals: new Set<string>() };
+  const reading = { notes, textOf, unread: [], unseen: new Set<CopiedLine>(), portals: new Set<string>(), rowsAsLines };
   const lines: CopiedLine[] = [];
   await inSlices(ids, async (id) => lines.push(...copiedWithAllBelow(id, reading)));
   const origin = originOf(lines, owner);
   const taken = linesFromElsewhere(lines, { ...origin, ...(keepsLinks && { comingIds: new Set(sourceIds) }) });
   return { lines: taken, sourceIds, names: origin.names };
+}
+
+/** A table is copied as texts alone. Cards, and lines below its rows, would stay behind. */
+function rowsWithCards(table: ZibObject | undefined): ReturnType<NonNullable<CopyReading["rowsAsLines"]>> {
+  const { tag, columns = [] } = (table && getTableData(table)) ?? {};
+  // The rows of other tables stand elsewhere as lines, and would come twice.
+  if (!table || !tag || tag.parent !== table._id) return undefined;
+  const all = getZibCollection(tag.owner).findMany(rowsOfTable(table), { reactive: false });
+  const rows = all.filter((row) => row.parent === tag._id && (!row.isTextEmpty() || row.hasChildren()));
+  const hasLines = (row: ZibObject) => row.childrenZibLazy().some((child) => !child.getSlotThisRepresentsId());
+  const isNeeded = columns.some((column) => column[GENERATE_CARDS_FOR_COLUMN]) || rows.some(hasLines);
+  return isNeeded ? { rowIds: rows.map(({ _id }) => _id), tagId: tag._id } : undefined;
 }
 
 /** In the write that has made the copies: they refer to each other as their originals do. */

@@ -18,6 +18,8 @@ export interface CopyReading {
   unseen: Set<CopiedLine>;
   /** A portal can stand below what it shows. */
   portals: Set<string>;
+  /** For who would lose cards and lines with a table: its rows, which then come as lines, and their tag. */
+  rowsAsLines?(tableId: string): { rowIds: readonly string[]; tagId: string } | undefined;
 }
 
 /** A note with all below it, whether an outline shows it or not. Portals and columns stand for the lines in them. */
@@ -26,6 +28,11 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   const type = notes.typeOf(zibId);
   if (type === EditorNodeType.PORTAL && portals.has(zibId)) return [];
   if (type === EditorNodeType.PORTAL) portals.add(zibId);
+  const asLines = type === EditorNodeType.TABLE ? reading.rowsAsLines?.(zibId) : undefined;
+  if (asLines) {
+    const lines = asLines.rowIds.flatMap((id) => copiedWithAllBelow(id, reading));
+    return lines.map((line) => withoutTag(line, asLines.tagId));
+  }
   if (type === EditorNodeType.TABLE) {
     // Its rows and columns may stand anywhere, and only those in sight need be in memory.
     unread.push(zibId);
@@ -37,6 +44,11 @@ export function copiedWithAllBelow(zibId: string, reading: CopyReading): CopiedL
   if (!areAll) unread.push(zibId);
   const children = copiedAlong(zibIds, reading);
   return type === EditorNodeType.ZIB ? [copiedLine(zibId, children, reading)] : children;
+}
+
+function withoutTag(line: CopiedLine, tagId: string): CopiedLine {
+  const tags = line.kind?.tags?.filter(({ id }) => id !== tagId);
+  return line.kind ? { ...line, kind: { ...line.kind, tags } } : line;
 }
 
 /** What comes along with the line above. */
