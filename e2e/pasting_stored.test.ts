@@ -245,6 +245,25 @@ test("dropped images become lines in their order, and lines that replace selecte
   await expect.poll(lines).toEqual(["a", "b"]);
 });
 
+test.each([
+  ["another line", "Seen today"],
+  ["the line in which somebody writes", ""],
+])("photos that are dropped on %s leave the sentence whole that is being written", async (_, droppedOn) => {
+  await press(page, "photos", "Enter", "Seen today", "Enter");
+  await copyImages(2000, 2100, 2200);
+  const line = page.locator(".outline-text", { hasText: droppedOn || /^\W*$/ }).last();
+  await line.evaluate((element) => {
+    const dataTransfer = new DataTransfer();
+    for (const file of (window as unknown as { copiedFiles: File[] }).copiedFiles) dataTransfer.items.add(file);
+    const { x: clientX, y: clientY } = element.getBoundingClientRect();
+    element.dispatchEvent(new DragEvent("drop", { dataTransfer, clientX, clientY, bubbles: true, cancelable: true }));
+  });
+  for (const letter of "Orchids near the old quarry") await press(page, letter);
+  await expect.poll(imageWidths).toEqual([2000, 2100, 2200]);
+  await press(page, "!");
+  await expect.poll(lines).toContain("Orchids near the old quarry!");
+});
+
 test("an image is made smaller by its edge, and a click selects it, to be copied as a picture", async () => {
   await press(page, "one image", "Enter", "a");
   await copyImages(400);

@@ -95,7 +95,7 @@ export class LineEdits {
   /**
    * Many lines, with those below them, as one step. The first ones are there at once. `replaced` is an empty line that they
    * come in place of, `into` one whose text the first of them is already. The caret goes to the end of the last one, and what
-   * is typed meanwhile goes there too.
+   * is typed meanwhile goes there too. With `keepsCaret` it does so only from the line that makes way. Answers the last one so far.
    */
   insertLines(
     parent: EditorTreeNode,
@@ -105,8 +105,14 @@ export class LineEdits {
       replaced,
       into,
       alongWith,
-    }: { replaced?: EditorTreeNode; into?: EditorTreeNode; alongWith?: () => Promise<unknown> } = {},
-  ): void {
+      keepsCaret = false,
+    }: {
+      replaced?: EditorTreeNode;
+      into?: EditorTreeNode;
+      alongWith?: () => Promise<unknown>;
+      keepsCaret?: boolean;
+    } = {},
+  ): EditorTreeNode | undefined {
     const { focus, notes, tree, writes } = this.parts;
     const insertion = new ManyLines(this.parts, parent, index, lines, into);
     const names = namesIn(lines);
@@ -118,17 +124,18 @@ export class LineEdits {
     };
     const finish = () => {
       void writes.add("pasteLines", write, find);
-      focus.focusOn(insertion.last ?? into!);
+      if (!keepsCaret || (replaced && focus.node === replaced)) focus.focusOn(insertion.last ?? into!);
       if (replaced) tree.remove([replaced]);
     };
     insertion.showNext();
     if (insertion.areAllShown) {
       finish();
-      return;
+      return insertion.last ?? into;
     }
     const shown = holdingKeys(() => insertion.showRest().then(finish));
     // Nobody compares the outline with the notes before they hold these lines.
     void writes.addAtOnce("showLines", () => shown);
+    return insertion.last;
   }
 
   /**

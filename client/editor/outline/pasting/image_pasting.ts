@@ -80,18 +80,28 @@ export async function uploadFilesIntoZibs(
   target: EditorTreeNode,
 ): Promise<void> {
   void recordUsage("pasteImage");
+  const before = whereSomebodyWrites(outline);
   const pictures = files.filter(({ type }) => type.startsWith("image/"));
   const images = pictures.length > 0 ? await keepImageFiles(pictures) : [];
   const films = files.filter(({ type }) => type.startsWith("video/"));
   const sources = files.filter((file) => !pictures.includes(file) && !films.includes(file));
   const { addSources, keepFilms } = await import("./dropped_files.ts");
   const texts = [...images.map((image) => [image]), ...(await keepFilms(films, outline.notes.knowledgeBaseId))];
-  await addLines(outline, texts, target);
+  // Photos take seconds. Whoever has gone on writing meanwhile goes on there.
+  const keepsCaret = whereSomebodyWrites(outline).some((each, i) => each !== before[i]);
+  await addLines(outline, texts, target, keepsCaret);
   // Their import may take long, or fail.
   if (sources.length > 0) await addSources(outline, sources);
 }
 
-async function addLines(outline: Outline, keys: readonly RichText[], target: EditorTreeNode): Promise<void> {
+const whereSomebodyWrites = ({ focus }: Outline) => [focus.props, focus.editor, focus.editor?.core.text];
+
+async function addLines(
+  outline: Outline,
+  keys: readonly RichText[],
+  target: EditorTreeNode,
+  keepsCaret: boolean,
+): Promise<void> {
   if (keys.length === 0) return;
   const lines = keys.map((key) => ({ key, children: [] }));
   const { clipboard, edits, texts, tree } = outline;
@@ -105,6 +115,6 @@ async function addLines(outline: Outline, keys: readonly RichText[], target: Edi
     return;
   }
   texts.endTyping();
-  if (target.childrenNodes.length === 0 || target === tree.root) clipboard.insertAt(target, lines);
-  else edits.insertLines(target.parentNode!, target.nodePositionAmongstSiblings + 1, lines);
+  if (target.childrenNodes.length === 0 || target === tree.root) clipboard.insertAt(target, lines, false, keepsCaret);
+  else edits.insertLines(target.parentNode!, target.nodePositionAmongstSiblings + 1, lines, { keepsCaret });
 }

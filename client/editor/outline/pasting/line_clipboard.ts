@@ -157,9 +157,9 @@ export class LineClipboard {
 
   /**
    * Below the line, or in its place when it is empty. One that `isCleared`, as its words were pasted over, stays, for what hangs
-   * on it, and has the first line's from now on.
+   * on it, and has the first line's from now on. `keepsCaret`: see `insertLines`.
    */
-  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[], isCleared = false): void {
+  insertAt(target: EditorTreeNode, lines: readonly CopiedLine[], isCleared = false, keepsCaret = false): void {
     const { edits, notes, texts, tree } = this.parts;
     if (lines.length === 0 || !tree.has(target)) return;
     const { zibId } = target;
@@ -184,8 +184,8 @@ export class LineClipboard {
       arePrivate || areAnswers
         ? lines.map((line) => (isAside(line) ? line : { ...line, kind: { ...line.kind, ...kindHere } }))
         : lines;
-    edits.insertLines(parent, index, added, { replaced, into, alongWith });
-    this.tellWhereAdded(target, this.parts.focus.focusedZibId);
+    const last = edits.insertLines(parent, index, added, { replaced, into, alongWith, keepsCaret });
+    this.tellWhereAdded(target, last?.zibId);
   }
 
   /** What is put beside a line that was found, or refers to this document, lives where that does. */
