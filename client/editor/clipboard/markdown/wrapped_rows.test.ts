@@ -29,6 +29,12 @@ test.each([
   ["a day within a sentence", `${full}** since\n3. October 1990`, `${full}** since 3. October 1990`],
   ["but not a list", `${full}** since\n3. October\n5. May`, `${full}** since\n3. October\n5. May`],
   ["nor its first item", `${full}** since\n1. October`, `${full}** since\n1. October`],
+  [
+    "nor a question behind the answer to the one before it, wherever that stands",
+    `1. Why?\n\n   ${full}**\n2. How?\n\n${full}**\n3. When?`,
+    `1. Why?\n\n   ${full}**\n2. How?\n\n${full}**\n3. When?`,
+  ],
+  ["a day below the heading that ends a list", `2. a\n# b\n${full}** on\n3. May`, `2. a\n# b\n${full}** on 3. May`],
   ["a link goes on", "See [the\nproposals](https://a.b) now", "See [the proposals](https://a.b) now"],
   ...[
     "2024-01-05 Met Anna in the park, where we spoke about the trip to Spain\n2024-01-06 Rain all day, so I read the book about cells that Tom had lent\n2024-01-07 Work, and then to the cinema with Ben, who had chosen a film",

@@ -37,18 +37,24 @@ interface Row {
 export function withoutWraps(text: string): Block[] {
   const blocks = withoutElements(blocksOf(text.split(/\r\n?|\n/), true));
   const joined: Block[] = [];
+  /** Of the entry of a list that came last since the last heading. */
+  let number: number | undefined;
   for (let at = 0; at < blocks.length; at++) {
     const block = blocks[at];
     if (typeof block !== "string") {
       joined.push(block);
       continue;
     }
+    number = /^#{1,6}\s/.test(block) ? undefined : (numberOf(block) ?? number);
     const paragraph = [readRow(block)];
     const [first] = paragraph;
     const next = () => blocks[at + paragraph.length];
     for (let row = next(); typeof row === "string" && !first.isAlone && first.text; row = next()) {
       const below = blocks[at + paragraph.length + 1];
-      const mayBeDay = !first.isItem && !(typeof below === "string" && readRow(below).isItem);
+      const isNext = number !== undefined && numberOf(row) === number + 1;
+      const isFurtherLeft = indentOf(row) < indentOf(block);
+      const isAmongItems = isNext || isFurtherLeft || (typeof below === "string" && readRow(below).isItem);
+      const mayBeDay = !first.isItem && !isAmongItems;
       const read = readRow(row, mayBeDay);
       const isPart = read.text !== "" && !read.isAlone && !read.isItem && !todoSign.test(read.text);
       if (!isPart || read.quote !== first.quote || read.indent >= first.indent + INDENT_OF_CODE) break;
@@ -57,6 +63,7 @@ export function withoutWraps(text: string): Block[] {
     const underline = next();
     if (paragraph.length === 1 && typeof underline === "string" && isUnderlined(first, underline)) {
       joined.push(`${underline.trim().startsWith("=") ? "#" : "##"} ${first.text}`);
+      number = undefined;
       at++;
       continue;
     }
@@ -68,6 +75,11 @@ export function withoutWraps(text: string): Block[] {
 
 /** "3. October", where a sentence may go on. Only 1 begins a list there, as Markdown has it, or several items. */
 const dayInSentence = /^(?!1[.)])\d/;
+
+function numberOf(row: string): number | undefined {
+  const sign = /^\s*(?:>\s?)*(\d{1,3})[.)]\s/.exec(row)?.[1];
+  return sign === undefined ? undefined : Number(sign);
+}
 
 function readRow(row: string, mayBeDay = false): Row {
   const quote = quoteSign.exec(row.trimStart())?.[0] ?? "";
