@@ -110,9 +110,12 @@ function Article({ article, courseId, FindBarPlace }: ArticleProps): ReactElemen
   useEffect(() => {
     const take = async (zibId: string) => {
       const line = getZibCollection(article.localPseudoKnowledgeBaseId).findOne(zibId, { reactive: false });
-      if (line) await (await import("./taken_lines.ts")).takeLine(line);
+      const { moves, tree } = mounted.controller;
+      // A copy of it alone would be an empty document.
+      if (line?.isTaggedAsDocument()) await moves.toggleCollapse(tree.nodesOf(zibId));
+      else if (line) await (await import("./taken_lines.ts")).takeLine(line);
     };
-    const outline = mountOutline(lines.current!, {
+    const mounted = mountOutline(lines.current!, {
       notes: getZibNotes(article.localPseudoKnowledgeBaseId),
       rootId: article.articleVersion.rootZibId,
       scroller: scroller.current!,
@@ -122,8 +125,8 @@ function Article({ article, courseId, FindBarPlace }: ArticleProps): ReactElemen
       opensTodos: canSave,
       openZib: canSave ? (zibId, { shiftKey }) => !shiftKey && void take(zibId) : undefined,
     });
-    setOutline(outline.controller);
-    return () => outline.dispose();
+    setOutline(mounted.controller);
+    return () => mounted.dispose();
   }, [article, canSave]);
   const hasCards = useAsync(async () => {
     const graph = await getTinyGraphAsync(article.localPseudoKnowledgeBaseId);
