@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from "react";
+import { type ReactElement, useEffect, useRef, useState } from "react";
 import { titleOrUntitled } from "#client/model/zib/title_or_untitled.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { translate } from "#client/runtime/translate.ts";
@@ -157,6 +157,7 @@ interface OptionsProps {
 function Options({ classes, onView, sharing, state }: OptionsProps): ReactElement {
   const { articleId, busy, classId, groupIds = [], isChanged, level } = state;
   const [isCopied, setCopied] = useState(false);
+  const linkRow = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const timer = isCopied && setTimeout(() => setCopied(false), COPIED_MS);
     return () => void (timer && clearTimeout(timer));
@@ -166,7 +167,9 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
     if (!id) return;
     try {
       await navigator.clipboard.writeText(`${webAppBaseUrl}/article/${encodeURIComponent(id)}`);
-      setCopied(true);
+      // A question about private lines has taken its place.
+      if (linkRow.current) setCopied(true);
+      else toast.success(translate("Copied to your clipboard"));
     } catch (error) {
       toast.error(messageOf(error));
     }
@@ -177,7 +180,7 @@ function Options({ classes, onView, sharing, state }: OptionsProps): ReactElemen
     <>
       {!sharing.isFile && (
         <>
-          <div className="flex items-center gap-3">
+          <div ref={linkRow} className="flex items-center gap-3">
             <OptionTexts
               icon={LinkV2Icon}
               title={translate("Share by link")}
