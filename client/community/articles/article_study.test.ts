@@ -85,6 +85,7 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   expect(await sectionsOf(saved._id)).toHaveLength(1);
   publish("v2", "The wall", "and the core");
   await open();
+  expect(shownToasts.getNonReactive()).toMatchObject([{ text: expect.stringContaining("keep the older text") }]);
   // The notes with their cards are the reader's own since they were saved.
   const shown = (await saved.childrenZibAsync()).filter((zib) => !zib[IS_NOT_SHOWN_IN_EDITOR]);
   const notes = shown.map(({ key, value }) => [key, value]);
@@ -95,7 +96,7 @@ test("the plan of an article goes along into the notes, and is made anew only wh
   publish("v3", "The walls", "and the core");
   await open();
   expect(await sectionsOf(saved._id)).toHaveLength(1);
-  expect(shownToasts.getNonReactive()).toMatchObject([{ action: {} }]);
+  expect(shownToasts.getNonReactive().at(-1)).toMatchObject({ action: {} });
 });
 
 test("an article is saved with all that makes its cards, in one step, and its lines come once", async () => {

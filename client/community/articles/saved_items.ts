@@ -100,9 +100,12 @@ async function followChangedText(saved: ZibObject): Promise<void> {
   const isBegun = ({ interactiveTutorAnswers, progress }: LearnPdfSection) =>
     !!interactiveTutorAnswers || Object.values({ ...progress }).some(Boolean);
   const hasLesson = (await saved.childrenZibAsync()).some((zib) => zib.hasPowerup(InteractiveLearnSectionLesson));
-  if (!hasLesson && exams.size === 0 && ![...sections.values()].some(isBegun))
-    return learnPdfPageResetGeneratedContent(saved._id);
   const name = saved.getKeyAsString();
+  if (!hasLesson && exams.size === 0 && ![...sections.values()].some(isBegun)) {
+    if (await hasHadLines(saved))
+      toast.warning(translate("The author has changed “{{name}}”. Your notes keep the older text.", { name }));
+    return learnPdfPageResetGeneratedContent(saved._id);
+  }
   toast.warning(translate("The author has changed “{{name}}”. Your study plan is made of the older text.", { name }), {
     action: {
       label: translate("Reset Entire Study Plan"),
