@@ -1,6 +1,7 @@
 import { gradeAnswerWithAI } from "#client/ai_calls/grading/grading.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { Tracker } from "#client/runtime/signals/tracker.ts";
+import { isSameAnswer } from "#client/runtime/values/same_answer.ts";
 import { AiFeature, enableAIFeatures } from "#client/settings/ai_features.ts";
 
 export type GradeVerdict = "correct" | "partially_correct" | "incorrect";
@@ -42,33 +43,6 @@ export async function gradeLessonAnswer(given: GivenAnswer): Promise<LessonGrade
   }
 }
 
-export const isSameAnswer = (one: string, other: string): boolean => comparable(one) === comparable(other);
-
-/** What a keyboard writes is as good as what stands in print. But "3" isn't "−3", "2" isn't "√2", and "का" isn't "की". */
-function comparable(answer: string): string {
-  const signs = answer
-    // "10³" is "10^3", and not "103".
-    .replace(/(?<=\d)(?=[²³¹\u2070-\u207E])/g, " ")
-    .normalize("NFKC")
-    .toLowerCase()
-    .replace(/−|–(?=\d)/g, "-")
-    .replaceAll("≤", "<=")
-    .replaceAll("≥", ">=")
-    .replaceAll("!=", "≠")
-    .replaceAll("÷", "/")
-    // Hardly anybody types the points of Hebrew and Arabic.
-    .replace(/[\u0591-\u05C7\u064B-\u0652\u0670]/g, "")
-    // It encloses formulas.
-    .replaceAll("$", " ")
-    .replace(/[^\p{L}\p{M}\p{N}\p{Sc}%°#+\-/=<>≠±√∞¬∀∃∈∉∧∨∩∪↑↓&|[\]]+/gu, " ")
-    // "R&D" is "R & D", and "x=5" is "x = 5".
-    .replace(/ ?([^\p{L}\p{M}\p{N}\s-]) ?/gu, "$1");
-  // What ends a statement is ";", and not ":".
-  return withoutArticle(signs) || answer.replace(/[\s`]/g, "");
-}
-
-const withoutArticle = (words: string) => words.trim().replace(/^(the|an?) (?=.)/, "");
-
 /** Whether who reads a name knows the answer already. */
 export function givesAway(name: string, answer: string): boolean {
   const [own, sought] = [plainWords(name), plainWords(answer)];
@@ -81,5 +55,5 @@ export function plainWords(text: string): string {
     .normalize("NFKC")
     .toLowerCase()
     .replace(/[^\p{L}\p{N}%°+\-/=<>]+/gu, " ");
-  return withoutArticle(words);
+  return words.trim().replace(/^(the|an?) (?=.)/, "");
 }

@@ -1,7 +1,7 @@
 import { diffArrays } from "diff";
 import { editDistance } from "#client/runtime/values/edit_distance.ts";
-import { numberSigns } from "#client/runtime/values/number_signs.ts";
-import { foldLetters, foldTypedSigns } from "#client/runtime/values/remove_diacritics.ts";
+import { removeDiacritics } from "#client/runtime/values/remove_diacritics.ts";
+import { isSameAnswer } from "#client/runtime/values/same_answer.ts";
 import type { Fuzziness } from "../../queue_settings.ts";
 
 /** How a typed answer compares. With "typos" it still counts as remembered. */
@@ -10,36 +10,33 @@ export type Verdict = "match" | "match-typos" | "mismatch";
 export function compareAnswers(typed: string, correct: string, fuzziness: Fuzziness): Verdict {
   if (typed.trim() === correct.trim()) return "match";
   if (fuzziness !== "fuzzy_match") return "mismatch";
-  const [a, b] = [comparable(typed), comparable(correct)];
-  if (a === "") return "mismatch";
-  const [signs, wantedSigns] = [signsOfLogic(typed), signsOfLogic(correct)];
-  if (signs && wantedSigns && signs !== wantedSigns) return "mismatch";
-  // "5m/s" is "5 m/s", but "1 5" is not "15".
-  const withoutBlanks = (each: string) => each.replace(/(?<!\p{N}) | (?!\p{N})/gu, "");
-  if (withoutBlanks(a) === withoutBlanks(b)) return "match";
-  const [words, wanted] = [a.split(" "), b.split(" ")];
-  const isSame = (word: string, i: number) => words[i] === word || isSlip(words[i]!, word);
-  return words.length === wanted.length && wanted.every(isSame) ? "match-typos" : "mismatch";
+  if (isSameAnswer(correct, typed)) return "match";
+  const [spelt, wanted] = [withoutSlips(typed, correct), correct].map(withoutAccents);
+  return isSameAnswer(wanted!, spelt!) ? "match-typos" : "mismatch";
 }
 
-/** Each of them means something else. Few keyboards have them, so an answer may do without. */
-const signsOfLogic = (text: string): string =>
-  text
-    .normalize()
-    .replaceAll("&&", "∧")
-    .replaceAll("||", "∨")
-    .replace(/[^∀∃∄∈∉∋∌∧∨∩∪⊂⊃↑↓]/gu, "");
+/** Each misspelt word gives way to that of the card at the same place. */
+function withoutSlips(typed: string, correct: string): string {
+  const words = correct.match(wholeWords) ?? [];
+  const plain = (word: string) => removeDiacritics(word.toLowerCase());
+  let place = 0;
+  return typed.replace(wholeWords, (word) => {
+    const wanted = words[place++];
+    return wanted && isSlip(plain(word), plain(wanted)) ? wanted : word;
+  });
+}
 
-/** Letters of scripts in which a single one need not be a word. */
-const spacedWord =
-  /^(?:(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}])[\p{L}\p{M}])+$/u;
+const wholeWords = /[\p{L}\p{M}]+/gu;
+
+/** Of Latin letters: in other scripts they make other letters, or only help to read. */
+const withoutAccents = (text: string): string => text.normalize("NFD").replace(/(?<=[a-z])[\u0300-\u036f]+/gi, "");
 
 /**
  * Two neighbours have changed places, or letters are missing or too many. Another letter makes another word: "abduction" is not
- * "adduction".
+ * "adduction". In scripts without capitals a letter more can mean something else, too, or be a word.
  */
 function isSlip(typed: string, word: string): boolean {
-  if (word.length < 5 || typed[0] !== word[0] || !spacedWord.test(typed + word)) return false;
+  if (word.length < 5 || typed[0] !== word[0] || !/^\p{Ll}+$/u.test(typed + word)) return false;
   if (typed.length === word.length) {
     const at = [...word].findIndex((letter, i) => letter !== typed[i]);
     return typed === word.slice(0, at) + word[at + 1] + word[at] + word.slice(at + 2);
@@ -47,52 +44,6 @@ function isSlip(typed: string, word: string): boolean {
   const difference = Math.abs(typed.length - word.length);
   return difference <= Math.max(1, Math.floor(word.length / 8)) && editDistance(typed, word, difference) === difference;
 }
-
-/** What a keyboard has for signs from books and web pages. */
-const typedSigns: Record<string, string> = {
-  ...{ μ: "u", π: "pi" },
-  ...{ "−": "-", "—": "-", "×": "*", "÷": "/", "⁄": "/", "±": "+-", "♭": "b", "♯": "#" },
-  ...{ "≤": "<=", "≥": ">=", "=\u0338": "<>", "!=": "<>" },
-};
-
-/** "20.000", which is twenty in some regions. */
-const withThousands = /(?<![\p{N}.,])[1-9]\p{N}{0,2}(?:\.\p{N}{3})+(?![\p{N}.])/gu;
-
-/** Keeps what makes a difference, and nothing that only some keyboards have. */
-function comparable(text: string): string {
-  const letters = text
-    // "10³" is not "103", nor "1½" "11/2".
-    .replace(/(?<=\p{Nd})(?=[²³¹\u2070-\u207fˣ])/gu, "^")
-    .replace(/(?<=\p{Nd})(?=[¼-¾⅐-⅞])/gu, " ")
-    .normalize("NFKD")
-    .toLowerCase()
-    .replace(/[−—×÷⁄±♭♯≤≥]|=\u0338|!=|(?<!\p{Script=Greek})[μπ](?!\p{Script=Greek})/gu, (sign) => typedSigns[sign]!)
-    // "A → B" loses its sign below.
-    .replace(/[-=]+>/g, " ")
-    // Accents, but "й" and "ў" are letters of their own.
-    .replace(/(?!(?<=[иу])\u0306)[\u0300-\u036f]|[\u0653-\u0655]|\ufe0f/g, "");
-  const words = foldTypedSigns(foldLetters(letters))
-    .normalize()
-    // "4 x 5" and "4·5" are products.
-    .replace(/(?<=\p{N} ?)[x·⋅](?= ?\p{N})/gu, "*")
-    // "m^2" is "m2", and "SO4^2-" "SO42-".
-    .replace(/(?<!(?<![a-z\p{N}])\p{N}+)\^/gu, "")
-    // "3x²" looked like a product, too, and "3x^2" didn't.
-    .replace(/(?<=\p{N} ?)\*(?= ?\p{N})/gu, "x")
-    .replace(/[^\p{L}\p{M}\p{N}+\-/*=<>%#√^.,\s]/gu, "")
-    .replace(withThousands, (number) => (numberSigns().thousands === "." ? number.replaceAll(".", "") : number))
-    .replace(/(?<=\p{N})[, ](?=\p{N}{3}(?!\p{N}))/gu, "")
-    .replace(/(?<![\p{L}\p{M}\p{N}])\.(?=\p{N})/gu, "0.")
-    .replace(/(?<!\p{N})[.,]|[.,](?!\p{N})/gu, "")
-    .replace(/\s+/g, " ")
-    .trim()
-    .replace(hyphens, " ");
-  // Part of a word, such as "-itis".
-  return words.replace(/^-?(\p{L}{3,})-?$/u, "$1");
-}
-
-/** Between words, as in "T-cell" or "Paris - the capital". Between single letters and numbers it is a minus, and before "sin x". */
-const hyphens = /(?<=[\p{L}\p{M}]{2})( ?)-\1(?=[\p{L}\p{N}])|(?<=[\p{L}\p{M}\p{N}])-(?=[\p{L}\p{M}]{2})/gu;
 
 export interface DiffPart {
   text: string;
