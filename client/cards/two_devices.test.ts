@@ -247,6 +247,42 @@ test("what is written on a page that another device has joined with one of the s
   for (const { notes } of devices) expect((await notes.findOneAsync("call"))?.parent).toBe("day1");
 });
 
+test("a new device makes no cards while those of its notes are still to come: they keep their answers and their age", async () => {
+  const { devices, exchangeAll } = await openDevices();
+  const { createZib } = await import("#client/model/zib/new_zib.ts");
+  const { waitUntilFinishedAllConsumerJobs } = await import("#client/storage/locks/consumer_jobs.ts");
+  const { updateCardRepetitionStatus } = await import("./card/answers.ts");
+  const { giveCards } = await import("./card_set/moved_cards.ts");
+  const { Cards } = await import("./card/card_collection.ts");
+  const [old, fresh] = devices;
+  const cards = Cards(fresh.owner) as unknown as ClientCollection;
+  const cardsOn = async ({ documents }: (typeof devices)[number]) =>
+    [...(await documents())].filter(([, document]) =>
+      ["first", "second"].includes((document as { zibId: string }).zibId),
+    );
+  const first = await createZib(old.owner, { _id: "first", [KEY]: ["Capital of Peru"], [VALUE]: ["Lima"] });
+  await first.ensureCardsExistForZib();
+  const [moved] = await first.getCards();
+  await updateCardRepetitionStatus(moved!, { score: GOOD });
+  const second = await createZib(old.owner, { _id: "second", [KEY]: first.key, [VALUE]: first.value });
+  await giveCards(second, [moved!]);
+  await first.updateZibProperties({ [KEY]: ["Capital of Chile"], [VALUE]: ["Santiago"] });
+  await first.ensureCardsExistForZib();
+  await old.exchange();
+  const before = await cardsOn(old);
+  expect(before).toHaveLength(2);
+
+  cards.syncState.finishedFirstSyncFlag.set(false);
+  for (const { _id, createdAt, key, value } of [first, second])
+    await fresh.notes.insert({ _id, createdAt, key, value }, { fromServer: true, stampTimes: false });
+  await waitUntilFinishedAllConsumerJobs();
+  expect(await cardsOn(fresh)).toEqual([]);
+  await fresh.exchange({ onlyFetches: true });
+  cards.syncState.finishedFirstSyncFlag.set(true);
+  await exchangeAll();
+  for (const device of devices) expect(new Map(await cardsOn(device))).toEqual(new Map(before));
+});
+
 test("what is written in a document that another device has deleted is kept, and once only", async () => {
   const { checkOrphansInBackground, devices, exchangeAll } = await openDevices();
   const { createChildZib, createZib } = await import("#client/model/zib/new_zib.ts");

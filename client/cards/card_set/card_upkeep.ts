@@ -3,7 +3,8 @@ import { beforeZibsAreRemoved } from "#client/model/removal/clean_ups.ts";
 import { getTinyGraphAsync, getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode } from "#client/records/builtin_powerups.ts";
-import { registerConsumer } from "#client/storage/locks/consumer_runner.ts";
+import { inBackground } from "#client/storage/documents/in_background.ts";
+import { registerConsumer, runConsumersNextTime } from "#client/storage/locks/consumer_runner.ts";
 import type { TinyGraph } from "#client/storage/tinygraph/tiny_graph.ts";
 import { Cards } from "../card/card_collection.ts";
 import { removeCard, removeCardsOfZibs } from "../card/card_removal.ts";
@@ -17,6 +18,7 @@ export function keepCardsUpToDate(): void {
   registerConsumer({
     topic: "cardsOfNotes",
     collectionName: "quanta",
+    mustWait: areCardsOnTheirWay,
     async run({ knowledgeBaseId, ids, removedIds }) {
       await removeLeftCards(knowledgeBaseId, removedIds);
       const changed = await getZibCollection(knowledgeBaseId).findManyAsync(ids, { reactive: false });
@@ -35,6 +37,19 @@ export function keepCardsUpToDate(): void {
     const cards = (await Promise.all(merged.map(allCardsOf))).flat();
     await giveCards(survivor, keepsCard ? cards.filter(({ cardType }) => !isSide(cardType)) : cards);
   });
+}
+
+/**
+ * On a new device notes may come before their cards. Cards that were made meanwhile would be new today on all devices, and could take
+ * the place of others with their answers.
+ */
+function areCardsOnTheirWay(owner: string): boolean {
+  const cards = Cards(owner);
+  if (cards.strictHasFinishedFirstSyncAndNotApplyingStagedChanges()) return false;
+  const arrival = cards.waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+  // Perhaps nobody writes a note after that.
+  inBackground(arrival.then(() => runConsumersNextTime(owner, "quanta")));
+  return true;
 }
 
 /** An undo takes a note back whose cards have been made behind the user's back, after the step. */

@@ -1,3 +1,4 @@
+import { getCardCollection } from "#client/storage/documents/collection_accessors.ts";
 import { callWindowFunction } from "#client/storage/worker/window_calls.ts";
 import { registerWindowFunctions } from "#client/storage/worker/window_functions.ts";
 import { service } from "#libs/shared/service.ts";
@@ -28,8 +29,14 @@ export const cardUpgrades = service<{ load(): Promise<Record<CardStep, UpgradeAc
 
 export const inCards =
   (step: CardStep): UpgradeAction =>
-  async (context) =>
-    (await cardUpgrades().load())[step](context);
+  async (context) => {
+    const steps = await cardUpgrades().load();
+    // On a new device they may come after the notes, which would get new ones.
+    await getCardCollection(
+      context.knowledgeBaseId,
+    ).waitUntilReactiveStoreLoadedAndFirstSyncAndNotApplyingStagedChanges();
+    return steps[step](context);
+  };
 
 interface PageTitles {
   /** Nothing for a page without one, or out of reach. */

@@ -20,6 +20,8 @@ export interface Consumer {
   /** Names it for good: how far it has come is stored under this name. */
   topic: string;
   collectionName: string;
+  /** Whether something is missing that it needs. Then it is passed over and gets the changes later: who calls it off asks for a run. */
+  mustWait?(knowledgeBaseId: KnowledgeBaseId): boolean;
   /**
    * Gets everything that was written or removed since its last run, in pages. A page may come again after a crash. What it
    * writes comes back to it in the next run, so it must not write what is there already.
@@ -77,6 +79,7 @@ export async function runConsumersOf(owner: KnowledgeBaseId): Promise<void> {
       await getExclusiveWriteLockConsumerTimestamp();
       await localStore().flushToDatabaseStore("consumerJobs", [owner]);
       for (const consumer of consumers) {
+        if (consumer.mustWait?.(owner)) continue;
         setDebugState(consumer.topic);
         await runConsumer(owner, consumer);
       }
