@@ -259,8 +259,12 @@ export async function removePassedExamDate(deck: ZibObject): Promise<boolean> {
 
 export async function removeExamDateFromDecksIfItHasPassed(owner = currentKnowledgeBaseId()): Promise<void> {
   for (const deck of await getDecksWithPassedExamDate(owner)) await removePassedExamDate(deck);
-  const isOver = ({ examDate }: UpcomingExam) =>
-    getDaysFromToday(examDate, undefined, owner) < 0 && hasHeardOfOthersSinceExam(owner, examDate);
+  const coming = new Set((await getUpcomingExamDecks(owner)).map(({ _id }) => _id));
+  // The list has moments. In another time zone, that of an exam can belong to the day before.
+  const isOver = ({ examDate, zibId }: UpcomingExam) =>
+    !coming.has(zibId) &&
+    getDaysFromToday(examDate, undefined, owner) < 0 &&
+    hasHeardOfOthersSinceExam(owner, examDate);
   if (!coreUserSettings.upcomingExams.getNonReactive().some(isOver)) return;
   await coreUserSettings.upcomingExams.set(
     (exams: UpcomingExam[]) => exams.filter((exam) => !isOver(exam)),

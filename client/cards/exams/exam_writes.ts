@@ -1,3 +1,4 @@
+import { examDateText } from "#client/model/decks/exams.ts";
 import { getZibCollection } from "#client/model/zib/zib_lookup.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
 import { BuiltInPowerupCode, PowerupSlotCodes } from "#client/records/builtin_powerups.ts";
@@ -49,7 +50,7 @@ export async function saveExam(deckId: string, owner: string, examDate: Date, gi
   await setActiveNextTimeForExamDates(owner, schedule.nextDateToStorePerCard);
   await withLock(examConfigLock(deck), () =>
     writeGuarantee("setExamDateForDeck", silently, async () => {
-      await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, noon.toISOString());
+      await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, examDateText(noon));
       const hue = config.eventColorHue ?? (await hueForExam(deck, noon));
       await deck.setExamConfig({ ...config, eventColorHue: hue } as ExamConfig);
       await storeReviewPeriod(deck, schedule);

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { closeModels, openModel } from "#client/model/test_model.ts";
 import { addDays, toDayText } from "#client/model/todos/calendar_days.ts";
 import type { ZibObject } from "#client/model/zib/zib_object.ts";
@@ -433,4 +433,20 @@ test("each look at the exams asks cards before one that have joined it, and free
   await exams.followUp();
   await refreshExams("userA");
   expect(await isToBeLearned()).toBe(false);
+});
+
+test("an exam is on the same day on another continent, also on its own morning", async () => {
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+  });
+  const deck = await makeDeck([3]);
+  const day = toDayText(inDays(9));
+  vi.stubEnv("TZ", "Asia/Tokyo");
+  await exams.setExamDateForDeck(deck, new Date(`${day}T00:00`), normalizeExamConfig({}, new Date(`${day}T00:00`)));
+  vi.stubEnv("TZ", "America/New_York");
+  vi.spyOn(Date, "now").mockReturnValue(new Date(`${day}T08:00`).getTime());
+  await exams.removeExamDateFromDecksIfItHasPassed("userA");
+  expect(toDayText(deck.getExamDate()!)).toBe(day);
+  expect(exams.coreUserSettings.upcomingExams.get().some(({ zibId }) => zibId === deck._id)).toBe(true);
 });

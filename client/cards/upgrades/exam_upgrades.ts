@@ -1,4 +1,5 @@
 import { learnNewCardsFirst, saveScheduleOfExam } from "#client/cards/exams/exam_writes.ts";
+import { examDateText } from "#client/model/decks/exams.ts";
 import { addDays, daysBetween, parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { forEachZibWithPowerup } from "#client/model/upgrades/stored_documents.ts";
 import type { UpgradeAction } from "#client/model/upgrades/upgrade_step.ts";
@@ -46,7 +47,7 @@ async function rewriteExamConfig(deck: ZibObject): Promise<void> {
     await writeGuarantee("rewriteExamConfig", { pauseUndoRedo: true }, async () => {
       // A deck that is no exam any more does not become one again.
       const lacksDate = isExam(deck) && !deck.getExamDate();
-      if (lacksDate) await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, examDate.toISOString());
+      if (lacksDate) await deck.setPowerupPropertyAsEnum(Deck, ExamSchedulerDate, examDateText(examDate));
       await deck.setExamConfig({ ...config, ...plan });
     });
     return true;

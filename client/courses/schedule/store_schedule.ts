@@ -1,6 +1,7 @@
 import { followExam, setExamDateForDeck } from "#client/cards/exams/exam_dates.ts";
 import { captureException } from "#client/diagnostics/error_reporter.ts";
 import { calendarEventInfoOf, createCalendarEvent, setCalendarEventDay } from "#client/model/daily/calendar_events.ts";
+import { examDateText } from "#client/model/decks/exams.ts";
 import { parseDayText, toDayText } from "#client/model/todos/calendar_days.ts";
 import { createTodoZib, setTaskDueDate, taskOfZib } from "#client/model/todos/tasks.ts";
 import { undoHistory } from "#client/model/undo/undo_history.ts";
@@ -195,7 +196,7 @@ async function createExam(course: ZibObject, title: string, date: Date): Promise
 async function makeExam(exam: ZibObject, date: Date): Promise<void> {
   const slots = PowerupSlotCodes.Deck;
   await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerCollection, "true");
-  await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerDate, date.toISOString());
+  await exam.setPowerupPropertyAsEnum(Deck, slots.ExamSchedulerDate, examDateText(date));
   await exam.setExamConfig(normalizeExamConfig({}, date));
   await exam.setDeckStatus(DeckStatus.UpcomingExam, true);
   followExam(exam);

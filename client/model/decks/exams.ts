@@ -4,7 +4,7 @@ import { ZibFieldKeys } from "#client/records/zib_fields.ts";
 import { currentTimeMs } from "#client/runtime/waiting/app_clock.ts";
 import { coreUserSettings } from "#client/settings/core_user_settings.ts";
 import { beforeZibsAreRemoved } from "../removal/clean_ups.ts";
-import { parseDayText, startOfDay } from "../todos/calendar_days.ts";
+import { parseDayText, startOfDay, toDayText } from "../todos/calendar_days.ts";
 import { defineZibMethods } from "../zib/zib_object.ts";
 
 export interface DeckExamData {
@@ -106,6 +106,9 @@ beforeZibsAreRemoved(async (removed) => {
   if (examIds.size === 0) return;
   await coreUserSettings.upcomingExams.set((exams) => exams.filter(({ zibId }) => !examIds.has(zibId)));
 });
+
+/** Without its time zone: an exam on the 21st is on the 21st wherever the user is by then. */
+export const examDateText = (date: Date): string => `${toDayText(date)}T${date.toTimeString().slice(0, 8)}`;
 
 /** A day alone means that day here, not in the time zone that the platform would take. */
 function parseDate(text: string | undefined): Date | undefined {
